@@ -1,0 +1,67 @@
+/**
+ * Builds the application as its users get it: the window, the bridge script and the main process in `dist/`, the
+ * shipped resources in `release/resources/`. `dist/` is thrown away at every build; in the resources folder only the
+ * files that the build itself put there are replaced, since the application keeps models and settings beside them.
+ */
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { builtinModules } from 'node:module'
+import { join } from 'node:path'
+import { build, type InlineConfig } from 'vite'
+import { copyShippedResources } from './shippedResources.ts'
+
+const root = join(import.meta.dirname, '..')
+const dist = join(root, 'dist')
+
+const buildInfo = JSON.stringify({
+  productVersion: JSON.parse(await readFile(join(root, 'package.json'), 'utf8')).version,
+  gitCommit: git('rev-parse', 'HEAD'),
+  gitTag: git('describe', '--tags', '--exact-match'),
+  platformTitle: process.env.ZMBX_PLATFORM_TITLE ?? '',
+  debugToolsEnabled: process.env.ZMBX_DEBUG_TOOLS === 'true',
+})
+
+await rm(dist, { recursive: true, force: true })
+await mkdir(dist, { recursive: true })
+await Promise.all([
+  build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+  build(script('src/shell/page/bridge.ts', 'bridge.js')),
+  build(nodeProgram({ main: 'src/main/main.ts', retrievalWorker: 'src/main/rag/worker.ts' })),
+  copyShippedResources(root, join(root, 'release', 'resources')),
+])
+await writeFile(join(dist, 'package.json'), '{ "type": "module" }\n')
+
+/** A page script in one file, run before the document's own code. */
+function script(entry: string, fileName: string): InlineConfig {
+  return {
+    configFile: false, root, logLevel: 'warn', publicDir: false,
+    define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
+    build: {
+      outDir: dist, emptyOutDir: false, target: 'chrome130',
+      lib: { entry: join(root, entry), formats: ['iife'], name: 'zembrixBridge', fileName: () => fileName },
+    },
+  }
+}
+
+/** Programs for Node.js with their libraries inside, so that starting reads a few files, not thousands. */
+function nodeProgram(entries: Record<string, string>): InlineConfig {
+  const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(join(root, file))))
+  return {
+    configFile: false, root, logLevel: 'warn', publicDir: false,
+    define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
+    ssr: { noExternal: true, external: builtinModules },
+    build: {
+      ssr: true, outDir: dist, emptyOutDir: false, target: 'node24', minify: false, sourcemap: true,
+      rolldownOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },
+    },
+  }
+}
+
+function git(...args: string[]): string {
+  try {
+    return execFileSync('git', args, { cwd: root, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim()
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,35 @@
+/** Builds only when a source file has changed since the last build: a second start costs a listing, not a build. */
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const root = join(import.meta.dirname, '..')
+const sources = ['src', 'external', 'modes', 'backends', 'scripts', 'package-lock.json', 'vite.config.ts']
+
+export async function buildIfChanged(): Promise<void> {
+  const stamp = join(root, 'dist', '.built-from')
+  const state = fingerprint()
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return
+  console.log('Building…')
+  execFileSync(process.execPath, [join(root, 'scripts', 'build.ts')], { stdio: 'inherit', cwd: root })
+  writeFileSync(stamp, state)
+}
+
+function fingerprint(): string {
+  const hash = createHash('sha256')
+  for (const source of sources) {
+    const path = join(root, source)
+    if (!existsSync(path)) continue
+    const files = statSync(path).isDirectory()
+      ? readdirSync(path, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && !entry.name.endsWith('.test.ts') && !entry.parentPath.includes('__pycache__'))
+        .map((entry) => join(entry.parentPath, entry.name)).sort()
+      : [path]
+    for (const file of files) {
+      const { mtimeMs, size } = statSync(file)
+      hash.update(`${file} ${mtimeMs} ${size}\n`)
+    }
+  }
+  return hash.digest('hex')
+}

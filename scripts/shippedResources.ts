@@ -1,0 +1,47 @@
+/**
+ * Puts the shipped resources into the folder that the application runs with. That folder is the application's working
+ * tree too, so a list of what an earlier build shipped decides what may be removed, and configuration files that the
+ * application rewrites stay as they are.
+ */
+import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+
+const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])
+const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*\.dev\.json|settings-dev\.json|[^/\\]*\.dev\.defaults\.json)([/\\]|$)/
+
+export async function copyShippedResources(repository: string, target: string): Promise<void> {
+  const shipped = new Map<string, string>()
+  await collect(join(repository, 'external'), '', shipped)
+  await collect(join(repository, 'modes'), 'modes', shipped)
+  for (const service of await folders(join(repository, 'backends'))) {
+    await collect(join(repository, 'backends', service), service === 'ai-backend' ? 'service' : service, shipped)
+  }
+
+  await mkdir(target, { recursive: true })
+  const listFile = join(target, '.shipped-files')
+  const before = existsSync(listFile) ? (await readFile(listFile, 'utf8')).split('\n').filter(Boolean) : []
+  for (const file of before) {
+    if (!shipped.has(file) && !rewrittenByTheApplication.has(file)) await rm(join(target, file), { force: true })
+  }
+  for (const [file, source] of shipped) {
+    if (rewrittenByTheApplication.has(file) && existsSync(join(target, file))) continue
+    await mkdir(dirname(join(target, file)), { recursive: true })
+    await cp(source, join(target, file))
+  }
+  await writeFile(listFile, [...shipped.keys()].join('\n') + '\n')
+}
+
+async function collect(folder: string, prefix: string, into: Map<string, string>): Promise<void> {
+  if (!existsSync(folder)) return
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const source = join(entry.parentPath, entry.name)
+    const name = join(prefix, relative(folder, source))
+    if (entry.isFile() && !neverShipped.test(name)) into.set(name, source)
+  }
+}
+
+async function folders(parent: string): Promise<string[]> {
+  if (!existsSync(parent)) return []
+  return (await readdir(parent, { withFileTypes: true })).filter((entry) => entry.isDirectory()).map((entry) => entry.name)
+}

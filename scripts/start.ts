@@ -1,0 +1,16 @@
+/** Opens the application as its users get it, after building what has changed. */
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { buildIfChanged } from './buildIfChanged.ts'
+import { installRequirements } from './requirements.ts'
+
+const root = join(import.meta.dirname, '..')
+installRequirements()
+await buildIfChanged()
+
+const app = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  env: { ...process.env, ZMBX_PACKAGED: '1', ZMBX_RESOURCES_PATH: join(root, 'release', 'resources') },
+})
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal))
+app.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))

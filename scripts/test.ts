@@ -1,0 +1,63 @@
+/**
+ * Everything that must hold before a change lands: types, lint, unit tests, then the end-to-end tests in the real
+ * browser. The last line counts them; types and lint count as one test each.
+ */
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { buildIfChanged } from './buildIfChanged.ts'
+import { installRequirements } from './requirements.ts'
+
+interface Outcome { passed: number; failed: number }
+
+const root = join(import.meta.dirname, '..')
+const reports = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
+const tool = (name: string, file: string) => join(root, 'node_modules', name, file)
+
+installRequirements()
+await buildIfChanged()
+
+const outcomes: Outcome[] = await Promise.all([
+  check('Types of the main process', tool('typescript', 'bin/tsc'), '-p', 'tsconfig.json'),
+  check('Types of the window', tool('vue-tsc', 'bin/vue-tsc.js'), '-p', 'tsconfig.window.json'),
+  check('Lint', join('scripts', 'lint.ts')),
+])
+outcomes.push(await tests('unit', '--project', 'main', '--project', 'window'))
+outcomes.push(await tests('end-to-end', '--project', 'e2e'))
+rmSync(reports, { recursive: true, force: true })
+
+const passed = outcomes.reduce((sum, outcome) => sum + outcome.passed, 0)
+const failed = outcomes.reduce((sum, outcome) => sum + outcome.failed, 0)
+console.log(`${passed} passed, ${failed} failed`)
+process.exitCode = failed > 0 ? 1 : 0
+
+async function check(name: string, ...command: string[]): Promise<Outcome> {
+  const { code, output } = await run(command, false)
+  if (output) console.log(output)
+  console.log(`${code === 0 ? '✓' : '✗'} ${name}`)
+  return code === 0 ? { passed: 1, failed: 0 } : { passed: 0, failed: 1 }
+}
+
+async function tests(name: string, ...projects: string[]): Promise<Outcome> {
+  const report = join(reports, `${name}.json`)
+  const { code } = await run([
+    tool('vitest', 'vitest.mjs'), 'run', ...projects, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`,
+  ], true)
+  try {
+    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'))
+    return { passed: numPassedTests, failed: code === 0 ? numFailedTests : Math.max(numFailedTests, 1) }
+  } catch {
+    return { passed: 0, failed: 1 }
+  }
+}
+
+function run(command: string[], show: boolean): Promise<{ code: number; output: string }> {
+  return new Promise((resolve) => {
+    const child = spawn(process.execPath, command, { cwd: root, stdio: ['ignore', show ? 'inherit' : 'pipe', show ? 'inherit' : 'pipe'] })
+    let output = ''
+    child.stdout?.on('data', (data) => { output += data })
+    child.stderr?.on('data', (data) => { output += data })
+    child.on('close', (code) => resolve({ code: code ?? 1, output: output.trim() }))
+  })
+}

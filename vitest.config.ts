@@ -1,0 +1,17 @@
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  test: {
+    projects: [
+      { test: { name: 'main', environment: 'node', include: ['src/{common,main,shell}/**/*.test.ts', 'scripts/**/*.test.ts'] } },
+      { plugins: [vue()], test: { name: 'window', environment: 'happy-dom', include: ['src/window/**/*.test.ts'] } },
+      {
+        test: {
+          name: 'e2e', environment: 'node', include: ['tests/e2e/**/*.test.ts'],
+          fileParallelism: false, testTimeout: 60_000, hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+})
