@@ -1,0 +1,23 @@
+/** What a conversation's message list tells by itself. */
+import { isRecord } from '../isRecord.ts'
+
+/**
+ * Puts back the start of a thread that a view lost. Turns grow a thread at its end and a regenerate cuts it there, so a
+ * list that begins inside the stored thread comes from a window that reloaded during a turn and holds only that turn.
+ */
+export function restoreMissingHistory<Message>(stored: Message[], live: Message[]): Message[] {
+  const firstId = messageId(live[0])
+  const position = firstId === undefined ? -1 : stored.findIndex(message => messageId(message) === firstId)
+  return position > 0 ? [...stored.slice(0, position), ...live] : live
+}
+
+/** The title that a user or a summary gave the conversation; it lies on the first message. */
+export function titleFromMessages(messages: readonly unknown[]): string | undefined {
+  const first = messages[0]
+  const title = isRecord(first) && isRecord(first.metadata) ? first.metadata.conversationTitle : undefined
+  return typeof title === 'string' && title !== '' ? title : undefined
+}
+
+function messageId(message: unknown): unknown {
+  return isRecord(message) ? message.id : undefined
+}

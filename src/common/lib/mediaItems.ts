@@ -1,0 +1,29 @@
+/** Tests on gallery items that the window, the event stream and the media runner must answer alike. */
+import type { ImageMediaItem, MediaItem, Model3DMediaItem, VideoMediaItem } from '../types/media.ts'
+
+/** The picture of a queued item, so that its slot exists before there is any output. */
+export const PLACEHOLDER_IMAGE_URL =
+  'data:image/svg+xml,%3Csvg xmlns="http://www.w3.org/2000/svg" width="1" height="1"%3E%3C/svg%3E'
+
+export function isInFlight(item: MediaItem): boolean {
+  return item.state === 'queued' || item.state === 'generating'
+}
+
+export function isImage(item: MediaItem): item is ImageMediaItem {
+  return item.type === 'image'
+}
+
+export function isVideo(item: MediaItem): item is VideoMediaItem {
+  return item.type === 'video'
+}
+
+export function is3D(item: MediaItem): item is Model3DMediaItem {
+  return item.type === 'model3d'
+}
+
+/** False for the slots that a cancelled batch leaves; galleries hide those. */
+export function hasDisplayableMedia(item: MediaItem): boolean {
+  if (isVideo(item)) return item.videoUrl.trim() !== ''
+  if (is3D(item)) return item.model3dUrl.trim() !== ''
+  return item.imageUrl.trim() !== '' && item.imageUrl !== PLACEHOLDER_IMAGE_URL
+}

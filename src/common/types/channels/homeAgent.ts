@@ -1,0 +1,75 @@
+/**
+ * The Home Agent's documents, addresses and chat channels, and the kernel snapshot. The rows owned by `homeAgent` are
+ * registered by that service itself, so a call fails while the service registry holds no such service.
+ */
+import type {
+  ChannelIdentity, ChannelKind, ChannelPrefsFlags, ChannelSendAction, HomeAgentInboundMessage,
+} from '../homeAgent.ts'
+import type { KernelSnapshot } from '../kernel.ts'
+import { invoke, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
+
+type ChannelFields = Record<string, string | undefined>
+
+export const homeAgentChannels = {
+  saveHomeAgentDocument: withOptions(invoke<[filename: string, base64: string], IpcOkWith<{ filepath: string }>>(), {
+    member: 'homeAgent.saveDocument',
+  }),
+  'homeAgent:localWeb:getUrls': withOptions(invoke<[port: number, allowLan: boolean], string[]>(), {
+    owner: 'homeAgent',
+  }),
+
+  'channel:saveConfig': withOptions(
+    invoke<[kind: ChannelKind, config: Record<string, string>], IpcMutationResult>(),
+    { owner: 'homeAgent', member: 'homeAgent.channel.saveConfig' }
+  ),
+  'channel:loadConfig': withOptions(invoke<[kind: ChannelKind], Record<string, string> | null>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.loadConfig',
+  }),
+  'channel:clearConfig': withOptions(invoke<[kind: ChannelKind], void>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.clearConfig',
+  }),
+  'channel:savePrefs': withOptions(
+    invoke<[kind: ChannelKind, prefs: Partial<ChannelPrefsFlags>], IpcMutationResult>(),
+    { owner: 'homeAgent', member: 'homeAgent.channel.savePrefs' }
+  ),
+  'channel:loadPrefs': withOptions(invoke<[kind: ChannelKind], ChannelPrefsFlags | null>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.loadPrefs',
+  }),
+  'channel:test': withOptions(invoke<[kind: ChannelKind], IpcMutationResult>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.test',
+  }),
+  'channel:inject': withOptions(
+    invoke<[kind: ChannelKind, config: ChannelFields], { status: string; error?: string }>(),
+    { owner: 'homeAgent', member: 'homeAgent.channel.inject' }
+  ),
+  'channel:detectIdentity': withOptions(invoke<[kind: ChannelKind, config: ChannelFields], ChannelIdentity>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.detectIdentity',
+  }),
+  'channel:detectIdentityFromSaved': withOptions(invoke<[kind: ChannelKind], ChannelIdentity>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.detectIdentityFromSaved',
+  }),
+  'channel:poll': withOptions(invoke<[kind: ChannelKind], HomeAgentInboundMessage[]>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.poll',
+  }),
+  'channel:flushPending': withOptions(invoke<[kind: ChannelKind], void>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.flushPending',
+  }),
+  /** Names the message it made, which is what a later edit of it needs. */
+  'channel:send': withOptions(
+    invoke<
+      [kind: ChannelKind, action: ChannelSendAction, payload: Record<string, unknown>],
+      IpcOkWith<{ ts?: string; channel?: string; messageId?: number }>
+    >(),
+    { owner: 'homeAgent', member: 'homeAgent.channel.send' }
+  ),
+
+  'kernel:getSnapshot': withOptions(invoke<[], KernelSnapshot>(), { member: 'getKernelSnapshot', flat: true }),
+} satisfies Record<string, IpcRow>

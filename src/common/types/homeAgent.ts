@@ -1,0 +1,81 @@
+/**
+ * The Home Agent's wire types: messages to and from chat platforms, and what the main process must know to notify
+ * somebody there. Names with underscores are those of the Home Agent service and are kept as it sends them.
+ */
+import type { PauseReason } from './lifecycle.ts'
+
+/** `discord` is reserved: it can be configured, but nothing speaks to it yet. */
+export const channelKinds = ['telegram', 'slack', 'discord', 'local-web'] as const
+export type ChannelKind = (typeof channelKinds)[number]
+
+export const channelSendActions = [
+  'reply', 'update', 'photo', 'video', 'voice', 'document', 'typing', 'keyboard', 'editMessage', 'history', 'post',
+] as const
+export type ChannelSendAction = (typeof channelSendActions)[number]
+
+export interface ChannelPrefsFlags {
+  verified: boolean
+  enabled: boolean
+}
+
+export type ChannelIdentity = { identity: string } | { error: string }
+
+export interface RemoteImage {
+  mime: string
+  data_base64: string
+}
+
+export type RemoteAudio = RemoteImage
+export type RemoteDocument = RemoteImage & { filename: string }
+
+export interface HomeAgentInboundMessage {
+  chat_id: string
+  text?: string
+  /** Slack's channel and message timestamp. */
+  channel?: string
+  ts?: string
+  images?: RemoteImage[]
+  audio?: RemoteAudio[]
+  documents?: RemoteDocument[]
+  /** The data of a button that the user pressed in place of typing. */
+  callback?: string
+  /** The platform's id of the message that this one replies to. */
+  reply_to?: string
+  /** What a reply to this message has to name. */
+  reply_target?: string
+  /** The notice for a file that the channel refused to read. */
+  refused?: string
+}
+
+/** Who sent a message on a channel, so that a reply to it finds its way. */
+export type ChannelMessageOwner = { sessionId: string } | { deletedSession: true }
+
+export interface NotificationRoute {
+  homeAgentEnabled: boolean
+  notificationChannel: ChannelKind | null
+}
+
+/** The automatic texts in the user's language, with placeholders in braces; a text the language lacks is empty. */
+export interface NotificationTemplates {
+  header: string
+  paused: string
+  pauseReason: string
+  pauseKinds: Record<PauseReason['kind'], string>
+  failed: string
+  sessionLabel: string
+  taskLabel: string
+  untitled: string
+  answerButton: string
+  answerOnComputer: string
+  answerInThread: string
+  answerByReply: string
+}
+
+export interface NotificationConfig extends NotificationRoute {
+  autoNotify: boolean
+  /** The agent session on screen. */
+  sessionInView: string | null
+  /** Sessions that work in the real shell: they can't be answered from afar. */
+  realShellSessions: string[]
+  templates: NotificationTemplates
+}

@@ -1,0 +1,122 @@
+/**
+ * Document retrieval on the wire: documents with their chunks, searches, and the knowledge-manager mode, which groups
+ * consecutive chunks so that the language server can reuse its cache. A warm-up and a later question must produce the
+ * same text byte for byte; that is why the two functions at the end are shared by everybody.
+ */
+import { z } from 'zod'
+import type { ChatModelConfig } from './chat.ts'
+
+export const validFileExtensions = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
+export type ValidFileExtension = (typeof validFileExtensions)[number]
+
+/** A stretch of a document. KM groups carry `groupId` and their bounds in place of `loc`. */
+export interface DocumentChunk {
+  pageContent: string
+  metadata: {
+    source?: string
+    loc?: { pageNumber?: number; lines?: { from: number; to: number } }
+    pdf?: { totalPages?: number }
+    groupId?: string
+    startChunkIdx?: number
+    endChunkIdx?: number
+    [key: string]: unknown
+  }
+}
+
+/** One retrieved chunk as the window reads it. */
+export interface RagSourceDocument {
+  pageContent?: string
+  metadata?: {
+    source?: string
+    loc?: { pageNumber?: number; lines?: { from: number; to: number } }
+    [key: string]: unknown
+  }
+}
+
+/** Bounds only: its text is derived from the chunks when it is needed. */
+export interface MergedGroup {
+  groupId: string
+  startChunkIdx: number
+  /** Inclusive. */
+  endChunkIdx: number
+}
+
+/** What the groups were built under; groups built under anything else are stale. */
+export interface MergedGroupsMeta {
+  chunkSize: number
+  chunkOverlap: number
+  maxTokensPerGroup: number
+  chunkCount: number
+  /** Chat models on which a warm-up of these groups was completed. */
+  warmedModels?: string[]
+}
+
+export interface IndexedDocument {
+  filename: string
+  filepath: string
+  type: ValidFileExtension
+  splitDB: DocumentChunk[]
+  /** SHA-256 of the file's bytes: the document's identity, wherever it lies. Empty until it is indexed. */
+  hash: string
+  isChecked: boolean
+  mergedGroups?: MergedGroup[]
+  mergedGroupsMeta?: MergedGroupsMeta
+}
+
+/** The list of indexed documents as the window reads and writes it; the store never looks inside a document. */
+export const RagDocumentSectionSchema = z.object({ ragList: z.array(z.unknown()) })
+export type RagDocumentSection = z.infer<typeof RagDocumentSectionSchema>
+
+export interface EmbedInquiry {
+  prompt: string
+  ragList: IndexedDocument[]
+  backendBaseUrl: string
+  embeddingModel: string
+  /** Standard retrieval: chunks over all documents, 6 when absent. */
+  maxResults?: number
+  useGroupRetrieval?: boolean
+  /** KM retrieval: chunks of each document, 2 when absent. */
+  perDocResults?: number
+}
+
+export interface WarmupGroup {
+  groupId: string
+  content: string
+}
+
+export interface WarmupRequest {
+  groups: WarmupGroup[]
+  modelId: string
+  chatTemplateKwargs?: ChatModelConfig['chatTemplateKwargs']
+  readiness?: ChatModelConfig['readiness']
+}
+
+export type WarmupWorkerRequest = Omit<WarmupRequest, 'readiness'> & { llmBackendUrl: string }
+
+export type WarmupWorkerResult = { success: true } | { success: false; error: string }
+
+export interface TrevaneKmIngestConfig {
+  embeddingServerUrl: string
+}
+
+export const TREVANE_KM_RAG_PREFIX =
+  '/no_think You are a helpful AI assistant. Use the provided document context to answer questions accurately. ' +
+  'If the context does not contain relevant information, say so.'
+
+export const GROUP_SEPARATOR = '\n\n'
+
+/** The cacheable head of every KM system prompt. */
+export function trevaneKmContextPrefix(ragContext: string): string {
+  return `${TREVANE_KM_RAG_PREFIX}\n\nDocument context:\n\n${ragContext}`
+}
+
+/** A group's text. */
+export function deriveGroupContent(
+  splitDB: readonly Pick<DocumentChunk, 'pageContent'>[],
+  group: Pick<MergedGroup, 'startChunkIdx' | 'endChunkIdx'>
+): string {
+  return splitDB
+    .slice(group.startChunkIdx, group.endChunkIdx + 1)
+    .map((chunk) => chunk.pageContent)
+    .join(GROUP_SEPARATOR)
+}

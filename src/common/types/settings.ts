@@ -1,0 +1,139 @@
+/**
+ * The machine settings (`settings.json`) and the product modes (`mode.json`). A settings file may hold any part of the
+ * record: every field has a default, and validation drops what it does not know. The order of the fields is the order
+ * in the file.
+ */
+import { z } from 'zod'
+import { BackendVersionSchema, backendServiceNames, llamaCppBuildVariants } from './services.ts'
+import type { ClassifiedGpuHardwareDevice } from './hardware.ts'
+import type { ModelLists, ModelPaths } from './models.ts'
+
+export const productModes = ['studio', 'essentials', 'voridu'] as const
+export type ProductMode = (typeof productModes)[number]
+
+export const sharedUseTemplates = ['tradeShow', 'classroom', 'custom'] as const
+export type SharedUseTemplate = (typeof sharedUseTemplates)[number]
+
+/** What Shared Use locks and allows. The defaults are the Trade-show template, so an older file keeps its meaning. */
+export const SharedUseOptionsSchema = z.object({
+  demoModeTemplate: z.enum(sharedUseTemplates).default('tradeShow'),
+  demoModePromptDisabled: z.boolean().default(false),
+  demoModeKiosk: z.boolean().default(true),
+  demoModeLockSettings: z.boolean().default(true),
+  demoModeAllowAttachments: z.boolean().default(false),
+  demoModeSafetyLocked: z.boolean().default(true),
+  demoModeSafetyStrength: z.number().min(0).max(1).default(0.93),
+  demoModePreviewDisabled: z.boolean().default(true),
+  demoModeToolCallingDisabled: z.boolean().default(true),
+  /** null: the template's own default. */
+  demoModeDisabledPresets: z.array(z.string()).nullable().default(null),
+  demoModeGuidance: z.boolean().default(true),
+  demoModeSamplePrompts: z.boolean().default(true),
+  demoModeEphemeral: z.boolean().default(true),
+})
+export type SharedUseOptions = z.infer<typeof SharedUseOptionsSchema>
+
+/** The GPU that the user picked in the setup wizard, told apart as well as the probe allowed. */
+export const PreferredDeviceSchema = z.object({
+  name: z.string(),
+  gpuDeviceId: z.string().nullable(),
+  uuid: z.string().nullable().optional(),
+  instanceId: z.string().optional(),
+})
+export type PreferredDevice = z.infer<typeof PreferredDeviceSchema>
+
+export const LocalSettingsSchema = z.object({
+  /** Absent until the user has chosen one. */
+  productMode: z.enum(productModes).optional(),
+  isDemoModeEnabled: z.boolean().default(false),
+  demoModeResetInSeconds: z.number().min(1).nullable().default(null),
+  demoModePasscode: z.string().optional(),
+  ...SharedUseOptionsSchema.shape,
+  /** Also turns developer mode on in a packaged build. */
+  showDebugSettingsInUI: z.boolean().default(false),
+  disabledBackends: z.array(z.enum(backendServiceNames)).default([]),
+  languageOverride: z.string().nullable().default(null),
+  /** "owner/repository" on the code-hosting site. Empty: versions, models and presets are the shipped ones. */
+  remoteRepository: z.string().default(''),
+  huggingfaceEndpoint: z.string().default('https://huggingface.co'),
+  mcpAutoDetectionDismissed: z.array(z.string()).default([]),
+  karvexImageGenDevices: z.array(z.string()).default(['CPU', 'GPU']),
+  /** Keyed by service id; the model server's speech-to-text device by the id followed by ":stt". */
+  lastSelectedDevicePerBackend: z.record(z.string(), z.string()).default({}),
+  lastSelectedDeviceUuidPerBackend: z.record(z.string(), z.string()).default({}),
+  versionOverrides: z.record(z.string(), BackendVersionSchema).default({}),
+  /** null: the backend's default parameters. An empty text means none. */
+  comfyUiParameters: z.string().nullable().default(null),
+  llamaCppParameters: z.string().nullable().default(null),
+  llamaCppBuildVariant: z.enum(llamaCppBuildVariants).default('standard'),
+  llamaCppOffloadDrive: z.string().nullable().default(null),
+  karvexKvCacheU4: z.boolean().default(false),
+  preferredDevice: PreferredDeviceSchema.nullable().default(null),
+  TrevaneSSDdetected: z.boolean().default(false),
+  oemVendorOverride: z.string().nullable().default(null),
+  /** The user accepted plain-text secret storage on a machine without a keyring. */
+  allowPlaintextSecretStorage: z.boolean().default(false),
+  sdcppPackageDir: z.string().nullable().default(null),
+  sdcppOffloadPath: z.string().nullable().default(null),
+})
+export type LocalSettings = z.infer<typeof LocalSettingsSchema>
+
+/** The product mode in force: `studio` until the user has chosen one. */
+export function resolveProductMode(settings: Pick<LocalSettings, 'productMode'>): ProductMode {
+  return settings.productMode ?? 'studio'
+}
+
+/** What the setup wizard shows of a mode: keys of interface texts, not texts. */
+export const ProductModeUiSchema = z.object({
+  i18n: z.object({
+    titleOne: z.string(),
+    titleTwo: z.string(),
+    subtitle: z.string().optional(),
+    description: z.string(),
+    supportedHardware: z.string(),
+    features: z.array(z.object({ labelKey: z.string(), detailKey: z.string() })).optional(),
+  }),
+})
+
+/** `mode.json`. Its preset lists name files of the base folder without their ending, not the presets inside. */
+export const ProductModeFileSchema = z.object({
+  mode: z.enum(productModes),
+  /** The highest among the modes that suit the hardware is recommended. */
+  priority: z.number(),
+  recommendForDravixDeviceIds: z.array(z.string()).default([]),
+  recommendForVoridu: z.boolean().default(false),
+  experimental: z.boolean().default(false),
+  displayOrder: z.number(),
+  requiresVoriduGpu: z.boolean().default(false),
+  /** When present, only these remain and `excludePresets` plays no part. */
+  includePresets: z.array(z.string()).optional(),
+  excludePresets: z.array(z.string()).default([]),
+  excludeVariantBackends: z.array(z.string()).optional(),
+  ui: ProductModeUiSchema,
+})
+export type ProductModeFile = z.infer<typeof ProductModeFileSchema>
+
+export type ProductModeCatalogEntry = Pick<ProductModeFile, 'mode' | 'experimental' | 'ui'>
+
+export interface HardwareRecommendationResult {
+  /** False when the GPU probe failed; the rest is still given. */
+  success: boolean
+  recommendedMode: ProductMode
+  detectedDevices: ClassifiedGpuHardwareDevice[]
+  hasVoriduGpu: boolean
+  modeCatalog: ProductModeCatalogEntry[]
+}
+
+export interface LocaleSettings {
+  /** The operating system's, as the desktop shell reports it. */
+  locale: string
+  languageOverride: string | null
+}
+
+/** What the window must know before anything else. */
+export interface SetupData {
+  modelLists: ModelLists
+  modelPaths: ModelPaths
+  version: string
+  modelFolderReadOnly: boolean
+}

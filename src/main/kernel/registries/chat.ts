@@ -1,0 +1,37 @@
+/** Chat turns and the answers to the questions of chat tools; the turns themselves stream as kernel events. */
+import type { ChatAnswerPayload } from '../../../common/types/asks.ts'
+import type {
+  ChatSummarizeRequest,
+  ChatTurnRequest,
+  ChatTurnResume,
+  ChatTurnSubmitResult,
+} from '../../../common/types/chat.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../ipc.ts'
+import { okWith } from './answers.ts'
+
+export interface ChatDeps {
+  /** Validates the request, starts the turn and answers before it runs. */
+  submitChatTurn(request: ChatTurnRequest): Promise<ChatTurnSubmitResult>
+  /** null: the conversation has no live turn. */
+  resumeChatTurn(conversationKey: string): ChatTurnResume | null
+  cancelChatTurn(conversationKey: string, turnId: string): void
+  handleChatAnswer(payload: ChatAnswerPayload): void
+  summarizeConversationText(request: ChatSummarizeRequest): Promise<string>
+}
+
+export function buildChatRegistry(deps: ChatDeps): InvokeHandlerMap<DomainInvokeName<'chat'>> {
+  return {
+    'chat:submitTurn': (_context, request) => okWith(() => deps.submitChatTurn(request)),
+    'chat:resumeTurn': (_context, conversationKey) => {
+      const turn = deps.resumeChatTurn(conversationKey)
+      return turn ? { success: true, active: true, ...turn } : { success: true, active: false }
+    },
+    'chat:cancelTurn': (_context, conversationKey, turnId) => {
+      deps.cancelChatTurn(conversationKey, turnId)
+      return { success: true }
+    },
+    'chat:answer': (_context, payload) => deps.handleChatAnswer(payload),
+    'chat:summarize': (_context, request) =>
+      okWith(async () => ({ data: await deps.summarizeConversationText(request) })),
+  }
+}

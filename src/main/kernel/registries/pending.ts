@@ -1,0 +1,216 @@
+/**
+ * Answers for the channels whose subsystem isn't there yet, so that the window starts and works with the rest. Each row
+ * answers what it would before its service exists, or an empty value; a row without any such answer rejects.
+ *
+ * A channel stands either here or in a registry, never in both: registerAll demands a handler for every channel that is
+ * missing here. So building a domain means writing its registry, removing its lines here and adding the registry in
+ * main.ts. This table only shrinks.
+ */
+import { existsSync } from 'node:fs'
+import type { InvokeChannelName } from '../../../common/types/channels.ts'
+import type { IpcFail } from '../../../common/types/rows.ts'
+import type { WebBrowserState } from '../../../common/types/webBrowser.ts'
+import type { InvokeHandlerMap, MainSendChannelName, SendHandlerMap } from '../ipc.ts'
+
+const notYet: IpcFail = { success: false, error: "This isn't available yet." }
+const noServices: IpcFail = { success: false, error: 'Service registry not ready' }
+const homeAgentStopped: IpcFail = { success: false, error: 'Home Agent not running' }
+const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, currentUrl: '', title: '' }
+
+/** Rejects the window's call. */
+function unavailable(): never {
+  throw new Error("This isn't available yet.")
+}
+
+function nothing(): void {}
+
+export const pendingInvokes = {
+  /* backend services */
+  setLastChatBackendLoadActive: () => ({ success: true }),
+  rememberChatBackendLoad: () => notYet,
+  ensureKsrvImageReady: () => noServices,
+
+  /* start-up facts */
+  getInitSetting: () => ({
+    modelLists: { embedding: [] },
+    modelPaths: { ggufLLM: '', karvexLLM: '', embedding: '' },
+    version: '',
+    modelFolderReadOnly: false,
+  }),
+
+  /* hardware */
+  detectHardwareForModeRecommendation: () => ({
+    success: false,
+    recommendedMode: 'studio',
+    detectedDevices: [],
+    hasVoriduGpu: false,
+    modeCatalog: [],
+  }),
+  detectTrevaneSsd: () => ({ detected: false }),
+  detectOem: () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
+  'cameraCapture:isDirectRunning': () => false,
+  'cameraCapture:registerShortcut': () => false,
+  'cameraCapture:unregisterShortcut': nothing,
+  getComputeMetrics: () => null,
+  getComputeMetricsDiagnostics: () => ({
+    platform: process.platform,
+    dravix: { bin: null, devices: [] },
+    voridu: { bin: '' },
+  }),
+  getLlamaCppVramInputs: () => null,
+
+  /* presets and models */
+  updatePresetsFromDravixRepo: () => ({ result: 'error' }),
+  reloadPresets: () => [],
+  getUserPresetsPath: unavailable,
+  loadUserPresets: () => [],
+  saveUserPreset: () => false,
+  deleteUserPreset: () => false,
+  loadModels: () => [],
+  updateModelPaths: unavailable,
+  restorePathsSettings: unavailable,
+  getDownloadedGGUFLLMs: () => [],
+  getDownloadedKarvexLLMModels: () => [],
+  getDownloadedEmbeddingModels: () => [],
+  getComfyUIModels: () => [],
+  scanModelLibrary: () => ({ models: [], failedPathKeys: [] }),
+  showModelInFolder: () => notYet,
+  deleteModelPath: () => notYet,
+
+  /* retrieval */
+  addDocumentToRAGList: unavailable,
+  embedInputUsingRag: unavailable,
+  warmupKVCacheForDocument: unavailable,
+  cancelKmWarmup: () => ({ success: true }),
+
+  /* files, window and dialogs */
+  saveImageToMediaInput: unavailable,
+  saveAudioToMediaInput: unavailable,
+  saveGeneratedAudio: () => notYet,
+  readLocalAudioAsDataUri: () => notYet,
+  deleteGeneratedAudio: () => notYet,
+  readZmbxMediaAsBase64: () => notYet,
+  saveHomeAgentDocument: () => notYet,
+  getWinSize: () => ({ width: 820, height: 128, maxChatContentHeight: 0 }),
+  setWinSize: nothing,
+  zoomIn: nothing,
+  zoomOut: nothing,
+  showOpenDialog: () => ({ canceled: true, filePaths: [] }),
+  showSaveDialog: () => undefined,
+  showMessageBox: unavailable,
+  getPlatform: () => process.platform,
+  existsPath: (_context, path) => existsSync(path),
+  getLaminarConfig: () => null,
+
+  /* chat and media runs */
+  'chat:submitTurn': () => notYet,
+  'chat:resumeTurn': () => ({ success: true, active: false }),
+  'chat:cancelTurn': () => ({ success: true }),
+  'chat:summarize': () => notYet,
+  'chat:answer': nothing,
+  'artifact:run': () => ({ state: 'failed', items: [], error: notYet.error }),
+  'artifact:cancel': nothing,
+  'artifact:respond': nothing,
+
+  /* agents, tools and games */
+  'agentMode:startTurn': () => notYet,
+  'agentMode:cancel': nothing,
+  'agentMode:deleteSession': () => notYet,
+  'agentMode:resetSession': nothing,
+  'agentMode:toolResult': nothing,
+  'agentMode:importAttachment': () => notYet,
+  'agentMode:mediaFileAction': () => notYet,
+  'agentMode:openWorkspaceFolder': () => notYet,
+  'agentMode:listCapabilities': () => [],
+  'mcp:listServers': () => [],
+  'mcp:startServer': () => ({ state: 'error', lastError: notYet.error }),
+  'mcp:stopServer': () => ({ state: 'stopped' }),
+  'mcp:getServerStatus': () => ({ state: 'stopped' }),
+  'mcp:listServerTools': () => [],
+  'mcp:invokeServerTool': () => ({ isError: true, content: [{ type: 'text', text: notYet.error }] }),
+  'mcp:reloadConfig': () => [],
+  'mcp:addServer': unavailable,
+  'mcp:getServerConfig': unavailable,
+  'mcp:updateServer': unavailable,
+  'mcp:removeServer': unavailable,
+  'games:list': () => [],
+  'games:read': () => null,
+  'games:create': unavailable,
+  'games:publish': () => notYet,
+  'games:openFolder': nothing,
+  'games:play': () => notYet,
+  'games:openArcade': () => notYet,
+  'games:arcadeCatalog': () => [],
+  'games:setArcadeShown': () => notYet,
+  'webBrowser:navigate': unavailable,
+  'webBrowser:readPage': unavailable,
+  'webBrowser:search': unavailable,
+  'webBrowser:interact': unavailable,
+  'webBrowser:screenshot': unavailable,
+  'webBrowser:show': () => closedBrowser,
+  'webBrowser:hide': () => closedBrowser,
+  'webBrowser:close': () => closedBrowser,
+  'webBrowser:getState': () => closedBrowser,
+
+  /* ComfyUI, screenshots, secrets, Shared Use, cloud providers */
+  'comfyui:isGitInstalled': () => false,
+  'comfyui:isComfyUIInstalled': () => false,
+  'comfyui:getGitRef': () => undefined,
+  'comfyui:isPackageInstalled': () => false,
+  'comfyui:installPypiPackage': unavailable,
+  'comfyui:isCustomNodeInstalled': () => false,
+  'comfyui:downloadCustomNode': () => false,
+  'comfyui:uninstallCustomNode': () => false,
+  'comfyui:listInstalledCustomNodes': () => [],
+  'comfyui:openInBrowser': () => notYet,
+  'screenshot:listWindows': unavailable,
+  'screenshot:captureWindow': unavailable,
+  'screenshot:getPermissionStatus': () => ({ platform: process.platform, status: 'unknown' }),
+  'safeStorage:isEncryptionAvailable': () => false,
+  'safeStorage:enablePlainTextEncryption': () => notYet,
+  'demoMode:leave': () => notYet,
+  'demoMode:enter': () => notYet,
+  'demoMode:save': () => notYet,
+  'demoMode:listPresets': () => [],
+  'demoMode:restart': unavailable,
+  'cloudProvider:saveKey': () => notYet,
+  'cloudProvider:getKey': () => null,
+  'cloudProvider:deleteKey': () => ({ success: true }),
+  'cloudProvider:listModels': () => notYet,
+
+  /* the Home Agent's own rows, until its service registers them */
+  'homeAgent:localWeb:getUrls': () => [],
+  'channel:saveConfig': () => homeAgentStopped,
+  'channel:loadConfig': () => null,
+  'channel:clearConfig': nothing,
+  'channel:savePrefs': () => homeAgentStopped,
+  'channel:loadPrefs': () => null,
+  'channel:test': () => homeAgentStopped,
+  'channel:inject': () => ({ status: 'not_running' }),
+  'channel:detectIdentity': () => ({ error: homeAgentStopped.error }),
+  'channel:detectIdentityFromSaved': () => ({ error: homeAgentStopped.error }),
+  'channel:poll': () => [],
+  'channel:flushPending': nothing,
+  'channel:send': () => homeAgentStopped,
+} satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
+
+export const pendingSends = {
+  ondragstart: nothing,
+  openDevTools: nothing,
+  setVerboseAgentLogging: nothing,
+  openUrl: nothing,
+  miniWindow: nothing,
+  saveImage: nothing,
+  openImageWin: nothing,
+  openImageWithSystem: nothing,
+  openImageInFolder: nothing,
+  setFullScreen: nothing,
+  laminarTelemetryEvent: nothing,
+  'mcp:openConfig': nothing,
+  'mcp:openConfigInFolder': nothing,
+  'screenshot:openPermissionSettings': nothing,
+  'notifications:setConfig': nothing,
+} satisfies Partial<SendHandlerMap<MainSendChannelName>>
+
+/** Counted by the lint step: the number may only fall. */
+export const pendingChannels: string[] = [...Object.keys(pendingInvokes), ...Object.keys(pendingSends)]
