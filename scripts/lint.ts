@@ -3,7 +3,7 @@
  * prints how many rows of the wire still wait for their subsystem.
  */
 import { spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
@@ -16,6 +16,9 @@ const mayImport: Record<string, string[]> = {
   window: ['window', 'common'],
   main: ['main', 'shell', 'common'],
 }
+
+/** Their callers show English words of their own: nobody translates them. */
+const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
 const problems = [...importProblems(), ...await textProblems()]
 for (const problem of problems) console.error(problem)
@@ -48,7 +51,44 @@ function importProblems(): string[] {
   })
 }
 
-/** Keys of interface texts that the window's code names and no message file holds. */
+/**
+ * Interface texts that are asked for (`t('KEY')`, `findText('KEY')`, the product modes' `ui` records) and not written in
+ * English, and language files with unknown keys or other placeholders than the English text.
+ */
 async function textProblems(): Promise<string[]> {
-  return []
+  const languages = join(source, 'window', 'i18n')
+  const english = readTexts(join(languages, 'en-US.json'))
+  const missing = [...askedTexts(), ...productModeTexts()]
+    .filter(({ key }) => !Object.hasOwn(english, key) && !keysWithoutText.has(key))
+    .map(({ key, file }) => `${relative(root, file)}: en-US has no text for ${key}`)
+  const translations = readdirSync(languages).flatMap((name) =>
+    Object.entries(readTexts(join(languages, name)))
+      .filter(([key, text]) => !Object.hasOwn(english, key) || placeholders(text) !== placeholders(english[key]))
+      .map(([key]) => `src/window/i18n/${name}: ${key} is unknown or has other placeholders than in en-US`))
+  return [...missing, ...translations]
+}
+
+function askedTexts(): { key: string; file: string }[] {
+  return sourceFiles(join(source, 'window')).flatMap((file) =>
+    [...readFileSync(file, 'utf8').matchAll(/\b(?:t|findText)\(\s*'([A-Z][A-Z0-9_]*)'/g)].map(([, key]) => ({ key, file })))
+}
+
+function productModeTexts(): { key: string; file: string }[] {
+  const modes = join(root, 'modes')
+  const files = existsSync(modes) ? readdirSync(modes).map((name) => join(modes, name, 'mode.json')).filter((file) => existsSync(file)) : []
+  return files.flatMap((file) => textsIn(JSON.parse(readFileSync(file, 'utf8')).ui?.i18n).map((key) => ({ key, file })))
+}
+
+/** Every text of a record, at any depth. */
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value]
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : []
+}
+
+function readTexts(file: string): Record<string, string> {
+  return JSON.parse(readFileSync(file, 'utf8'))
+}
+
+function placeholders(text: string): string {
+  return [...new Set(text.match(/\{\w+\}/g))].sort().join()
 }

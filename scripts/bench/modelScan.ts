@@ -1,9 +1,10 @@
-/** Scanning 5,000 model files in 500 folders, beside a bare listing of the same tree, and how long it keeps others waiting. */
+/** Scanning 5,000 model files in 500 folders beside a bare listing of them, and how long others wait meanwhile. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setImmediate } from 'node:timers/promises'
 import { scanGGUFLLMModels, scanModelLibrary } from '../../src/main/kernel/models/modelScans.ts'
 import type { BenchRow } from '../bench.ts'
 
@@ -39,6 +40,8 @@ async function median(run: () => Promise<unknown>): Promise<number> {
     const start = performance.now()
     await run()
     times.push(performance.now() - start)
+    // Calls from the window are apart, too.
+    await setImmediate()
   }
   return times.sort((a, b) => a - b)[4]
 }

@@ -9,7 +9,17 @@ export const channelKinds = ['telegram', 'slack', 'discord', 'local-web'] as con
 export type ChannelKind = (typeof channelKinds)[number]
 
 export const channelSendActions = [
-  'reply', 'update', 'photo', 'video', 'voice', 'document', 'typing', 'keyboard', 'editMessage', 'history', 'post',
+  'reply',
+  'update',
+  'photo',
+  'video',
+  'voice',
+  'document',
+  'typing',
+  'keyboard',
+  'editMessage',
+  'history',
+  'post',
 ] as const
 export type ChannelSendAction = (typeof channelSendActions)[number]
 

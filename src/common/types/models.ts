@@ -10,7 +10,15 @@ export const llmBackendTypes = ['karvex', 'llamaCPP', 'cloud'] as const
 export type LlmBackend = (typeof llmBackendTypes)[number]
 
 export const ksrvToolParsers = [
-  'llama3', 'hermes3', 'phi4', 'mistral', 'gptoss', 'qwen3coder', 'devstral', 'lfm2', 'gemma4',
+  'llama3',
+  'hermes3',
+  'phi4',
+  'mistral',
+  'gptoss',
+  'qwen3coder',
+  'devstral',
+  'lfm2',
+  'gemma4',
 ] as const
 export type KsrvToolParser = (typeof ksrvToolParsers)[number]
 

@@ -26,11 +26,7 @@ export type UpdatePresetsFromDravixResult =
   | { result: 'error' }
 
 /** Every field of a record may be left out, at every depth; lists are replaced as a whole. */
-export type DeepPartial<T> = T extends unknown[]
-  ? T
-  : T extends object
-    ? { [Key in keyof T]?: DeepPartial<T[Key]> }
-    : T
+export type DeepPartial<T> = T extends unknown[] ? T : T extends object ? { [Key in keyof T]?: DeepPartial<T[Key]> } : T
 
 export interface ComfyUiNode {
   class_type?: string
@@ -54,7 +50,15 @@ export const ComfyUIApiWorkflowSchema = z
 
 const settingFields = {
   type: z.enum([
-    'number', 'string', 'boolean', 'image', 'video', 'stringList', 'model', 'outpaintCanvas', 'inpaintMask',
+    'number',
+    'string',
+    'boolean',
+    'image',
+    'video',
+    'stringList',
+    'model',
+    'outpaintCanvas',
+    'inpaintMask',
   ]),
   /** The setting's identity within the preset, too: variants change and remove settings by label. */
   label: z.string(),
@@ -69,8 +73,16 @@ export const SettingSchema = z.object({
   /** Binds the setting to a standard generation parameter. */
   settingName: z
     .enum([
-      'prompt', 'seed', 'inferenceSteps', 'width', 'height', 'resolution', 'batchSize', 'negativePrompt',
-      'safetyCheck', 'showPreview',
+      'prompt',
+      'seed',
+      'inferenceSteps',
+      'width',
+      'height',
+      'resolution',
+      'batchSize',
+      'negativePrompt',
+      'safetyCheck',
+      'showPreview',
     ])
     .optional(),
 })

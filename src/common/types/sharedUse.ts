@@ -6,8 +6,7 @@ import { z } from 'zod'
 import { SharedUseOptionsSchema, type LocalSettings, type SharedUseOptions } from './settings.ts'
 
 /** A passcode in its stored form: prefix, iteration count, salt and hash. It must pass a registry write as it is. */
-export const HASHED_DEMO_PASSCODE =
-  /^pbkdf2\$[1-9][0-9]{0,7}\$[A-Za-z0-9+/]+={0,2}\$[A-Za-z0-9+/]+={0,2}$/
+export const HASHED_DEMO_PASSCODE = /^pbkdf2\$[1-9][0-9]{0,7}\$[A-Za-z0-9+/]+={0,2}\$[A-Za-z0-9+/]+={0,2}$/
 
 export const demoProfileModes = ['chat', 'imageGen', 'imageEdit', 'video'] as const
 export type DemoProfileMode = (typeof demoProfileModes)[number]

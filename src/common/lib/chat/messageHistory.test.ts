@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import { restoreMissingHistory, titleFromMessages } from './messageHistory.ts'
 
-const thread = (ids: string) => ids.split(' ').filter(Boolean).map(id => ({ id }))
+const thread = (ids: string) =>
+  ids
+    .split(' ')
+    .filter(Boolean)
+    .map(id => ({ id }))
 
 test.each([
   ['a window that holds only the resumed turn', 'u1 a1 u2', 'u2 a2 u3', 'u1 a1 u2 a2 u3'],
@@ -19,6 +23,6 @@ test.each([
   [[{ metadata: { conversationTitle: '' } }], undefined],
   [[{ metadata: { conversationTitle: 5 } }], undefined],
   [[], undefined],
-])('the title is the first message\'s: %j', (messages: unknown[], title) => {
+])("the title is the first message's: %j", (messages: unknown[], title) => {
   expect(titleFromMessages(messages)).toBe(title)
 })

@@ -17,11 +17,13 @@ export function completeOrphanedToolParts<Message>(messages: Message[]): Message
   return mapAssistantParts(messages, part =>
     isToolPart(part) && (part.state === 'input-streaming' || part.state === 'input-available')
       ? { ...part, state: 'output-error', errorText: ORPHAN_ERROR_TEXT }
-      : part
+      : part,
   )
 }
 
-/** Drops the inline audio of speech calls: the clip lies on the disk, and the copy would be stored and sent each time. */
+/**
+ * Drops the inline audio of speech calls: the clip lies on the disk, and the copy would be stored and sent each time.
+ */
 export function sanitizeBulkyToolOutputs<Message>(messages: Message[]): Message[] {
   return mapAssistantParts(messages, part => {
     if (part.type !== 'tool-synthesizeTextToSpeech' || !isRecord(part.output)) return part

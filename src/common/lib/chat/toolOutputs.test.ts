@@ -3,7 +3,10 @@ import { expect, test } from 'vitest'
 import { fillToolResultOutput, patchUiToolOutputs, settleToolOutput, type EndedToolCall } from './toolOutputs.ts'
 
 const late = { images: [{ id: 'late' }] }
-const pending = new Map<string, Promise<unknown>>([['late', Promise.resolve(late)], ['failing', failing()]])
+const pending = new Map<string, Promise<unknown>>([
+  ['late', Promise.resolve(late)],
+  ['failing', failing()],
+])
 
 function failing(): Promise<unknown> {
   const result = Promise.reject(new Error('No GPU'))
@@ -32,7 +35,11 @@ test('a report is completed in place, and stays without an output when its tool 
 test('a stream waits for a late output, so that no chunk overtakes it', async () => {
   const { promise, resolve } = Promise.withResolvers<unknown>()
   const finish: UIMessageChunk = { type: 'finish' }
-  const output = (toolCallId: string): UIMessageChunk => ({ type: 'tool-output-available', toolCallId, output: undefined })
+  const output = (toolCallId: string): UIMessageChunk => ({
+    type: 'tool-output-available',
+    toolCallId,
+    output: undefined,
+  })
   const stream = ReadableStream.from([output('slow'), output('failing'), finish])
   const patched = collect(patchUiToolOutputs(stream, new Map([...pending, ['slow', promise]])))
   resolve(late)

@@ -25,13 +25,15 @@ export async function fillToolResultOutput(pending: PendingToolOutputs, toolCall
 /** Holds the stream at a late output until it is there, so the chunks keep their order. */
 export function patchUiToolOutputs<Chunk extends UIMessageChunk>(
   stream: ReadableStream<Chunk>,
-  pending: PendingToolOutputs
+  pending: PendingToolOutputs,
 ): ReadableStream<Chunk> {
-  return stream.pipeThrough(new TransformStream<Chunk, Chunk>({
-    async transform(chunk, controller) {
-      if (chunk.type !== 'tool-output-available') return controller.enqueue(chunk)
-      const output = await settleToolOutput(pending, chunk.toolCallId, chunk.output).catch(() => chunk.output)
-      controller.enqueue(output === chunk.output ? chunk : { ...chunk, output })
-    },
-  }))
+  return stream.pipeThrough(
+    new TransformStream<Chunk, Chunk>({
+      async transform(chunk, controller) {
+        if (chunk.type !== 'tool-output-available') return controller.enqueue(chunk)
+        const output = await settleToolOutput(pending, chunk.toolCallId, chunk.output).catch(() => chunk.output)
+        controller.enqueue(output === chunk.output ? chunk : { ...chunk, output })
+      },
+    }),
+  )
 }

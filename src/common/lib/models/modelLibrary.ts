@@ -7,8 +7,17 @@ import type { LlmBackend, Model, ModelServiceBackend, ModelType, ModelUseCase } 
 
 /** Everything that may be copied from one model record to another as "what the model can do". */
 export const CAPABILITY_KEYS = [
-  'mmproj', 'supportsToolCalling', 'toolParser', 'supportsVision', 'supportsReasoning', 'supportsThinkingToggle',
-  'maxContextSize', 'npuSupport', 'supportsCoding', 'supportsAgentic', 'largeMoe',
+  'mmproj',
+  'supportsToolCalling',
+  'toolParser',
+  'supportsVision',
+  'supportsReasoning',
+  'supportsThinkingToggle',
+  'maxContextSize',
+  'npuSupport',
+  'supportsCoding',
+  'supportsAgentic',
+  'largeMoe',
 ] as const satisfies (keyof Model)[]
 
 /** An absent field means "no answer", which differs from a plain false. */
@@ -26,8 +35,21 @@ export interface ModelScanTarget {
 }
 
 const COMFYUI_PATH_KEYS = [
-  'checkpoints', 'inpaint', 'unet', 'diffusion_models', 'clip', 'clip_vision', 'geometry_estimation',
-  'background_removal', 'vae', 'lora', 'controlNet', 'upscale', 'faceswap', 'facerestore', 'nsfwdetector',
+  'checkpoints',
+  'inpaint',
+  'unet',
+  'diffusion_models',
+  'clip',
+  'clip_vision',
+  'geometry_estimation',
+  'background_removal',
+  'vae',
+  'lora',
+  'controlNet',
+  'upscale',
+  'faceswap',
+  'facerestore',
+  'nsfwdetector',
 ]
 
 /** In scan order. `loras` names the same folder as `lora` and isn't scanned again. */
@@ -35,13 +57,20 @@ export const MODEL_SCAN_TARGETS: readonly ModelScanTarget[] = [
   { pathKey: 'ggufLLM', useCase: 'llm', serviceBackend: 'llama_cpp', entryKind: 'file', extension: '.gguf' },
   { pathKey: 'karvexLLM', useCase: 'llm', serviceBackend: 'karvex', entryKind: 'directory' },
   {
-    pathKey: 'embedding', subDir: 'llamaCPP', useCase: 'embedding', serviceBackend: 'llama_cpp', entryKind: 'file',
+    pathKey: 'embedding',
+    subDir: 'llamaCPP',
+    useCase: 'embedding',
+    serviceBackend: 'llama_cpp',
+    entryKind: 'file',
     extension: '.gguf',
   },
   { pathKey: 'embedding', subDir: 'karvex', useCase: 'embedding', serviceBackend: 'karvex', entryKind: 'directory' },
-  ...COMFYUI_PATH_KEYS.map(
-    (pathKey): ModelScanTarget => ({ pathKey, useCase: 'media', serviceBackend: 'comfyui', entryKind: 'file' })
-  ),
+  ...COMFYUI_PATH_KEYS.map((pathKey): ModelScanTarget => ({
+    pathKey,
+    useCase: 'media',
+    serviceBackend: 'comfyui',
+    entryKind: 'file',
+  })),
   { pathKey: 'karvex-image', useCase: 'media', serviceBackend: 'karvex', entryKind: 'directory' },
   { pathKey: 'STT', useCase: 'speech', serviceBackend: 'karvex', entryKind: 'directory' },
   { pathKey: 'TTS', useCase: 'speech', serviceBackend: 'karvex', entryKind: 'directory' },
@@ -55,7 +84,12 @@ export const COMFYUI_MIRRORED_PATH_KEYS: Readonly<Record<string, string>> = {
 
 /** The key by which two names of one model are equal, be they from the catalogue or from any system's disk. */
 export function normalizeModelKey(name: string): string {
-  return name.replaceAll('\\', '/').replaceAll('---', '/').replace(/\/+/g, '/').replace(/^\/|\/$/g, '').toLowerCase()
+  return name
+    .replaceAll('\\', '/')
+    .replaceAll('---', '/')
+    .replace(/\/+/g, '/')
+    .replace(/^\/|\/$/g, '')
+    .toLowerCase()
 }
 
 /** Two path keys can hold files of one name, so the path key is part of a model's identity. */
@@ -78,7 +112,7 @@ export function canonicalPathKey(pathKey: string): string {
 
 export type ModelPlacement = Pick<ModelScanTarget, 'pathKey' | 'useCase' | 'serviceBackend'>
 
-/** Where a catalogue model is downloaded to, what it is for and what serves it; nothing for a model without a folder. */
+/** Where a catalogue model is downloaded to, what it is for and what serves it; a cloud model has no such place. */
 export function pathKeyForCatalogModel(type: ModelType, backend?: LlmBackend): ModelPlacement | undefined {
   if (type === 'llamaCPP') return { pathKey: 'ggufLLM', useCase: 'llm', serviceBackend: 'llama_cpp' }
   if (type === 'karvex') return { pathKey: 'karvexLLM', useCase: 'llm', serviceBackend: 'karvex' }

@@ -22,8 +22,16 @@ export const CLASSROOM_OPTIONS: Readonly<SharedUseOptions> = {
 
 /** What a Trade-show set-up without a list of its own keeps. */
 export const TRADE_SHOW_PRESETS: readonly string[] = [
-  'Assistant', 'Draft Image', 'HD Image', 'Pro Image', 'Pro 2 Image', 'Edit by Prompt 2', 'Sketch to Photo', 'Inpaint',
-  'Outpaint', 'Upscale',
+  'Assistant',
+  'Draft Image',
+  'HD Image',
+  'Pro Image',
+  'Pro 2 Image',
+  'Edit by Prompt 2',
+  'Sketch to Photo',
+  'Inpaint',
+  'Outpaint',
+  'Upscale',
 ]
 
 /** Exactly the option keys of a record that holds more. */

@@ -3,7 +3,11 @@
  * registered by that service itself, so a call fails while the service registry holds no such service.
  */
 import type {
-  ChannelIdentity, ChannelKind, ChannelPrefsFlags, ChannelSendAction, HomeAgentInboundMessage,
+  ChannelIdentity,
+  ChannelKind,
+  ChannelPrefsFlags,
+  ChannelSendAction,
+  HomeAgentInboundMessage,
 } from '../homeAgent.ts'
 import type { KernelSnapshot } from '../kernel.ts'
 import { invoke, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
@@ -18,10 +22,10 @@ export const homeAgentChannels = {
     owner: 'homeAgent',
   }),
 
-  'channel:saveConfig': withOptions(
-    invoke<[kind: ChannelKind, config: Record<string, string>], IpcMutationResult>(),
-    { owner: 'homeAgent', member: 'homeAgent.channel.saveConfig' }
-  ),
+  'channel:saveConfig': withOptions(invoke<[kind: ChannelKind, config: Record<string, string>], IpcMutationResult>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.saveConfig',
+  }),
   'channel:loadConfig': withOptions(invoke<[kind: ChannelKind], Record<string, string> | null>(), {
     owner: 'homeAgent',
     member: 'homeAgent.channel.loadConfig',

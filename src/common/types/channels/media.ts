@@ -3,8 +3,19 @@ import type { SpeechSynthesisRequest } from '../chat.ts'
 import type { ComputeSnapshot } from '../compute.ts'
 import type { CloseAnswerPayload, CloseAskPayload, InFlightWorkItem } from '../lifecycle.ts'
 import {
-  invoke, push, send, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow, type MessageBoxOptions,
-  type MessageBoxResult, type OpenDialogOptions, type OpenDialogResult, type SaveDialogOptions, type SaveDialogResult,
+  invoke,
+  push,
+  send,
+  withOptions,
+  type IpcMutationResult,
+  type IpcOkWith,
+  type IpcRow,
+  type MessageBoxOptions,
+  type MessageBoxResult,
+  type OpenDialogOptions,
+  type OpenDialogResult,
+  type SaveDialogOptions,
+  type SaveDialogResult,
 } from '../rows.ts'
 import type { SetupProgress } from '../services.ts'
 
@@ -73,10 +84,7 @@ export const mediaChannels = {
   setFullScreen: send<[enable: boolean]>(),
   laminarTelemetryEvent: send<[name: string, payload: string]>(),
 
-  'lifecycle:reportWork': withOptions(send<[work: InFlightWorkItem[]]>(), {
-    member: 'reportInFlightWork',
-    flat: true,
-  }),
+  'lifecycle:reportWork': withOptions(send<[work: InFlightWorkItem[]]>(), { member: 'reportInFlightWork', flat: true }),
   'lifecycle:requestClose': withOptions(send<[]>(), { member: 'requestAppClose', flat: true }),
   'lifecycle:askClose': push<CloseAskPayload>(),
   'lifecycle:closeQuestionChanged': push<CloseAskPayload>(),

@@ -4,8 +4,14 @@ import type { OemInfo } from '../hardware.ts'
 import type { ModeType } from '../preset.ts'
 import { invoke, push, type IpcMutationResult, type IpcFail, type IpcOk, type IpcRow } from '../rows.ts'
 import type {
-  ApiServiceInformation, BackendLaunchSettings, BackendServiceName, BackendStatus, BackendVersionWire,
-  InstalledBackendVersion, ReadinessOptions, ServiceSettings,
+  ApiServiceInformation,
+  BackendLaunchSettings,
+  BackendServiceName,
+  BackendStatus,
+  BackendVersionWire,
+  InstalledBackendVersion,
+  ReadinessOptions,
+  ServiceSettings,
 } from '../services.ts'
 import type { HardwareRecommendationResult, LocaleSettings, LocalSettings, SetupData } from '../settings.ts'
 import type { DemoModeSettings } from '../sharedUse.ts'

@@ -49,7 +49,9 @@ export function buildCoreFilesRegistry(deps: CoreFilesDeps): InvokeHandlerMap<Co
     saveGeneratedAudio: (_context, audioBase64, filename, options) => {
       if (typeof audioBase64 !== 'string' || typeof filename !== 'string') return ipcFail('invalid arguments')
       return okWith(async () => ({
-        filePath: await logged('save generated audio', () => deps.saveGeneratedAudioFile(audioBase64, filename, options)),
+        filePath: await logged('save generated audio', () =>
+          deps.saveGeneratedAudioFile(audioBase64, filename, options)
+        ),
       }))
     },
     readLocalAudioAsDataUri: (_context, filePath) =>

@@ -5,7 +5,11 @@ import type { InvokeHandlerMap } from '../ipc.ts'
 import { deleteModel, resolveModelPath } from '../models/modelDeletion.ts'
 import type { PathsManager } from '../models/modelFolders.ts'
 import {
-  scanComfyUIModels, scanEmbedding, scanGGUFLLMModels, scanKarvexModels, scanModelLibrary,
+  scanComfyUIModels,
+  scanEmbedding,
+  scanGGUFLLMModels,
+  scanKarvexModels,
+  scanModelLibrary,
 } from '../models/modelScans.ts'
 import { mutation } from './answers.ts'
 

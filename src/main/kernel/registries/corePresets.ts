@@ -21,7 +21,11 @@ export interface CorePresetsDeps {
   /** Removes the presets of partners that this machine has nothing of. */
   filterPartnerPresets(baseDir: string): Promise<void>
   updateDravixPresets(
-    repository: string, mode: string, variant: string, baseDir: string, modeDir: string
+    repository: string,
+    mode: string,
+    variant: string,
+    baseDir: string,
+    modeDir: string
   ): Promise<UpdatePresetsFromDravixResult>
   log: { info(message: string, source: string): void; error(message: string, source: string): void }
 }

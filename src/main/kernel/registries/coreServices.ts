@@ -2,7 +2,13 @@
  * The rows through which the window lists, installs, starts and configures the backend services. The service registry
  * exists only once the window does, so every row has an answer for the time before.
  */
-import type { BackendServiceName, BackendVersionWire, InferenceDevice, ServiceSettings, SetupProgress } from '../../../common/types/services.ts'
+import type {
+  BackendServiceName,
+  BackendVersionWire,
+  InferenceDevice,
+  ServiceSettings,
+  SetupProgress,
+} from '../../../common/types/services.ts'
 import type { ChatReadinessArgs } from '../../../common/types/chat.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import type { RequestContext } from '../../../shell/types.ts'
@@ -19,7 +25,10 @@ export interface CoreServicesDeps {
   unfinishedServices(): ApiServiceRegistryImpl | undefined
   settings: LocalSettings
   persistSettings(): void
-  ensureChatBackendReady(args: ChatReadinessArgs, options: { skipGpuAdmission: boolean; remember?: boolean }): Promise<void>
+  ensureChatBackendReady(
+    args: ChatReadinessArgs,
+    options: { skipGpuAdmission: boolean; remember?: boolean },
+  ): Promise<void>
   resolveBackendVersion(name: BackendServiceName): Promise<BackendVersionWire | undefined>
   getGitHubRepoUrl(): string
   defaultParameters: { comfyUi: string; llamaCpp: string }
@@ -29,9 +38,22 @@ export interface CoreServicesDeps {
 const SOURCE = 'host-backend'
 
 type CoreServicesInvokeName =
-  | 'getServices' | 'getBackendAuthToken' | 'startService' | 'stopService' | 'setUpService' | 'uninstall' | 'updateServiceSettings'
-  | 'detectDevices' | 'selectDevice' | 'selectSttDevice' | 'ensureBackendReadiness' | 'resolveBackendVersion' | 'getInstalledBackendVersion'
-  | 'getGitHubRepoUrl' | 'getComfyUiDefaultParameters' | 'getLlamaCppDefaultParameters'
+  | 'getServices'
+  | 'getBackendAuthToken'
+  | 'startService'
+  | 'stopService'
+  | 'setUpService'
+  | 'uninstall'
+  | 'updateServiceSettings'
+  | 'detectDevices'
+  | 'selectDevice'
+  | 'selectSttDevice'
+  | 'ensureBackendReadiness'
+  | 'resolveBackendVersion'
+  | 'getInstalledBackendVersion'
+  | 'getGitHubRepoUrl'
+  | 'getComfyUiDefaultParameters'
+  | 'getLlamaCppDefaultParameters'
 
 export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandlerMap<CoreServicesInvokeName> {
   const { services, settings, log } = deps
@@ -69,9 +91,8 @@ export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandler
       if (service) await setUp(service, context, log)
     },
     uninstall: async (_, name) => find(name, 'uninstall', 'uninstall')?.uninstall(),
-    updateServiceSettings: async (_, changes: ServiceSettings) => (
-      find(changes.serviceName, 'updateServiceSettings', 'update settings for')?.updateSettings(changes)
-    ),
+    updateServiceSettings: async (_, changes: ServiceSettings) =>
+      find(changes.serviceName, 'updateServiceSettings', 'update settings for')?.updateSettings(changes),
     detectDevices: async (_, name) => find(name, 'detectDevices', 'detectDevices for')?.detectDevices(),
     selectDevice: async (_, name, deviceId) => {
       const service = find(name, 'selectDevice', 'selectDevice for')
@@ -86,14 +107,26 @@ export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandler
       keepDevice(`${name}:stt`, deviceId, service.sttDevices)
       await service.selectSttDevice(deviceId)
     },
-    ensureBackendReadiness: async (_, serviceName, llmModelName, embeddingModelName, contextSize, modelArgs, skipGpuAdmission, options) => {
+    ensureBackendReadiness: async (
+      _,
+      serviceName,
+      llmModelName,
+      embeddingModelName,
+      contextSize,
+      modelArgs,
+      skipGpuAdmission,
+      options,
+    ) => {
       if (!services()) {
         warn('received ensureBackendReadiness too early during zmbx startup')
         return { success: false, error: 'Service registry not ready' }
       }
       try {
         const args = { serviceName, llmModelName, embeddingModelName, contextSize, modelArgs }
-        await deps.ensureChatBackendReady(args, { skipGpuAdmission: skipGpuAdmission === true, remember: options?.remember })
+        await deps.ensureChatBackendReady(args, {
+          skipGpuAdmission: skipGpuAdmission === true,
+          remember: options?.remember,
+        })
         return { success: true, service: services()?.getService(serviceName)?.get_info() }
       } catch (error) {
         log.error(`Failed to ensure backend readiness for ${serviceName}: ${ipcErrorText(error)}`, SOURCE)
@@ -140,7 +173,10 @@ async function setUp(service: ApiService, { sender }: RequestContext, log: Log):
     log.error(`Set up for ${name} threw without a terminal progress update: ${message}`, SOURCE)
     const hint = hintFromError(error)
     push({
-      serviceName: name, step: 'setup failed', status: 'failed', debugMessage: `Installation aborted: ${message}`,
+      serviceName: name,
+      step: 'setup failed',
+      status: 'failed',
+      debugMessage: `Installation aborted: ${message}`,
       errorDetails: { stderr: message, timestamp: new Date().toISOString(), ...(hint && { hint }) },
     })
   } finally {

@@ -17,27 +17,50 @@ export interface ModelServersDeps {
 const SOURCE = 'host-backend'
 
 type ModelServersInvokeName =
-  | 'getEmbeddingServerUrl' | 'ensureEmbeddingServerReady' | 'startTranscriptionServer' | 'stopTranscriptionServer' | 'getTranscriptionServerUrl'
-  | 'startSpeechServer' | 'stopSpeechServer' | 'getSpeechServerUrl' | 'stopKsrvChatServers' | 'getKsrvImageServerUrl' | 'synthesizeSpeech'
+  | 'getEmbeddingServerUrl'
+  | 'ensureEmbeddingServerReady'
+  | 'startTranscriptionServer'
+  | 'stopTranscriptionServer'
+  | 'getTranscriptionServerUrl'
+  | 'startSpeechServer'
+  | 'stopSpeechServer'
+  | 'getSpeechServerUrl'
+  | 'stopKsrvChatServers'
+  | 'getKsrvImageServerUrl'
+  | 'ensureKsrvImageReady'
+  | 'synthesizeSpeech'
 
 /** Finds a service, or the text that says why there is none. */
 type Found = ApiService | string
 
-export function buildModelServersRegistry({ services, log }: ModelServersDeps): InvokeHandlerMap<ModelServersInvokeName> {
+export function buildModelServersRegistry({
+  services,
+  log,
+}: ModelServersDeps): InvokeHandlerMap<ModelServersInvokeName> {
   const find = (name: string, missing = `Service ${name} not found`): Found => {
     const registry = services()
-    return registry ? registry.getService(name) ?? missing : 'Service registry not ready'
+    return registry ? (registry.getService(name) ?? missing) : 'Service registry not ready'
   }
   const karvex = () => find('karvex-backend', 'Karvex backend service not found')
 
-  const address = (service: Found, unsupported: string, stopped: string, read: (service: ApiService) => (() => string | null) | undefined) => {
+  const address = (
+    service: Found,
+    unsupported: string,
+    stopped: string,
+    read: (service: ApiService) => (() => string | null) | undefined,
+  ) => {
     if (typeof service === 'string') return ipcFail(service)
     const getUrl = read(service)
     if (!getUrl) return ipcFail(unsupported)
     const url = getUrl.call(service)
     return url ? { success: true as const, url } : ipcFail(stopped)
   }
-  const operate = async (service: Found, unsupported: string, what: string, run: (service: ApiService) => Promise<void> | undefined): Promise<IpcMutationResult> => {
+  const operate = async (
+    service: Found,
+    unsupported: string,
+    what: string,
+    run: (service: ApiService) => Promise<void> | undefined,
+  ): Promise<IpcMutationResult> => {
     if (typeof service === 'string') return ipcFail(service)
     try {
       const work = run(service)
@@ -51,27 +74,70 @@ export function buildModelServersRegistry({ services, log }: ModelServersDeps): 
   }
 
   return {
-    getEmbeddingServerUrl: (_, name) => (
-      address(find(name), '', 'Embedding server not running', (service) => service.getEmbeddingServerUrl ?? (() => service.baseUrl))
-    ),
-    ensureEmbeddingServerReady: (_, name, model) => operate(
-      find(name), `Service ${name} does not support a standalone embedding server`, `ensure embedding server ready for ${name}`,
-      (service) => service.ensureEmbeddingServerReady?.(model),
-    ),
-    startTranscriptionServer: (_, model) => operate(
-      karvex(), 'Transcription server not supported', 'start transcription server', (service) => service.startTranscriptionServer?.(model)),
-    stopTranscriptionServer: () => operate(
-      karvex(), 'Transcription server not supported', 'stop transcription server', (service) => service.stopTranscriptionServer?.()),
-    getTranscriptionServerUrl: () => address(
-      karvex(), 'Transcription server not supported', 'Transcription server not running', (service) => service.getTranscriptionServerUrl),
-    startSpeechServer: (_, model) => operate(
-      karvex(), 'Speech server not supported', 'start speech server', (service) => service.startSpeechServer?.(model)),
-    stopSpeechServer: () => operate(karvex(), 'Speech server not supported', 'stop speech server', (service) => service.stopSpeechServer?.()),
-    getSpeechServerUrl: () => address(
-      karvex(), 'Speech server not supported', 'Speech server not running', (service) => service.getSpeechServerUrl),
-    stopKsrvChatServers: () => operate(karvex(), 'Chat servers not supported', 'stop KSRV chat servers', (service) => service.stopChatServers?.()),
-    getKsrvImageServerUrl: () => address(
-      karvex(), 'Image server not supported', 'Image server not running', (service) => service.getImageServerUrl),
+    getEmbeddingServerUrl: (_, name) =>
+      address(
+        find(name),
+        '',
+        'Embedding server not running',
+        (service) => service.getEmbeddingServerUrl ?? (() => service.baseUrl),
+      ),
+    ensureEmbeddingServerReady: (_, name, model) =>
+      operate(
+        find(name),
+        `Service ${name} does not support a standalone embedding server`,
+        `ensure embedding server ready for ${name}`,
+        (service) => service.ensureEmbeddingServerReady?.(model),
+      ),
+    startTranscriptionServer: (_, model) =>
+      operate(karvex(), 'Transcription server not supported', 'start transcription server', (service) =>
+        service.startTranscriptionServer?.(model),
+      ),
+    stopTranscriptionServer: () =>
+      operate(karvex(), 'Transcription server not supported', 'stop transcription server', (service) =>
+        service.stopTranscriptionServer?.(),
+      ),
+    getTranscriptionServerUrl: () =>
+      address(
+        karvex(),
+        'Transcription server not supported',
+        'Transcription server not running',
+        (service) => service.getTranscriptionServerUrl,
+      ),
+    startSpeechServer: (_, model) =>
+      operate(karvex(), 'Speech server not supported', 'start speech server', (service) =>
+        service.startSpeechServer?.(model),
+      ),
+    stopSpeechServer: () =>
+      operate(karvex(), 'Speech server not supported', 'stop speech server', (service) => service.stopSpeechServer?.()),
+    getSpeechServerUrl: () =>
+      address(
+        karvex(),
+        'Speech server not supported',
+        'Speech server not running',
+        (service) => service.getSpeechServerUrl,
+      ),
+    stopKsrvChatServers: () =>
+      operate(karvex(), 'Chat servers not supported', 'stop KSRV chat servers', (service) =>
+        service.stopChatServers?.(),
+      ),
+    getKsrvImageServerUrl: () =>
+      address(
+        karvex(),
+        'Image server not supported',
+        'Image server not running',
+        (service) => service.getImageServerUrl,
+      ),
+    ensureKsrvImageReady: async (_, name, model, keepModelsLoaded, resolution) => {
+      const service = find(name)
+      const started = await operate(
+        service,
+        'Image server not supported by this backend',
+        'ensure KSRV image readiness',
+        (host) => host.startImageServer?.(model, keepModelsLoaded, resolution),
+      )
+      if (!started.success) return started
+      return address(service, '', 'Image server started but URL not available', (host) => host.getImageServerUrl)
+    },
     synthesizeSpeech: async (_, request) => {
       try {
         return await synthesizeSpeech(request)
@@ -83,14 +149,21 @@ export function buildModelServersRegistry({ services, log }: ModelServersDeps): 
   }
 }
 
-async function synthesizeSpeech({ baseURL, model, input, voice, apiKey, format }: SpeechSynthesisRequest):
-Promise<IpcOkWith<{ dataBase64: string; mediaType: string }>> {
+async function synthesizeSpeech({
+  baseURL,
+  model,
+  input,
+  voice,
+  apiKey,
+  format,
+}: SpeechSynthesisRequest): Promise<IpcOkWith<{ dataBase64: string; mediaType: string }>> {
   const response = await fetch(`${baseURL.replace(/\/$/, '')}/audio/speech`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
     body: JSON.stringify({ model, input, response_format: format || 'wav', ...(voice && { voice }) }),
   })
-  if (!response.ok) return ipcFail(`Speech synthesis failed (${response.status}): ${await response.text().catch(() => '')}`)
+  if (!response.ok)
+    return ipcFail(`Speech synthesis failed (${response.status}): ${await response.text().catch(() => '')}`)
   const mediaType = response.headers.get('content-type')?.split(';')[0]!.trim() || 'audio/wav'
   return { success: true, dataBase64: Buffer.from(await response.arrayBuffer()).toString('base64'), mediaType }
 }

@@ -6,14 +6,12 @@
  * missing here. So building a domain means writing its registry, removing its lines here and adding the registry in
  * main.ts. This table only shrinks.
  */
-import { existsSync } from 'node:fs'
 import type { InvokeChannelName } from '../../../common/types/channels.ts'
 import type { IpcFail } from '../../../common/types/rows.ts'
 import type { WebBrowserState } from '../../../common/types/webBrowser.ts'
 import type { InvokeHandlerMap, MainSendChannelName, SendHandlerMap } from '../ipc.ts'
 
 const notYet: IpcFail = { success: false, error: "This isn't available yet." }
-const noServices: IpcFail = { success: false, error: 'Service registry not ready' }
 const homeAgentStopped: IpcFail = { success: false, error: 'Home Agent not running' }
 const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, currentUrl: '', title: '' }
 
@@ -28,25 +26,8 @@ export const pendingInvokes = {
   /* backend services */
   setLastChatBackendLoadActive: () => ({ success: true }),
   rememberChatBackendLoad: () => notYet,
-  ensureKsrvImageReady: () => noServices,
-
-  /* start-up facts */
-  getInitSetting: () => ({
-    modelLists: { embedding: [] },
-    modelPaths: { ggufLLM: '', karvexLLM: '', embedding: '' },
-    version: '',
-    modelFolderReadOnly: false,
-  }),
 
   /* hardware */
-  detectHardwareForModeRecommendation: () => ({
-    success: false,
-    recommendedMode: 'studio',
-    detectedDevices: [],
-    hasVoriduGpu: false,
-    modeCatalog: [],
-  }),
-  detectTrevaneSsd: () => ({ detected: false }),
   detectOem: () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
   'cameraCapture:isDirectRunning': () => false,
   'cameraCapture:registerShortcut': () => false,
@@ -59,24 +40,6 @@ export const pendingInvokes = {
   }),
   getLlamaCppVramInputs: () => null,
 
-  /* presets and models */
-  updatePresetsFromDravixRepo: () => ({ result: 'error' }),
-  reloadPresets: () => [],
-  getUserPresetsPath: unavailable,
-  loadUserPresets: () => [],
-  saveUserPreset: () => false,
-  deleteUserPreset: () => false,
-  loadModels: () => [],
-  updateModelPaths: unavailable,
-  restorePathsSettings: unavailable,
-  getDownloadedGGUFLLMs: () => [],
-  getDownloadedKarvexLLMModels: () => [],
-  getDownloadedEmbeddingModels: () => [],
-  getComfyUIModels: () => [],
-  scanModelLibrary: () => ({ models: [], failedPathKeys: [] }),
-  showModelInFolder: () => notYet,
-  deleteModelPath: () => notYet,
-
   /* retrieval */
   addDocumentToRAGList: unavailable,
   embedInputUsingRag: unavailable,
@@ -84,22 +47,6 @@ export const pendingInvokes = {
   cancelKmWarmup: () => ({ success: true }),
 
   /* files, window and dialogs */
-  saveImageToMediaInput: unavailable,
-  saveAudioToMediaInput: unavailable,
-  saveGeneratedAudio: () => notYet,
-  readLocalAudioAsDataUri: () => notYet,
-  deleteGeneratedAudio: () => notYet,
-  readZmbxMediaAsBase64: () => notYet,
-  saveHomeAgentDocument: () => notYet,
-  getWinSize: () => ({ width: 820, height: 128, maxChatContentHeight: 0 }),
-  setWinSize: nothing,
-  zoomIn: nothing,
-  zoomOut: nothing,
-  showOpenDialog: () => ({ canceled: true, filePaths: [] }),
-  showSaveDialog: () => undefined,
-  showMessageBox: unavailable,
-  getPlatform: () => process.platform,
-  existsPath: (_context, path) => existsSync(path),
   getLaminarConfig: () => null,
 
   /* chat and media runs */
@@ -195,17 +142,6 @@ export const pendingInvokes = {
 } satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
 
 export const pendingSends = {
-  ondragstart: nothing,
-  openDevTools: nothing,
-  setVerboseAgentLogging: nothing,
-  openUrl: nothing,
-  miniWindow: nothing,
-  saveImage: nothing,
-  openImageWin: nothing,
-  openImageWithSystem: nothing,
-  openImageInFolder: nothing,
-  setFullScreen: nothing,
-  laminarTelemetryEvent: nothing,
   'mcp:openConfig': nothing,
   'mcp:openConfigInFolder': nothing,
   'screenshot:openPermissionSettings': nothing,

@@ -7,9 +7,16 @@ import { buildAgentModeRegistry } from './agentMode.ts'
 import { buildAgentStoresRegistry } from './agentStores.ts'
 import { buildArtifactRegistry } from './artifact.ts'
 import { buildConversationsRegistry } from './conversations.ts'
+import { buildCoreFilesRegistry } from './coreFiles.ts'
+import { buildCoreHardwareRegistry } from './coreHardware.ts'
+import { buildCoreModelsRegistry } from './coreModels.ts'
+import { buildCorePresetsRegistry } from './corePresets.ts'
+import { buildCoreServicesRegistry } from './coreServices.ts'
+import { buildCoreSendRegistry, buildCoreWindowRegistry } from './coreWindow.ts'
 import { buildKernelRegistry } from './kernel.ts'
 import { buildLifecycleSendRegistry } from './lifecycle.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
+import { buildModelServersRegistry } from './modelServers.ts'
 import { buildNotificationsRegistry } from './notifications.ts'
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permissions.ts'
 import { buildPreferencesRegistry } from './preferences.ts'
@@ -42,6 +49,13 @@ test('each channel has one answer', () => {
     invokes: {
       ...buildKernelRegistry(deps),
       ...buildSettingsRegistry(deps),
+      ...buildCoreServicesRegistry(deps),
+      ...buildCoreFilesRegistry(deps),
+      ...buildCoreHardwareRegistry(deps),
+      ...buildCoreModelsRegistry(deps),
+      ...buildCorePresetsRegistry(deps),
+      ...buildCoreWindowRegistry(deps),
+      ...buildModelServersRegistry(deps),
       ...buildConversationsRegistry(deps),
       ...buildMediaItemsRegistry(deps),
       ...buildPreferencesRegistry(deps),
@@ -50,7 +64,7 @@ test('each channel has one answer', () => {
       ...buildPermissionsRegistry(deps),
       ...buildNotificationsRegistry(deps),
     },
-    sends: { ...buildLifecycleSendRegistry(deps), ...buildPermissionsSendRegistry(deps) },
+    sends: { ...buildLifecycleSendRegistry(deps), ...buildPermissionsSendRegistry(deps), ...buildCoreSendRegistry(deps) },
   })
   const rows: [string, IpcRow][] = Object.entries(CHANNELS)
   expect(registered.sort()).toEqual(rows.filter(([, row]) => row.kind !== 'push').map(([channel]) => channel).sort())

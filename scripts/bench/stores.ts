@@ -1,0 +1,120 @@
+/** The user's conversations: how long a start takes to read them all, and whether it keeps others waiting meanwhile. */
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { bootstrapConversations, saveChatTurnConversation } from '../../src/main/persist/conversationFiles.ts'
+import { getConversationsDir } from '../../src/main/persist/userDataPaths.ts'
+import type { BenchRow } from '../bench.ts'
+
+const CONVERSATIONS = 2000
+const ROUNDS = 5
+const SAVES = 200
+
+export async function bench(): Promise<BenchRow[]> {
+  const home = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))
+  const { HOME, USERPROFILE } = process.env
+  Object.assign(process.env, { HOME: home, USERPROFILE: '' })
+  try {
+    writeConversations(CONVERSATIONS / 4)
+    const quarter = await fastest(bootstrapConversations)
+    writeConversations(CONVERSATIONS)
+    const bare = await fastest(readBare)
+    const whole = await fastest(bootstrapConversations)
+    const gap = await longestGap(bootstrapConversations)
+    const save = await fastest(() => saveTurn('one', 1))
+    const saves = await fastest(() =>
+      Promise.all(Array.from({ length: SAVES }, (_, index) => saveTurn('stream', index))),
+    )
+    return [
+      {
+        name: `hydrate ${CONVERSATIONS} conversations`,
+        value: ms(whole),
+        reference: `${ms(bare)} to read and parse them bare (x ${(whole / bare).toFixed(2)})`,
+      },
+      {
+        name: 'the same for four times as many',
+        value: `x ${(whole / quarter).toFixed(2)}`,
+        reference: `${ms(quarter)} for ${CONVERSATIONS / 4}`,
+      },
+      {
+        name: 'longest wait of another call meanwhile',
+        value: ms(gap),
+        reference: `${ms(await longestGap(pause))} when idle`,
+      },
+      { name: `${SAVES} saves of a streaming answer`, value: ms(saves), reference: `${ms(save)} for one` },
+    ]
+  } finally {
+    // An absent variable can't be assigned: it would become the text "undefined".
+    for (const [name, value] of Object.entries({ HOME, USERPROFILE })) {
+      if (value === undefined) delete process.env[name]
+      else process.env[name] = value
+    }
+    rmSync(home, { recursive: true, force: true })
+  }
+}
+
+/** Twenty questions and answers each, some 15 KB. */
+function writeConversations(count: number) {
+  const folder = getConversationsDir()
+  mkdirSync(folder, { recursive: true })
+  const threads = Array.from({ length: count }, (_, index) => ({
+    id: String(1_700_000_000_000 + index),
+    presetName: 'Assistant',
+    updatedAt: index,
+  }))
+  for (const { id, updatedAt } of threads) {
+    const messages = Array.from({ length: 40 }, (_, index) => ({
+      id: `${id}-${index}`,
+      role: index % 2 ? 'assistant' : 'user',
+      parts: [{ type: 'text', text: `Message ${index} of ${id}. `.repeat(index % 2 ? 18 : 2), state: 'done' }],
+      metadata: { model: 'model', timestamp: updatedAt },
+    }))
+    const meta = { presetName: 'Assistant', kind: 'main' }
+    writeFileSync(
+      join(folder, `${id}.json`),
+      JSON.stringify({ schemaVersion: 1, meta, ragHashes: [], messages, updatedAt }),
+    )
+  }
+  writeFileSync(join(folder, 'index.json'), JSON.stringify({ schemaVersion: 1, lastMainKey: null, threads }))
+}
+
+function readBare(): unknown[] {
+  const folder = getConversationsDir()
+  return readdirSync(folder).map((name): unknown => JSON.parse(readFileSync(join(folder, name), 'utf8')))
+}
+
+function saveTurn(id: string, words: number) {
+  const messages = [{ id: 'answer', role: 'assistant', parts: [{ type: 'text', text: 'word '.repeat(words) }] }]
+  return saveChatTurnConversation({ id, meta: null, ragHashes: [], messages })
+}
+
+async function fastest(job: () => unknown): Promise<number> {
+  const times = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const start = performance.now()
+    await job()
+    times.push(performance.now() - start)
+  }
+  return Math.min(...times)
+}
+
+/** How long a call that comes while the job is running waits at most for its turn. */
+async function longestGap(job: () => Promise<unknown>): Promise<number> {
+  let last = performance.now()
+  let longest = 0
+  const timer = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }, 1)
+  await job()
+  clearInterval(timer)
+  return longest
+}
+
+function pause(): Promise<void> {
+  return new Promise(resolve => setTimeout(resolve, 200))
+}
+
+function ms(time: number): string {
+  return `${time.toFixed(1)} ms`
+}

@@ -1,0 +1,102 @@
+/**
+ * Preset files as they lie on disk: each a JSON file with a picture of the same name beside it. The window and the main
+ * process both get them from here, so they see the same presets.
+ */
+import { existsSync } from 'node:fs'
+import { readFile, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { PresetFile } from '../../common/types/preset.ts'
+import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
+
+export interface PresetFileLog {
+  warn(message: string, source: string): void
+}
+
+export const PRESET_LOG_SOURCE = 'host-backend'
+
+/** The folder's preset files by name without ending. A name that begins with "_" is no preset. */
+export async function readPresetsFromDir(
+  folder: string,
+  log: PresetFileLog,
+  imageFallbackDirs: string[] = []
+): Promise<Map<string, PresetFile>> {
+  if (!existsSync(folder)) return new Map()
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.json') && !name.startsWith('_')).sort()
+  const files = await Promise.all(
+    names.map(async (name) => {
+      const key = name.slice(0, -'.json'.length)
+      try {
+        const content = withForwardSlashes(await readFile(join(folder, name), 'utf8'))
+        return [[key, { content, image: await readPicture(key, [folder, ...imageFallbackDirs], log) }] as const]
+      } catch (error) {
+        log.warn(`Skipping preset file ${join(folder, name)} that can't be read: ${error}`, PRESET_LOG_SOURCE)
+        return []
+      }
+    })
+  )
+  return new Map(files.flat())
+}
+
+/** The shipped presets of a product mode: the base ones that it wants, and its own in place of those of one name. */
+export async function loadPresetFiles(config: PresetLoadConfig, log: PresetFileLog): Promise<PresetFile[]> {
+  const [base, own] = await Promise.all([
+    readPresetsFromDir(config.baseDir, log, config.imageFallbackDirs),
+    readPresetsFromDir(config.modeDir, log, config.imageFallbackDirs),
+  ])
+  const files = new Map<string, PresetFile>()
+  for (const [key, file] of base) {
+    if (config.includePresets ? !config.includePresets.includes(key) : config.excludePresets.includes(key)) continue
+    files.set(key, withoutVariants(key, file, config.excludeVariantBackends ?? [], log))
+  }
+  for (const [key, file] of own) files.set(key, file)
+  return [...files.values()]
+}
+
+/**
+ * Workflows may name files by Windows paths, which other systems don't understand. A chat preset is text for people and
+ * models: its backslashes are meant.
+ */
+function withForwardSlashes(text: string): string {
+  if (process.platform === 'win32' || !text.includes('\\\\')) return text
+  return isChatPreset(text) ? text : text.replaceAll('\\\\', '/')
+}
+
+function isChatPreset(text: string): boolean {
+  try {
+    const preset: unknown = JSON.parse(text)
+    return isRecord(preset) && preset.type === 'chat'
+  } catch {
+    return false
+  }
+}
+
+async function readPicture(key: string, folders: string[], log: PresetFileLog): Promise<string | null> {
+  const candidates = folders.flatMap((folder) => ['.png', '.jpg', '.jpeg'].map((ending) => join(folder, key + ending)))
+  const path = candidates.find(existsSync)
+  if (!path) return null
+  try {
+    const mediaType = path.endsWith('.png') ? 'image/png' : 'image/jpeg'
+    return `data:${mediaType};base64,${await readFile(path, 'base64')}`
+  } catch (error) {
+    log.warn(`Failed to read image file ${path}: ${error}`, PRESET_LOG_SOURCE)
+    return null
+  }
+}
+
+/** Drops the variants that run on backends this mode leaves out; a file that loses none keeps its text. */
+function withoutVariants(key: string, file: PresetFile, backends: string[], log: PresetFileLog): PresetFile {
+  if (backends.length === 0) return file
+  try {
+    const preset: unknown = JSON.parse(file.content)
+    if (!isRecord(preset) || preset.type !== 'comfy' || !Array.isArray(preset.variants)) return file
+    const variants = preset.variants.filter(
+      (variant) => !(isRecord(variant) && backends.some((name) => name === variant.backend))
+    )
+    if (variants.length === preset.variants.length) return file
+    return { ...file, content: JSON.stringify({ ...preset, variants }) }
+  } catch (error) {
+    log.warn(`Failed to filter variants for preset "${key}": ${error}`, PRESET_LOG_SOURCE)
+    return file
+  }
+}

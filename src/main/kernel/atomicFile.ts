@@ -1,0 +1,27 @@
+/**
+ * Configuration files that are read and written on the event loop, so that nobody ever sees half a change. (User data
+ * has its own kit, which never blocks.)
+ */
+import { randomUUID } from 'node:crypto'
+import { constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** Puts the new text in the file's place at once; when that fails the old file is as it was. */
+export function replaceFileSync(path: string, content: string | Uint8Array) {
+  const temporary = `${path}.${randomUUID()}.tmp`
+  try {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(temporary, content, { flush: true })
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Copies a file that can't be used to a name beside it. Its date names the copy, so one state is kept once. */
+export function keepUnusableFile(path: string): string {
+  const copy = `${path}.unreadable-${Math.trunc(statSync(path).mtimeMs)}`
+  if (!existsSync(copy)) copyFileSync(path, copy, constants.COPYFILE_EXCL)
+  return copy
+}

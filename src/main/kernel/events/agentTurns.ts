@@ -1,0 +1,98 @@
+/**
+ * Events of agent turns, and the log of each open turn that a reloaded window replays. An event of a turn that isn't
+ * the open one of its session still goes out, but leaves the log alone.
+ */
+import type { AgentToolImagePayload, AgentTurnSnapshot, KernelEventScope } from '../../../common/types/kernel.ts'
+import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
+import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
+import { emitKernelEvent } from './stream.ts'
+
+/** By session: a session has at most one open turn. */
+const openTurns = new Map<string, AgentTurnSnapshot>()
+
+export function beginAgentTurnSnapshot(sessionId: string, turnId: string) {
+  openTurns.delete(sessionId)
+  openTurns.set(sessionId, { sessionId, turnId, state: 'queued', chunks: [], toolProgress: {}, toolImages: {} })
+}
+
+export function emitAgentTurnState(
+  sessionId: string, turnId: string, state: AgentTurnState, pauseReason?: PauseReason,
+) {
+  const reason = state === 'paused' && pauseReason ? { pauseReason } : {}
+  const turn = openTurn(sessionId, turnId)
+  if (turn) {
+    delete turn.pauseReason
+    Object.assign(turn, { state }, reason)
+  }
+  emitKernelEvent({ type: 'agent-turn-state', sessionId, turnId, state, ...reason }, runScope(turnId))
+}
+
+export function emitAgentChunk(sessionId: string, turnId: string, chunk: ZmbxUiMessageChunk) {
+  const turn = openTurn(sessionId, turnId)
+  if (turn) appendMerged(turn.chunks, chunk)
+  emitKernelEvent({ type: 'agent-chunk', sessionId, turnId, chunk }, runScope(turnId))
+}
+
+export function emitAgentToolProgress(
+  sessionId: string, turnId: string, toolCallId: string, toolName: string, text: string,
+) {
+  const turn = openTurn(sessionId, turnId)
+  if (turn) turn.toolProgress[toolCallId] = text
+  emitKernelEvent({ type: 'agent-tool-progress', sessionId, turnId, toolCallId, toolName, text }, runScope(turnId))
+}
+
+export function emitAgentToolImage(
+  sessionId: string, turnId: string, toolCallId: string, dataUri: string, label: string,
+) {
+  const image: AgentToolImagePayload = { type: 'agent-tool-image', sessionId, turnId, toolCallId, dataUri, label }
+  const turn = openTurn(sessionId, turnId)
+  if (turn) (turn.toolImages[toolCallId] ??= []).push(image)
+  emitKernelEvent(image, runScope(turnId))
+}
+
+export function emitAgentTurnDone(sessionId: string, turnId: string) {
+  emitKernelEvent({ type: 'agent-turn-done', sessionId, turnId }, runScope(turnId))
+  if (openTurn(sessionId, turnId)) openTurns.delete(sessionId)
+}
+
+/** Keeps an open turn's place in the Turn Queue, so that a reloaded history still shows it. */
+export function setAgentQueuePosition(turnId: string, position: number | undefined) {
+  for (const turn of openTurns.values()) {
+    if (turn.turnId !== turnId) continue
+    delete turn.queuePosition
+    if (position !== undefined) turn.queuePosition = position
+  }
+}
+
+export function getOpenAgentTurns(): AgentTurnSnapshot[] {
+  return [...openTurns.values()].map(turn => ({
+    ...turn,
+    chunks: [...turn.chunks],
+    toolProgress: { ...turn.toolProgress },
+    toolImages: Object.fromEntries(Object.entries(turn.toolImages).map(([callId, images]) => [callId, [...images]])),
+  }))
+}
+
+function openTurn(sessionId: string, turnId: string): AgentTurnSnapshot | undefined {
+  const turn = openTurns.get(sessionId)
+  return turn?.turnId === turnId ? turn : undefined
+}
+
+function runScope(runId: string): KernelEventScope {
+  return { kind: 'run', runId }
+}
+
+/** Adjacent deltas of one part become one chunk: the log grows with the parts of a turn, not with its tokens. */
+function appendMerged(log: ZmbxUiMessageChunk[], chunk: ZmbxUiMessageChunk) {
+  const last = log.at(-1)
+  if (last && isDelta(last) && isDelta(chunk) && last.type === chunk.type && last.id === chunk.id) {
+    log[log.length - 1] = { ...last, delta: last.delta + chunk.delta }
+  } else {
+    log.push(chunk)
+  }
+}
+
+function isDelta(chunk: ZmbxUiMessageChunk): chunk is Extract<ZmbxUiMessageChunk, { type: 'text-delta' | 'reasoning-delta' }> {
+  return (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')
+    && typeof chunk.id === 'string' && typeof chunk.delta === 'string'
+}

@@ -1,0 +1,54 @@
+/** Events of media runs, and the state of the one run that is executing. Events of other runs leave that state alone. */
+import type {
+  ArtifactOutcome, ArtifactProgress, ArtifactRunSnapshot, ArtifactRunTag, KernelEventScope,
+} from '../../../common/types/kernel.ts'
+import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
+import type { MediaItem } from '../../../common/types/media.ts'
+import { emitKernelEvent } from './stream.ts'
+
+let activeRun: ArtifactRunSnapshot | null = null
+
+export function beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>) {
+  activeRun = { ...run, items: [] }
+}
+
+export function emitArtifactPhase(
+  tag: ArtifactRunTag, phase: ArtifactPhase, progress?: ArtifactProgress, error?: string,
+) {
+  const details = { ...(progress && { progress }), ...(error !== undefined && { error }) }
+  if (activeRun?.runId === tag.runId) {
+    delete activeRun.progress
+    Object.assign(activeRun, { phase }, details)
+  }
+  emitKernelEvent({ type: 'artifact-phase', ...runTag(tag), phase, ...details }, runScope(tag))
+}
+
+export function emitArtifactItem(tag: ArtifactRunTag, item: MediaItem) {
+  if (activeRun?.runId === tag.runId) {
+    const index = activeRun.items.findIndex(known => known.id === item.id)
+    if (index < 0) activeRun.items.push(item)
+    else activeRun.items[index] = item
+  }
+  emitKernelEvent({ type: 'artifact-item', ...runTag(tag), item }, runScope(tag))
+}
+
+export function emitArtifactDone(tag: ArtifactRunTag, state: ArtifactOutcome, error?: string) {
+  emitKernelEvent(
+    { type: 'artifact-done', ...runTag(tag), state, ...(error !== undefined && { error }) },
+    runScope(tag),
+  )
+  if (activeRun?.runId === tag.runId) activeRun = null
+}
+
+export function getActiveArtifactRun(): ArtifactRunSnapshot | null {
+  return activeRun && { ...activeRun, items: [...activeRun.items] }
+}
+
+/** Callers hand in their whole request; only the tag's own fields may ride on the event. */
+function runTag({ runId, origin, owner }: ArtifactRunTag): ArtifactRunTag {
+  return { runId, ...(origin && { origin }), ...(owner && { owner }) }
+}
+
+function runScope({ runId }: ArtifactRunTag): KernelEventScope {
+  return { kind: 'run', runId }
+}

@@ -1,0 +1,48 @@
+/**
+ * Where the browser keeps its own passwords on Linux. On some desktops it counts on the desktop's key ring; when none
+ * is running there, it stalls or asks for one at every start. Then it is told to do without.
+ */
+import { spawnSync } from 'node:child_process'
+
+/** Names in XDG_CURRENT_DESKTOP for which Chromium chooses the GNOME key ring. */
+const GNOME_KEY_RING_DESKTOPS = new Set([
+  'GNOME', 'Unity', 'XFCE', 'X-Cinnamon', 'Deepin', 'Pantheon', 'UKUI',
+])
+
+const OWNER_QUESTION = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', 'NameHasOwner']
+const PROBES: [tool: string, args: string[]][] = [
+  ['gdbus', [
+    'call', '--session', '--dest', OWNER_QUESTION[0], '--object-path', OWNER_QUESTION[1],
+    '--method', `${OWNER_QUESTION[2]}.${OWNER_QUESTION[3]}`, 'org.freedesktop.secrets',
+  ]],
+  ['busctl', ['--user', 'call', ...OWNER_QUESTION, 's', 'org.freedesktop.secrets']],
+]
+
+export function shouldForceBasicPasswordStore(facts: {
+  platform: NodeJS.Platform
+  currentDesktop: string | undefined
+  /** An explicit choice on the command line is never overridden. */
+  passwordStoreChosen: boolean
+  /** Asked last, since it starts a program. */
+  hasSecretService(): boolean
+}): boolean {
+  return facts.platform === 'linux' && !facts.passwordStoreChosen
+    && xdgDesktopSelectsGnomeLibsecret(facts.currentDesktop) && !facts.hasSecretService()
+}
+
+export function xdgDesktopSelectsGnomeLibsecret(currentDesktop: string | undefined): boolean {
+  return (currentDesktop ?? '').split(':').some(name => GNOME_KEY_RING_DESKTOPS.has(name))
+}
+
+/** Asks the session's message bus. When nobody can be asked, the browser's own choice stands. */
+export function probeFreedesktopSecretService(): boolean {
+  for (const [tool, args] of PROBES) {
+    const { status, stdout } = spawnSync(tool, args, { encoding: 'utf8', timeout: 1000 })
+    if (status === 0) return parseNameHasOwnerReply(stdout)
+  }
+  return true
+}
+
+export function parseNameHasOwnerReply(reply: string): boolean {
+  return reply.trim() === '(true,)' || reply.trim() === 'b true'
+}

@@ -1,0 +1,187 @@
+/**
+ * Looks for models on disk. Plain synchronous calls are several times faster here than asynchronous ones, so the scans
+ * use them and give the event loop a turn every few milliseconds.
+ */
+import { existsSync, lstatSync, mkdirSync, readdirSync, statSync, type Dirent } from 'node:fs'
+import { isAbsolute, join, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../../common/lib/models/modelLibrary.ts'
+import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../../common/types/models.ts'
+import { entriesBelow, type FolderEntry } from './entriesBelow.ts'
+
+export interface ScanLog {
+  warn(message: string, source: string): void
+}
+
+const SOURCE = 'host-backend'
+const SLICE_MS = 8
+
+/** Lets others work in between, in loops that never wait by themselves. */
+class Pace {
+  #since = performance.now()
+
+  get isDue(): boolean {
+    return performance.now() - this.#since > SLICE_MS
+  }
+
+  async rest() {
+    await setImmediate()
+    this.#since = performance.now()
+  }
+}
+
+async function namesBelow(
+  folder: string,
+  counts: (entry: Dirent) => boolean,
+  skip?: (folder: string, error: unknown) => void
+): Promise<string[]> {
+  const pace = new Pace()
+  const names = new Set<string>()
+  for (const { name, entry } of entriesBelow(folder, skip)) {
+    if (counts(entry)) names.add(name)
+    if (pace.isDue) await pace.rest()
+  }
+  return [...names]
+}
+
+/** Names of the downloaded GGUF models, as "owner/repo/…". */
+export async function scanGGUFLLMModels({ ggufLLM }: ModelPaths): Promise<string[]> {
+  return scanGgufFolder(ggufLLM)
+}
+
+async function scanGgufFolder(folder: string): Promise<string[]> {
+  if (!ensureFolder(folder)) return []
+  const files = await namesBelow(folder, (entry) => entry.name.endsWith('.gguf') && !entry.isDirectory())
+  return [...new Set(files.map(hubName))]
+}
+
+/** Names of the model server's downloaded language models, one folder each. */
+export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
+  if (!ensureFolder(karvexLLM)) return []
+  return [
+    ...new Set(
+      readdirSync(karvexLLM)
+        .filter((name) => isFolder(join(karvexLLM, name)))
+        .map(hubName)
+    ),
+  ]
+}
+
+/** Embedding models: whole folders for the model server, GGUF files for llama.cpp. */
+export async function scanEmbedding({ embedding }: ModelPaths): Promise<DownloadedModel[]> {
+  const karvex = join(embedding, 'karvex')
+  const names = {
+    karvex: ensureFolder(karvex) ? readdirSync(karvex).map(hubName) : [],
+    llamaCPP: await scanGgufFolder(join(embedding, 'llamaCPP')),
+  }
+  const models = (backend: keyof typeof names) =>
+    names[backend].map((name): DownloadedModel => ({
+      name,
+      downloaded: true,
+      type: 'embedding',
+      default: false,
+      backend,
+    }))
+  return [...models('karvex'), ...models('llamaCPP')]
+}
+
+/** Weight files of one kind, relative to their folder and written as the operating system does. */
+export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log: ScanLog): Promise<string[]> {
+  const folder = Object.hasOwn(paths, pathKey) ? paths[pathKey] : undefined
+  if (!folder || !existsSync(folder)) return []
+  const skip = (unreadable: string, error: unknown) =>
+    log.warn(`Failed to read model directory "${unreadable}": ${error}`, SOURCE)
+  const files = await namesBelow(folder, (entry) => entry.isFile(), skip)
+  return files.map((name) => name.replaceAll('/', sep)).sort()
+}
+
+/** Every model with its size and age. A folder that can't be read is reported and costs only its own models. */
+export async function scanModelLibrary(paths: ModelPaths, log: ScanLog): Promise<ModelLibraryScan> {
+  const pace = new Pace()
+  const models: ScannedModel[] = []
+  const failedPathKeys = new Set<string>()
+  for (const target of MODEL_SCAN_TARGETS) {
+    const folder = targetFolder(paths, target)
+    if (!folder || !existsSync(folder)) continue
+    try {
+      for (const model of await scanTarget(folder, target, pace)) models.push(model)
+    } catch (error) {
+      log.warn(`Failed to scan model directory "${folder}": ${error}`, SOURCE)
+      failedPathKeys.add(target.pathKey)
+    }
+  }
+  return { models, failedPathKeys: [...failedPathKeys] }
+}
+
+async function scanTarget(folder: string, target: ModelScanTarget, pace: Pace): Promise<ScannedModel[]> {
+  const { pathKey, useCase, serviceBackend } = target
+  const models: ScannedModel[] = []
+  for (const found of modelCandidates(folder, target)) {
+    if (pace.isDue) await pace.rest()
+    if (!isModel(found, target)) continue
+    const size = await measure(found, pace)
+    const isDirectory = found.entry.isDirectory()
+    models.push({ pathKey, useCase, serviceBackend, name: found.name, absolutePath: found.path, ...size, isDirectory })
+  }
+  return models
+}
+
+function targetFolder(paths: ModelPaths, { pathKey, subDir }: ModelScanTarget): string | undefined {
+  const folder = paths[pathKey]
+  return folder && subDir ? join(folder, subDir) : folder
+}
+
+/** What may be a model of the target, for `isModel` to judge. */
+function modelCandidates(folder: string, { entryKind }: ModelScanTarget): Iterable<FolderEntry> {
+  if (entryKind === 'file') return entriesBelow(folder)
+  const entries = readdirSync(folder, { withFileTypes: true })
+  return entries.map((entry) => ({ path: join(folder, entry.name), name: entry.name, entry }))
+}
+
+function isModel({ entry }: FolderEntry, { entryKind, extension = '' }: ModelScanTarget): boolean {
+  return entryKind === 'directory' ? entry.isDirectory() : entry.isFile() && entry.name.endsWith(extension)
+}
+
+type Size = Pick<ScannedModel, 'sizeBytes' | 'modifiedAt'>
+
+/** A folder counts with all that lies in it; what vanishes meanwhile, or can't be read, doesn't count. */
+async function measure({ path, entry }: FolderEntry, pace: Pace): Promise<Size> {
+  const size: Size = { sizeBytes: 0, modifiedAt: 0 }
+  addSize(size, path)
+  if (!entry.isDirectory()) return size
+  for (const inside of entriesBelow(path, () => {})) {
+    addSize(size, inside.path)
+    if (pace.isDue) await pace.rest()
+  }
+  return size
+}
+
+function addSize(size: Size, path: string) {
+  try {
+    const status = lstatSync(path)
+    size.modifiedAt = Math.max(size.modifiedAt, status.mtimeMs)
+    if (!status.isDirectory()) size.sizeBytes += status.size
+  } catch {
+    // Gone or out of reach.
+  }
+}
+
+/** A missing folder is made; where that's impossible there are no models. */
+function ensureFolder(folder: string): boolean {
+  if (!isAbsolute(folder)) return false
+  try {
+    mkdirSync(folder, { recursive: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+}
+
+/** "owner---repo/file" on disk is "owner/repo/file" on the hub. */
+function hubName(name: string): string {
+  return name.replace('---', '/')
+}

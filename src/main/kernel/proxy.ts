@@ -1,0 +1,40 @@
+/**
+ * The proxy that the environment names, for everything the application requests: its own downloads and the browser's.
+ * An application started from a desktop launcher doesn't see what only a login shell's profile exports.
+ */
+import { setGlobalProxyFromEnv } from 'node:http'
+import { appLoggerInstance } from '../observability/appLogger.ts'
+
+export interface ProxySettings {
+  server: string
+  /** Hosts that are reached directly, joined by commas. */
+  bypass?: string
+}
+
+type Environment = Record<string, string | undefined>
+
+/** The services that run on this computer are never behind the proxy. */
+const LOOPBACK = 'localhost,127.0.0.1,::1'
+
+export function readProxyFromEnv(env: Environment): ProxySettings | undefined {
+  const server = env.https_proxy || env.HTTPS_PROXY || env.http_proxy || env.HTTP_PROXY
+  if (!server) return undefined
+  const bypass = (env.no_proxy || env.NO_PROXY || '').split(',').map(host => host.trim()).filter(Boolean).join(',')
+  return { server, ...(bypass && { bypass }) }
+}
+
+/** Sends this process's own requests through the proxy, and answers it for the browser. */
+export function configureProxyFromEnv(env: Environment = process.env): ProxySettings | undefined {
+  const proxy = readProxyFromEnv(env)
+  if (!proxy) return undefined
+  const { server, bypass } = proxy
+  setGlobalProxyFromEnv({
+    http_proxy: server, https_proxy: server, no_proxy: bypass ? `${bypass},${LOOPBACK}` : LOOPBACK,
+  })
+  appLoggerInstance.info(`Proxy: ${withoutCredentials(server)}${bypass ? `, bypassed for ${bypass}` : ''}`, 'proxy')
+  return proxy
+}
+
+function withoutCredentials(address: string): string {
+  return address.replace(/^([a-z0-9+.-]+:\/\/)?[^/]*@/i, '$1')
+}

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { createQuitPaths, type QuitPaths } from './quitPaths.ts'
+
+test.each<[string, (quit: QuitPaths) => unknown, unknown[]]>([
+  ['a close without a cause asks and keeps the window', quit => quit.mayClose(), [false, 'asked']],
+  ['quitting tears down, lets the next start in and exits', quit => quit.quitApp(), [undefined, 'quit', 'released', 'exit 0']],
+  ['the close that follows a quit passes unasked', quit => (quit.quitApp(), quit.mayClose()), [true, 'quit', 'released', 'exit 0']],
+  ['a system that shuts down closes the window unasked', quit => (quit.noteSystemShutdown(), quit.mayClose()), [true]],
+  ['quitting afterwards is for the system\'s sake', quit => (quit.noteSystemShutdown(), quit.quitApp()), [undefined, 'session-end', 'released', 'exit 0']],
+  ['the end of a Windows session leaves 3 seconds', quit => (quit.endWindowsSession(), quit.mayClose()), [true, 'session-end 3000']],
+])('%s', async (_name, act, expected) => {
+  const happened: unknown[] = []
+  const quit = createQuitPaths({
+    shutdown: async (cause, timeoutMs) => void happened.push(timeoutMs ? `${cause} ${timeoutMs}` : cause),
+    requestClose: async () => void happened.push('asked'),
+    releaseInstance: () => void happened.push('released'),
+    exit: code => void happened.push(`exit ${code}`),
+  })
+  const answer = act(quit)
+  await new Promise(setImmediate)
+
+  expect([answer, ...happened]).toEqual(expected)
+})

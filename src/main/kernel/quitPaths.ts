@@ -1,0 +1,78 @@
+/**
+ * Every way out of the application. A close or quit that the user starts is a question first, since work may be in
+ * flight; once there is a cause to end, nothing asks again. All ways meet in the one teardown and exit with code 0.
+ */
+import { spawn } from 'node:child_process'
+import { appLoggerInstance } from '../observability/appLogger.ts'
+import type { ShutdownCause, ShutdownController } from './shutdown.ts'
+
+export interface QuitDeps {
+  shutdown: ShutdownController['shutdown']
+  /** Decides with the user; quits by calling `quitApp`. */
+  requestClose(): Promise<unknown>
+  /** Lets the next start of the application become the running one. */
+  releaseInstance(): void
+  exit(code: number): void
+}
+
+export interface QuitPaths {
+  /** Ends the application without a question. */
+  quitApp(): void
+  /** Ends it and starts it again. */
+  relaunchApp(): void
+  /** Whether a window may close now; when not, the user is being asked. */
+  mayClose(): boolean
+  /** Windows ends the session and kills this process within seconds. */
+  endWindowsSession(): void
+  /** The system shuts down and will close the windows by itself. */
+  noteSystemShutdown(): void
+  listenToSignals(): void
+}
+
+/** Well below the patience of a system that ends the session: a part of the teardown is better than none. */
+const SESSION_END_TIMEOUT_MS = 3000
+
+export function createQuitPaths(deps: QuitDeps): QuitPaths {
+  let cause: ShutdownCause | undefined
+  let relaunching = false
+
+  async function endProcess(why: ShutdownCause) {
+    await deps.shutdown(why)
+    deps.releaseInstance()
+    if (relaunching) spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], { detached: true, stdio: 'ignore' }).unref()
+    deps.exit(0)
+  }
+
+  function quitApp() {
+    cause ??= 'quit'
+    void endProcess(cause)
+  }
+
+  return {
+    quitApp,
+    relaunchApp() {
+      relaunching = true
+      quitApp()
+    },
+    mayClose() {
+      if (cause === undefined) void deps.requestClose()
+      return cause !== undefined
+    },
+    endWindowsSession() {
+      appLoggerInstance.info('Windows session ending, stopping backends', 'host-backend')
+      cause = 'session-end'
+      void deps.shutdown('session-end', SESSION_END_TIMEOUT_MS)
+    },
+    noteSystemShutdown() {
+      cause = 'session-end'
+    },
+    listenToSignals() {
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+        process.on(signal, () => {
+          appLoggerInstance.info(`Received ${signal}, stopping backends`, 'host-backend')
+          void endProcess('signal')
+        })
+      }
+    },
+  }
+}

@@ -1,0 +1,109 @@
+/**
+ * The process that reads and searches documents, seen from the main process. Parsing a large document would hold up
+ * everything here, so it happens there. The worker is started again when it ends; a request it leaves unanswered
+ * fails, because its successor doesn't know of it.
+ */
+import { fork, type ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type {
+  EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig, WarmupWorkerRequest, WarmupWorkerResult,
+} from '../../common/types/rag.ts'
+import type { AppLogger } from '../observability/appLogger.ts'
+
+export interface RetrievalRequests {
+  addDocumentToRAGList: {
+    args: { document: IndexedDocument; trevaneKmConfig?: TrevaneKmIngestConfig }
+    answer: IndexedDocument
+  }
+  embedInputUsingRag: { args: EmbedInquiry; answer: RagSourceDocument[] }
+  warmupKVCacheForDocument: { args: WarmupWorkerRequest; answer: WarmupWorkerResult }
+  abortKVCacheWarmup: { args: undefined; answer: void }
+}
+
+/** What the worker receives: first how to work, then requests, each of which it answers under the same id. */
+export type RetrievalWorkerMessage = { type: 'init'; embeddingCachePath: string } | {
+  [Type in keyof RetrievalRequests]: { type: Type; id: string; args: RetrievalRequests[Type]['args'] }
+}[keyof RetrievalRequests]
+
+export interface RetrievalWorkerAnswer {
+  type: keyof RetrievalRequests
+  id: string
+  returnValue?: unknown
+  /** The message of the failure, in place of a value. */
+  error?: string
+}
+
+export interface RetrievalWorkerDeps {
+  entry: string
+  embeddingCachePath: string
+  isShuttingDown(): boolean
+  logger: Pick<AppLogger, 'info' | 'error'>
+}
+
+export interface RetrievalWorker {
+  /** Starts the worker unless it runs. */
+  spawnRetrievalUtilityProcess(): void
+  /** Fails at once while no worker runs. */
+  handleUtilityFunction<Type extends keyof RetrievalRequests>(
+    type: Type, args: RetrievalRequests[Type]['args'],
+  ): Promise<RetrievalRequests[Type]['answer']>
+  kill(): void
+}
+
+const RESPAWN_DELAY_MS = 1000
+const NOT_RUNNING = 'Utility process is not running'
+
+export function createRetrievalWorker({ entry, embeddingCachePath, isShuttingDown, logger }: RetrievalWorkerDeps): RetrievalWorker {
+  let worker: ChildProcess | undefined
+  const waiting = new Map<string, { resolve(value: unknown): void; reject(error: Error): void }>()
+
+  function spawnRetrievalUtilityProcess() {
+    if (worker) {
+      logger.info('Retrieval worker already runs', 'host-backend')
+      return
+    }
+    logger.info(`Starting retrieval worker: ${entry}`, 'host-backend')
+    const started = fork(entry, { stdio: ['ignore', 'pipe', 'pipe', 'ipc'], serialization: 'advanced' })
+    worker = started
+    started.stdout?.setEncoding('utf8').on('data', (text: string) => logger.info(text.trimEnd(), 'retrieval-worker'))
+    started.stderr?.setEncoding('utf8').on('data', (text: string) => logger.error(text.trimEnd(), 'retrieval-worker'))
+    started.on('message', message => settle(message as RetrievalWorkerAnswer))
+    started.on('error', error => logger.error(`Retrieval worker: ${error}`, 'host-backend'))
+    started.on('exit', code => {
+      if (code !== 0) logger.info(`Retrieval worker exited with code ${code}`, 'host-backend')
+      if (worker === started) worker = undefined
+      for (const { reject } of waiting.values()) reject(new Error(NOT_RUNNING))
+      waiting.clear()
+      setTimeout(() => {
+        if (!isShuttingDown()) spawnRetrievalUtilityProcess()
+      }, RESPAWN_DELAY_MS).unref()
+    })
+    started.send({ type: 'init', embeddingCachePath } satisfies RetrievalWorkerMessage)
+  }
+
+  function settle({ type, id, returnValue, error }: RetrievalWorkerAnswer) {
+    logger.info(`Retrieval worker answered ${type}`, 'host-backend')
+    const call = waiting.get(id)
+    waiting.delete(id)
+    if (error === undefined) call?.resolve(returnValue)
+    else call?.reject(new Error(error))
+  }
+
+  return {
+    spawnRetrievalUtilityProcess,
+    async handleUtilityFunction<Type extends keyof RetrievalRequests>(
+      type: Type, args: RetrievalRequests[Type]['args'],
+    ): Promise<RetrievalRequests[Type]['answer']> {
+      if (!worker?.connected) throw new Error(NOT_RUNNING)
+      const { promise, resolve, reject } = Promise.withResolvers<unknown>()
+      const id = randomUUID()
+      waiting.set(id, { resolve, reject })
+      worker.send({ type, id, args })
+      return promise as Promise<RetrievalRequests[Type]['answer']>
+    },
+    kill() {
+      worker?.kill()
+      worker = undefined
+    },
+  }
+}

@@ -1,0 +1,171 @@
+/**
+ * The machine settings: one live record that everybody holds and nobody replaces. Several files make it up, each laid
+ * over the one before. Another process may have written the file since, so a save changes only the fields that changed
+ * here; a file that can't be used is copied aside before it is written over.
+ */
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { z } from 'zod'
+import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
+import type { IpcMutationResult } from '../../../common/types/rows.ts'
+import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
+import { appDataFolder } from '../appDataFolder.ts'
+import { keepUnusableFile } from '../atomicFile.ts'
+import {
+  externalResourcesDir,
+  isPackaged,
+  packagedResourcesRoot,
+  writableConfigRoot,
+} from '../resources/resourcesRoot.ts'
+import { readSettingsFile, writeLocalSettingsFile } from './settingsFile.ts'
+
+export interface SettingsLog {
+  info(message: string, source: string): void
+  error(message: string, source: string): void
+}
+
+/** A machine-wide Shared Use policy, which rules some fields of the live record but never gets into a user's file. */
+export interface SharedUseInForce {
+  applyEffectiveDemoConfig(): void
+  toUserSettingsFile(settings: LocalSettings): LocalSettings
+}
+
+export interface MachineSettingsOptions {
+  log: SettingsLog
+  tellUser(failure: CreateAppErrorInput): void
+  /** Asked at each use, as it is built over this record. */
+  sharedUse?(): SharedUseInForce | undefined
+  files?: SettingsFiles
+}
+
+export interface SettingsFiles {
+  /** In the order in which they are laid over each other. */
+  layers: { path: string; announced: string; failed: string }[]
+  writable: string
+  /** The developers' defaults, whose yes to the partner's SSD no later file takes back. */
+  developmentDefaults?: string
+}
+
+const SOURCE = 'host-backend'
+
+export class MachineSettings {
+  /** The live record: the defaults until the files are loaded. */
+  readonly settings: LocalSettings = LocalSettingsSchema.parse({})
+  readonly #options: MachineSettingsOptions
+  readonly #files: SettingsFiles
+  /** The record as the file last had it from here. */
+  #known: LocalSettings
+
+  constructor(options: MachineSettingsOptions) {
+    this.#options = options
+    this.#files = options.files ?? settingsFiles()
+    this.#known = structuredClone(this.settings)
+  }
+
+  loadSettings(): LocalSettings {
+    for (const layer of this.#files.layers) this.#loadLayer(layer)
+    const { developmentDefaults } = this.#files
+    if (developmentDefaults && readSettingsFile(developmentDefaults).values.TrevaneSSDdetected) {
+      this.settings.TrevaneSSDdetected = true
+    }
+    this.#known = structuredClone(this.settings)
+    this.#options.sharedUse?.()?.applyEffectiveDemoConfig()
+    const { demoModePasscode: _, ...settings } = this.settings
+    this.#options.log.info(`settings loaded: ${JSON.stringify({ settings })}`, SOURCE)
+    return this.settings
+  }
+
+  /** Saves the live record. A failure is logged, and the change waits in memory for the next save. */
+  persistLocalSettingsToDisk(): boolean {
+    return this.#persist().success
+  }
+
+  /** Takes a change over when the whole record stays valid, and saves it. */
+  update(changes: Partial<LocalSettings>): IpcMutationResult {
+    const merged = LocalSettingsSchema.safeParse({ ...this.settings, ...changes })
+    if (!merged.success) return { success: false, error: z.prettifyError(merged.error) }
+    const data: Record<string, unknown> = merged.data
+    const fields = Object.keys(changes).filter((field) => Object.hasOwn(LocalSettingsSchema.shape, field))
+    Object.assign(this.settings, Object.fromEntries(fields.map((field) => [field, data[field]])))
+    return this.#persist()
+  }
+
+  /** Writes a record to the user's own file; throws when it can't, and the file is as it was. */
+  writeUserSettings(settings: LocalSettings) {
+    const path = this.#files.writable
+    const file = readSettingsFile(path)
+    if (file.problem) keepUnusableFile(path)
+    const [now, known]: Record<string, unknown>[] = [settings, this.#known]
+    const unchangedHere = Object.entries(file.values).filter(([field]) =>
+      isDeepStrictEqual(now?.[field], known?.[field])
+    )
+    writeLocalSettingsFile(path, { ...settings, ...Object.fromEntries(unchangedHere) })
+    this.#known = structuredClone(settings)
+  }
+
+  #persist(): IpcMutationResult {
+    try {
+      this.writeUserSettings(this.#options.sharedUse?.()?.toUserSettingsFile(this.settings) ?? this.settings)
+      return { success: true }
+    } catch (error) {
+      this.#options.log.error(`failed to persist local settings: ${error}`, SOURCE)
+      return { success: false, error: error instanceof Error ? error.message : String(error) }
+    }
+  }
+
+  #loadLayer({ path, announced, failed }: SettingsFiles['layers'][number]) {
+    this.#options.log.info(`${announced} from ${path}`, SOURCE)
+    const { values, rejected, problem } = readSettingsFile(path)
+    Object.assign(this.settings, values)
+    if (!problem) return
+    this.#options.log.error(`${failed}: ${problem}`, SOURCE)
+    this.#options.tellUser({
+      code: 'settings/file-unusable',
+      category: 'setup',
+      severity: 'warning',
+      userMessage: unusableFileText(path, rejected, path === this.#files.writable ? this.#keep(path) : undefined),
+      technicalMessage: problem,
+    })
+  }
+
+  /** On a disk where nothing can be written the file itself is safe, too. */
+  #keep(path: string): string | undefined {
+    try {
+      return keepUnusableFile(path)
+    } catch {
+      return undefined
+    }
+  }
+}
+
+/** The files of this run. A shared installation has the machine's defaults and, over them, the user's own file. */
+function settingsFiles(): SettingsFiles {
+  if (!isPackaged()) {
+    const defaults = join(externalResourcesDir(), 'settings-dev.json')
+    const writable = join(appDataFolder(), 'zembrix-local-settings.json')
+    return {
+      layers: [
+        { path: defaults, announced: 'loading dev defaults', failed: 'failed to load dev defaults' },
+        { path: writable, announced: 'loading dev user settings', failed: 'failed to load dev user settings' },
+      ],
+      writable,
+      developmentDefaults: defaults,
+    }
+  }
+  const shipped = join(packagedResourcesRoot(), 'settings.json')
+  const writable = join(writableConfigRoot(), 'settings.json')
+  const layers = [{ path: shipped, announced: 'loading packaged settings', failed: 'failed to load settings' }]
+  if (writable !== shipped && existsSync(writable)) {
+    layers.push({ path: writable, announced: 'loading per-user settings', failed: 'failed to load per-user settings' })
+  }
+  return { layers, writable }
+}
+
+function unusableFileText(path: string, rejected: string[], copy: string | undefined): string {
+  const what =
+    rejected.length > 0
+      ? `Some settings in ${basename(path)} can't be used and have their defaults: ${rejected.join(', ')}.`
+      : `The settings in ${path} can't be read, so the defaults are used.`
+  return copy ? `${what} The file was kept as ${basename(copy)}.` : what
+}

@@ -1,0 +1,48 @@
+/**
+ * One settings file: read field by field, so that one bad value never costs the others, and written whole, so that a
+ * crash or a full disk leaves the old one as it was.
+ */
+import { existsSync, readFileSync } from 'node:fs'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
+import { replaceFileSync } from '../atomicFile.ts'
+
+export interface SettingsFileContent {
+  /** What the file says and can be used. */
+  values: Partial<LocalSettings>
+  /** Fields whose values are not allowed. */
+  rejected: string[]
+  /** Why the file, or some of it, can't be used. */
+  problem?: string
+}
+
+/** Never throws; a missing file has no values and no problem. Unknown fields count for nothing. */
+export function readSettingsFile(path: string): SettingsFileContent {
+  let content: unknown
+  try {
+    if (!existsSync(path)) return { values: {}, rejected: [] }
+    content = JSON.parse(readFileSync(path, 'utf8'))
+  } catch (error) {
+    return { values: {}, rejected: [], problem: String(error) }
+  }
+  if (!isRecord(content)) return { values: {}, rejected: [], problem: 'not a JSON object' }
+
+  const values: Record<string, unknown> = {}
+  const problems: string[] = []
+  const rejected: string[] = []
+  for (const [field, schema] of Object.entries(LocalSettingsSchema.shape)) {
+    if (!Object.hasOwn(content, field)) continue
+    const result = schema.safeParse(content[field])
+    if (result.success) values[field] = result.data
+    else {
+      rejected.push(field)
+      problems.push(`${field}: ${result.error.issues.map((issue) => issue.message).join(', ')}`)
+    }
+  }
+  return { values, rejected, ...(problems.length > 0 ? { problem: problems.join('; ') } : {}) }
+}
+
+/** Throws without having touched the file when the settings are invalid or can't be written. */
+export function writeLocalSettingsFile(path: string, settings: LocalSettings) {
+  replaceFileSync(path, JSON.stringify(LocalSettingsSchema.parse(settings), null, 2))
+}

@@ -1,0 +1,89 @@
+/** The backend services: what they get from the application, and the rows through which the window reaches them. */
+import type { ChatReadinessArgs } from '../../common/types/chat.ts'
+import {
+  peekApiServiceRegistry,
+  zembrixApiServiceRegistry,
+  type ApiServiceRegistryImpl,
+} from '../adapters/backends/apiServiceRegistry.ts'
+import { LLAMACPP_DEFAULT_PARAMETERS } from '../adapters/backends/llamaCpp/parameters.ts'
+import { serviceRecipes } from '../adapters/backends/services.ts'
+import { registerSettingsPersist } from '../adapters/hardware/defaultDeviceSelection.ts'
+import { getGitHubRepoUrl, resolveBackendVersion } from '../adapters/install/versionCatalog.ts'
+import { emitServiceUpdate } from '../kernel/eventBus.ts'
+import { getSharedModelDir } from '../kernel/models/modelFolders.ts'
+import { buildCoreServicesRegistry } from '../kernel/registries/coreServices.ts'
+import { buildModelServersRegistry } from '../kernel/registries/modelServers.ts'
+import { isSharedAllUsersInstall, packagedResourcesRoot } from '../kernel/resources/resourcesRoot.ts'
+import type { MachineSettings } from '../kernel/settings/machineSettings.ts'
+import { appShutdown } from '../kernel/shutdown.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+
+let finished: ApiServiceRegistryImpl | undefined
+
+/** The finished registry; look a service up in it at every use. */
+export function services(): ApiServiceRegistryImpl | undefined {
+  return finished
+}
+
+export function backendsRegistry(machineSettings: MachineSettings) {
+  const { settings } = machineSettings
+  return {
+    ...buildCoreServicesRegistry({
+      services,
+      settings,
+      log,
+      unfinishedServices: peekApiServiceRegistry,
+      persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
+      ensureChatBackendReady: loadModel,
+      resolveBackendVersion: (name) => resolveBackendVersion(name, settings),
+      getGitHubRepoUrl: () => getGitHubRepoUrl(settings),
+      defaultParameters: { comfyUi: '--lowvram --reserve-vram 6.0', llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
+    }),
+    ...buildModelServersRegistry({ services, log }),
+  }
+}
+
+/** Straight to the service, as long as no chat engine shares the GPU between chats and media runs. */
+async function loadModel({
+  serviceName,
+  llmModelName,
+  embeddingModelName,
+  contextSize,
+  modelArgs,
+}: ChatReadinessArgs): Promise<void> {
+  const service = finished?.getService(serviceName)
+  if (!service) throw new Error(`Service ${serviceName} not found`)
+  await service.ensureBackendReadiness(llmModelName, embeddingModelName, contextSize, modelArgs)
+}
+
+/** Gives the GPU to a media run: ends also a model that still loads, and one that only makes embeddings. Never fails. */
+export async function stopChatServicesForMedia(): Promise<void> {
+  for (const name of ['llamacpp-backend', 'karvex-backend']) {
+    const service = finished?.getService(name)
+    if (!service || (service.currentStatus !== 'running' && !service.ownedPids?.().length)) continue
+    try {
+      await (service.stopChatServers?.() ?? service.stop())
+    } catch (error) {
+      log.warn(`Failed to stop ${name} before media: ${error}`, 'host-backend')
+    }
+  }
+}
+
+/** Once the window exists and before its document loads: the window's stores ask for services as soon as they live. */
+export async function startBackends(machineSettings: MachineSettings): Promise<void> {
+  const root = packagedResourcesRoot()
+  registerSettingsPersist(() => void machineSettings.persistLocalSettingsToDisk())
+  appShutdown.register({ name: 'backend services', run: () => peekApiServiceRegistry()?.stopAllServices() })
+  finished = await zembrixApiServiceRegistry(
+    {
+      installRoot: root,
+      toolsDir: root,
+      settings: machineSettings.settings,
+      isSharedInstall: isSharedAllUsersInstall,
+      modelFolder: getSharedModelDir,
+      publish: emitServiceUpdate,
+      log,
+    },
+    serviceRecipes,
+  )
+}

@@ -1,0 +1,77 @@
+/**
+ * What the application is working on for the user: the queue for the GPU, the questions that hold a turn up, and the
+ * question that a close asks while any of it is unfinished.
+ */
+import type { ShellWindow } from '../../shell/types.ts'
+import { emitArtifactPhase, emitQueueEvent, getKernelEventWindow } from '../kernel/eventBus.ts'
+import { createCloseAsk } from '../kernel/lifecycle/closeAsk.ts'
+import { createCloseCoordinator } from '../kernel/lifecycle/closeCoordinator.ts'
+import { createInFlightWork } from '../kernel/lifecycle/inFlightWork.ts'
+import { createOrchestrator } from '../kernel/orchestrator/orchestrator.ts'
+import { createUserWaits } from '../kernel/orchestrator/userWaits.ts'
+import { appLoggerInstance } from '../observability/appLogger.ts'
+import { createPermissions } from '../permissions/permissions.ts'
+import { createPermissionPrompts } from '../permissions/prompts.ts'
+import { readAgentSessionTitle } from '../persist/agentSessionFiles.ts'
+import { readAgentTasks } from '../persist/agentTaskFiles.ts'
+import * as grants from '../persist/grantsStore.ts'
+import { stopChatServicesForMedia } from './backends.ts'
+
+const WINDOW_REPLACED = 'The app window was replaced'
+const warn = (message: string) => appLoggerInstance.warn(message, 'host-backend')
+
+export const orchestrator = createOrchestrator({
+  gpu: {
+    stopChatForMedia: stopChatServicesForMedia,
+    freeComfyMemory: async () => {},
+    restartChatBackend: async () => {},
+    chatRequestsOpen: () => 0,
+  },
+  runner: {
+    startArtifactRun: async () => ({ state: 'failed', items: [] }),
+    cancelActiveArtifactRun: () => {},
+    artifactRunTag: ({ runId, origin, owner }) => ({ runId, origin, owner }),
+    prepareRunModels: async () => ({ status: 'ready' }),
+  },
+  events: { emitQueueEvent, emitArtifactPhase },
+  warn,
+})
+
+export const userWaits = createUserWaits(orchestrator)
+
+export const permissions = createPermissions({
+  userWaits, prompts: createPermissionPrompts(getKernelEventWindow), grants, warn,
+})
+
+export const inFlightWork = createInFlightWork({
+  openAgentTurnSessionIds: () => [],
+  readAgentSessionTitle,
+  openChatTurns: () => [],
+  openTextRequests: orchestrator.openTextRequests,
+  openArtifactRuns: orchestrator.openArtifactRuns,
+  readAgentTasks,
+})
+
+export const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
+
+export function createClose(quit: () => void) {
+  return createCloseCoordinator({ listInFlightWork: inFlightWork.list, closeAsk, quit })
+}
+
+/** A page that is gone can't answer what it was asked, and its window can't show a run any more. */
+export function followWindow(window: ShellWindow) {
+  settleQuestions()
+  cancelMediaRuns()
+  closeAsk.attachWindow(window)
+  window.on('pageDestroyed', settleQuestions)
+  window.on('closed', cancelMediaRuns)
+}
+
+function settleQuestions() {
+  permissions.rejectAllPermissionPrompts(WINDOW_REPLACED)
+  userWaits.clearRendererWaits()
+}
+
+function cancelMediaRuns() {
+  orchestrator.cancelAllArtifactRuns(WINDOW_REPLACED)
+}
