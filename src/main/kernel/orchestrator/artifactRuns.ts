@@ -101,7 +101,6 @@ export function createArtifactRuns<Run extends MediaRun>({
         signal,
         conversationKey: null,
         beforeAsking: () => {
-          signal.throwIfAborted()
           asking = true
           yieldPlace()
         },

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PauseReason } from '../../../common/types/lifecycle.ts'
-import { createWorld, type World } from './testWorld.ts'
+import { createWorld, type World } from './testing/world.ts'
 import type { TextRequest } from './textRequests.ts'
 
 let world: World

@@ -5,7 +5,7 @@
  */
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { createWorld, type Step, type TurnKind, type World } from './testWorld.ts'
+import { createWorld, type Step, type TurnKind, type World } from './testing/world.ts'
 
 type Move =
   | { move: 'turn'; kind: TurnKind; steps: Step[] }

@@ -1,15 +1,14 @@
 /**
- * A machine for the orchestrator's tests: a GPU that loads and stops models, a media runner, turns that run little
- * programs, a user who answers when the test says so, and a clock that stands still until the test moves it. It watches
- * for everything that must never happen and notes it in `faults`.
+ * The orchestrator on a test machine, with turns that run little programs and a user who cancels them. It watches for
+ * everything that must never happen, and notes it in `faults`.
  */
 import { isDeepStrictEqual } from 'node:util'
-import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
-import type { ArtifactRunResult } from '../../../common/types/media.ts'
-import type { RunModelsOptions, RunModelsOutcome } from './artifactRuns.ts'
-import type { MediaRun } from './mediaRun.ts'
-import { createOrchestrator } from './orchestrator.ts'
-import { createUserWaits } from './userWaits.ts'
+import type { KernelQueueEvent } from '../../../../common/types/kernel.ts'
+import type { RunModelsOptions, RunModelsOutcome } from '../artifactRuns.ts'
+import { createOrchestrator } from '../orchestrator.ts'
+import { createUserWaits } from '../userWaits.ts'
+import { createTestClock } from './clock.ts'
+import { createMachine, type TestRun } from './machine.ts'
 
 /** What a turn does once it runs. */
 export type Step =
@@ -37,20 +36,8 @@ interface Tool {
   abort: AbortController
 }
 
-interface TestRun extends MediaRun {
-  ms: number
-  model: string
-}
-
-interface Question {
-  name: string
-  answer(yes: boolean): void
-}
-
 export type World = ReturnType<typeof createWorld>
 
-const LOAD_MS = 200
-const STOP_MS = 300
 const DOWNLOAD_MS = 400
 
 export function createWorld() {
@@ -59,99 +46,16 @@ export function createWorld() {
   const phases: string[] = []
   const actors: Actor[] = []
   const tools: Tool[] = []
-  const questions: Question[] = []
   const modelsOnDisk = new Set(['shipped'])
   const loadingTurns = new Set<string>()
-  const swaps = { stops: 0, reloads: 0 }
 
-  let now = 0
-  const timers: { at: number; ring(): void }[] = []
-  let chatLoaded = false
-  let chatStreams = 0
-  let modelRequests = 0
-  let stopping = false
-  let activeRun: { run: TestRun; end(result: ArtifactRunResult): void } | null = null
-
-  function must(holds: boolean, rule: string) {
-    if (!holds) faults.push(`${rule} (at ${now} ms)`)
-  }
-
-  function sleep(ms: number, signal?: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const timer = { at: now + ms, ring: resolve }
-      const stop = () => {
-        timers.splice(timers.indexOf(timer), 1)
-        reject(new Error('stopped'))
-      }
-      if (signal?.aborted) return reject(new Error('stopped'))
-      signal?.addEventListener('abort', stop)
-      timer.ring = () => {
-        signal?.removeEventListener('abort', stop)
-        resolve()
-      }
-      timers.push(timer)
-    })
-  }
-
-  /** Lets everything run that waits for nothing but the event loop. */
-  async function settle() {
-    await new Promise(setImmediate)
-  }
-
-  async function pass(ms: number) {
-    const end = now + ms
-    await settle()
-    for (;;) {
-      const next = timers.reduce<(typeof timers)[number] | undefined>(
-        (first, timer) => timer.at <= end && (!first || timer.at < first.at) ? timer : first, undefined)
-      if (!next) break
-      timers.splice(timers.indexOf(next), 1)
-      now = next.at
-      next.ring()
-      await settle()
-      check()
-    }
-    now = end
-  }
-
+  const clock = createTestClock()
+  const { sleep, settle } = clock
+  const machine = createMachine(clock, must)
+  const { askUser, questions, swaps } = machine
   const orchestrator = createOrchestrator<TestRun>({
-    gpu: {
-      async stopChatForMedia() {
-        must(chatStreams === 0, 'no stream is cut by a stop')
-        swaps.stops += 1
-        stopping = true
-        await sleep(STOP_MS)
-        stopping = false
-        chatLoaded = false
-      },
-      freeComfyMemory: () => sleep(50),
-      async restartChatBackend() {
-        swaps.reloads += 1
-        await sleep(LOAD_MS)
-        loadChat()
-      },
-      chatRequestsOpen: () => modelRequests,
-    },
-    runner: {
-      startArtifactRun(run) {
-        must(!activeRun, 'one media run at a time')
-        must(modelsOnDisk.has(run.model), 'no run starts without its models')
-        must(run.keepModelsLoaded === true || !chatLoaded, 'media and chat are never on the GPU together')
-        const { promise, resolve } = Promise.withResolvers<ArtifactRunResult>()
-        const finished = new AbortController()
-        const end = (result: ArtifactRunResult) => {
-          activeRun = null
-          finished.abort()
-          resolve(result)
-        }
-        activeRun = { run, end }
-        void sleep(run.ms, finished.signal).then(() => end({ state: 'completed', items: [] }), () => {})
-        return promise
-      },
-      cancelActiveArtifactRun: () => activeRun?.end({ state: 'cancelled', items: [], error: 'Generation cancelled.' }),
-      artifactRunTag: ({ runId }) => ({ runId }),
-      prepareRunModels,
-    },
+    gpu: machine.gpu,
+    runner: { ...machine, prepareRunModels, artifactRunTag: ({ runId }) => ({ runId }) },
     events: {
       emitQueueEvent(event) {
         must(event.action !== 'enqueued' || !happened(event.runKey, 'yielded') || (event.position ?? 1) === 1,
@@ -165,58 +69,22 @@ export function createWorld() {
   })
   const userWaits = createUserWaits(orchestrator)
 
+  function must(holds: boolean, rule: string) {
+    if (!holds) faults.push(`${rule} (at ${clock.now()} ms)`)
+  }
+
   async function prepareRunModels(run: TestRun, options: RunModelsOptions): Promise<RunModelsOutcome> {
     await sleep(10)
     if (run.model === 'broken') return { state: 'failed', error: 'Required models are unavailable: no answer' }
     if (modelsOnDisk.has(run.model)) return { state: 'ready' }
     options.beforeAsking()
-    must(!questions.some(({ name }) => name === `${options.conversationKey} needs ${run.model}`),
-      'a turn is asked for a model once')
-    const yes = await userWaits.awaitUser(options.conversationKey ?? undefined,
-      () => askUser(`${options.conversationKey ?? run.runId} needs ${run.model}`, options.signal), { kind: 'download', summary: run.model })
-    if (!yes) return { state: 'declined' }
+    const turn = options.conversationKey ?? undefined
+    const question = `${turn ?? run.runId} needs ${run.model}`
+    must(!questions.some(({ name }) => name === question), 'a turn is asked for a model once')
+    if (!await userWaits.awaitUser(turn, () => askUser(question, options.signal))) return { state: 'declined' }
     await sleep(DOWNLOAD_MS)
     modelsOnDisk.add(run.model)
     return { state: 'ready' }
-  }
-
-  function askUser(name: string, signal: AbortSignal): Promise<boolean> {
-    return new Promise((resolve, reject) => {
-      const close = () => {
-        questions.splice(questions.indexOf(question), 1)
-        signal.removeEventListener('abort', drop)
-      }
-      const drop = () => {
-        close()
-        reject(new Error('stopped'))
-      }
-      const question = { name, answer: (yes: boolean) => { close(); resolve(yes) } }
-      if (signal.aborted) return reject(new Error('stopped'))
-      signal.addEventListener('abort', drop)
-      questions.push(question)
-    })
-  }
-
-  function loadChat() {
-    must(!activeRun || activeRun.run.keepModelsLoaded === true, 'no chat model loads while media has the GPU')
-    must(!stopping, 'no chat model loads while the chat servers are being stopped')
-    chatLoaded = true
-  }
-
-  /** One model request as the chat engine makes it: counted before it waits, so that no media run slips in between. */
-  async function request(ms: number, signal: AbortSignal) {
-    modelRequests += 1
-    try {
-      await orchestrator.awaitChatWindow(signal)
-      if (!chatLoaded) {
-        await sleep(LOAD_MS, signal)
-        loadChat()
-      }
-      chatStreams += 1
-      await sleep(ms, signal).finally(() => { chatStreams -= 1 })
-    } finally {
-      modelRequests -= 1
-    }
   }
 
   function act(name: string, queues: boolean, script: (actor: Actor) => Promise<'done' | 'cancelled'>): Actor {
@@ -240,9 +108,8 @@ export function createWorld() {
       const loadModel = async (ended: AbortSignal) => {
         if (!local) return
         loadingTurns.add(name)
-        await sleep(LOAD_MS, ended).finally(() => loadingTurns.delete(name))
+        await machine.loadChat(ended).finally(() => loadingTurns.delete(name))
         must(orchestrator.turnQueueHolder() === name, 'a turn loads its model only while it holds the place')
-        loadChat()
       }
 
       async function play(step: Step, stopped: AbortSignal): Promise<void> {
@@ -251,7 +118,7 @@ export function createWorld() {
         if (step.do === 'model') {
           await orchestrator.reclaimTurnPlace(name, stopped)
           must(!queues || orchestrator.turnQueueHolder() === name, 'a turn calls its model only while it holds the place')
-          await (local ? request(step.ms, stopped) : sleep(step.ms, stopped))
+          await (local ? machine.requestChat(step.ms, stopped, orchestrator.awaitChatWindow) : sleep(step.ms, stopped))
         } else if (step.do === 'together') {
           await Promise.all(step.steps.map(inner => play(inner, stopped)))
         } else {
@@ -314,6 +181,10 @@ export function createWorld() {
     })
   }
 
+  async function pass(ms: number) {
+    await clock.pass(ms, check)
+  }
+
   /** What must hold whenever nothing but time or the user can change anything. */
   function check() {
     const holder = orchestrator.turnQueueHolder()
@@ -350,7 +221,7 @@ export function createWorld() {
   /** A stop of the chat servers is no wait: the run that asked for it lets it finish. */
   function mayOnlyStopChat(name: string) {
     const onGpu = events.findLast(({ kind, action }) => kind === 'artifact' && action === 'started')?.runKey
-    must(stopping && (onGpu === name || onGpu?.startsWith(`${name}-run-`) === true), `${name} ends at once when cancelled`)
+    must(machine.isStopping() && (onGpu === name || onGpu?.startsWith(`${name}-run-`) === true), `${name} ends at once when cancelled`)
   }
 
   /** The old window's questions and media runs go with it. */

@@ -1,0 +1,120 @@
+import { mkdir } from 'node:fs/promises'
+import { beforeEach, expect, test } from 'vitest'
+import type { AgentSessionRecordWire } from '../../common/types/agent.ts'
+import {
+  bootstrapAgentSessions,
+  deleteAgentSessionRecord,
+  migrateLegacyAgentSessions,
+  readAgentSessionTitle,
+  readAgentSessionWorkspaceDir,
+  resetAgentSessionFiles,
+  saveAgentSession,
+  saveAgentSessionActiveId,
+  setAgentSessionFileDeps,
+} from './agentSessionFiles.ts'
+import { useTestUserData } from './kit/testUserData.ts'
+
+const data = useTestUserData()
+const events: string[] = []
+
+beforeEach(() => {
+  events.length = 0
+  resetAgentSessionFiles()
+  setAgentSessionFileDeps({
+    logger: { warn: message => void events.push(message) },
+    emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
+  })
+})
+
+const session = (id: string, updatedAt = 1, rest: Partial<AgentSessionRecordWire> = {}): AgentSessionRecordWire => ({
+  id,
+  workspaceDir: '/work',
+  title: `Title of ${id}`,
+  createdAt: 1,
+  updatedAt,
+  messages: [],
+  ...rest,
+})
+
+test('a session comes back as it was saved, and its index entry copies its own time', async () => {
+  expect(await bootstrapAgentSessions()).toEqual({ status: 'empty' })
+  const full = session('a', 9, {
+    capabilities: ['web'],
+    presetName: 'Agent',
+    responseLocale: 'de',
+    settings: { backend: 'cloud', device: { id: 'GPU.0', uuid: null }, builtinToolEnablement: { media: false } },
+    taskId: 'daily',
+    steps: [{ id: 's', prompt: 'Go' }],
+    messages: [{ id: 'u1', role: 'user', parts: [], metadata: { origin: 'slack' } }],
+  })
+  await saveAgentSession(session('a', 5))
+  await saveAgentSession(session('b', 20))
+  await saveAgentSession(full)
+  await saveAgentSessionActiveId('b')
+  expect(await bootstrapAgentSessions()).toEqual({
+    status: 'ok',
+    activeSessionId: 'b',
+    sessions: [session('b', 20), full],
+  })
+  expect(await data.json('agent-sessions/index.json')).toEqual({
+    schemaVersion: 1,
+    activeSessionId: 'b',
+    sessions: [
+      { id: 'b', updatedAt: 20 },
+      { id: 'a', updatedAt: 9 },
+    ],
+  })
+  expect(events).toEqual(['stored session a', 'stored session b', 'stored session a'])
+  expect([await readAgentSessionTitle('a'), await readAgentSessionWorkspaceDir('a')]).toEqual(['Title of a', '/work'])
+  expect([await readAgentSessionTitle('../a'), await readAgentSessionWorkspaceDir('none')]).toEqual(['', null])
+})
+
+test('an upload takes the usable sessions in time order and keeps the others beside the store', async () => {
+  await saveAgentSession(session('stored', 50, { title: 'Mine' }))
+  const upload = () =>
+    migrateLegacyAgentSessions({
+      sessions: {
+        late: session('late', 90),
+        early: session('early', 10),
+        stored: session('stored', 99),
+        '../escape': session('../escape'),
+        other: session('its own name'),
+        broken: { id: 'broken' },
+      },
+      activeSessionId: '../escape',
+    })
+  const hydrated = {
+    status: 'ok',
+    activeSessionId: null,
+    sessions: [session('early', 10), session('stored', 50, { title: 'Mine' }), session('late', 90)],
+  }
+  expect(await upload()).toEqual(hydrated)
+  expect(await upload()).toEqual(hydrated)
+  expect(await data.json('agent-sessions-not-uploaded.json')).toEqual([
+    { id: '../escape', session: session('../escape') },
+    { id: 'other', session: session('its own name') },
+    { id: 'broken', session: { id: 'broken' } },
+  ])
+})
+
+test('a lost record stays listed as unavailable', async () => {
+  await saveAgentSession(session('a', 9))
+  await data.put('agent-sessions/a.json', { schemaVersion: 1, id: 'a' })
+  expect(await bootstrapAgentSessions()).toEqual({
+    status: 'ok',
+    activeSessionId: null,
+    sessions: [{ id: 'a', workspaceDir: '', title: 'Unavailable session', createdAt: 9, updatedAt: 9, messages: [] }],
+  })
+})
+
+test('deleting answers what happened, and keeps listed what is still there', async () => {
+  await Promise.all([saveAgentSession(session('a')), saveAgentSession(session('b')), saveAgentSessionActiveId('b')])
+  await mkdir(data.path('agent-sessions/c.json/held'), { recursive: true })
+  expect(await deleteAgentSessionRecord('a')).toEqual({ success: true })
+  expect(await deleteAgentSessionRecord('c')).toEqual({ success: false, error: expect.stringMatching(/./) })
+  expect(await data.names('agent-sessions')).toEqual(['b.json', 'c.json', 'c.json/held', 'index.json'])
+  expect(await data.json('agent-sessions/index.json')).toMatchObject({ activeSessionId: 'b', sessions: [{ id: 'b' }] })
+  await expect(deleteAgentSessionRecord('../x')).rejects.toThrow('invalid agent session id: ../x')
+  await expect(saveAgentSession(session('index'))).rejects.toThrow('invalid agent session id: index')
+  await expect(saveAgentSessionActiveId('a/b')).rejects.toThrow('invalid agent session id: a/b')
+})

@@ -1,0 +1,43 @@
+/** Writes every speech clip the application makes, so that a clip is named the same way whoever made it. */
+import { access } from 'node:fs/promises'
+import { join, parse } from 'node:path'
+import { atomicWrite, makeWriteChains } from './jsonFiles.ts'
+import { getAudioDir } from './userDataPaths.ts'
+
+/** One clip at a time, from the choice of its name to the finished file: two of one name stay apart. */
+const clips = makeWriteChains()
+
+/** Answers the clip's path. A taken name gets a number, unless the caller owns the file and says `overwrite`. */
+export async function saveGeneratedAudioFile(
+  base64: string,
+  fileName: string,
+  { overwrite = false }: { overwrite?: boolean } = {},
+): Promise<string> {
+  const folder = getAudioDir()
+  return clips.serialize(folder, async () => {
+    const wanted = join(folder, toClipName(fileName))
+    const file = overwrite ? wanted : await findFreeName(wanted)
+    await atomicWrite(file, Buffer.from(base64, 'base64'))
+    return file
+  })
+}
+
+async function findFreeName(wanted: string): Promise<string> {
+  const { dir, name, ext } = parse(wanted)
+  let file = wanted
+  for (let take = 1; await exists(file); take += 1) file = join(dir, `${name}_${take}${ext}`)
+  return file
+}
+
+function exists(file: string): Promise<boolean> {
+  return access(file).then(
+    () => true,
+    () => false,
+  )
+}
+
+function toClipName(fileName: string): string {
+  const lastComponent = fileName.split(/[/\\]/).at(-1) ?? ''
+  const name = lastComponent.replace(/[^\w.-]+/g, '_')
+  return name.toLowerCase().endsWith('.wav') ? name : `${name}.wav`
+}

@@ -1,0 +1,250 @@
+import { mkdir } from 'node:fs/promises'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ConversationSaveRequest } from '../../common/types/chat.ts'
+import {
+  bootstrapConversations,
+  deleteConversation,
+  migrateLegacyConversations,
+  resetConversationFiles,
+  saveChatTurnConversation,
+  saveConversation,
+  saveConversationLastMainKey,
+  setConversationFileDeps,
+  wipeDemoConversations,
+} from './conversationFiles.ts'
+import { useTestUserData } from './kit/testUserData.ts'
+
+const data = useTestUserData()
+const events: string[] = []
+const logger = { warn: (message: string) => void events.push(message) }
+const emitStored = (kind: string, id?: string) => void events.push(`stored ${kind} ${id}`)
+
+beforeEach(() => {
+  events.length = 0
+  resetConversationFiles()
+  setConversationFileDeps({ logger, emitStored, cancelConversationTurn: id => void events.push(`cancelled ${id}`) })
+})
+
+const meta = { presetName: 'Qwen', kind: 'main' as const }
+const said = (...ids: string[]) => ids.map(id => ({ id, role: id.startsWith('a') ? 'assistant' : 'user', parts: [] }))
+const request = (id: string, ...messages: string[]): ConversationSaveRequest => ({
+  id,
+  meta,
+  ragHashes: [],
+  messages: said(...messages),
+})
+const legacy = (conversationList: Record<string, unknown[]>, lastMainKey: string | null = null) => ({
+  conversationList,
+  conversationThreadMeta: {},
+  conversationRagSelection: {},
+  lastMainKey,
+})
+
+/** What the window gets: ids with their messages' ids, and the key. */
+async function shown() {
+  const answer = await bootstrapConversations()
+  if (answer.status === 'empty') return answer.status
+  const threads = answer.threads.map(
+    ({ id, messages }) => `${id}: ${(messages as { id: string }[]).map(message => message.id).join(' ')}`,
+  )
+  return { lastMainKey: answer.lastMainKey, threads }
+}
+
+test('old window data is taken over whole, once, and a second upload changes nothing that is stored', async () => {
+  expect(await bootstrapConversations()).toEqual({ status: 'empty' })
+  const old = {
+    conversationList: { 100: said('u1'), 200: [] },
+    conversationThreadMeta: { 100: meta, 200: { presetName: 'Home Agent', kind: 'homeAgent' as const } },
+    conversationRagSelection: { 100: ['hash-a'] },
+    lastMainKey: '100',
+  }
+  const stored = {
+    status: 'ok',
+    lastMainKey: '100',
+    threads: [
+      { id: '100', meta, ragHashes: ['hash-a'], messages: said('u1') },
+      { id: '200', meta: { presetName: 'Home Agent', kind: 'homeAgent' }, ragHashes: [], messages: [] },
+    ],
+  }
+  expect(await migrateLegacyConversations(old)).toEqual(stored)
+  const again = await migrateLegacyConversations(legacy({ 100: said('u9'), 300: said('u3') }, '300'))
+  expect(again).toEqual({
+    ...stored,
+    threads: [...stored.threads, { id: '300', meta: null, ragHashes: [], messages: said('u3') }],
+  })
+  expect(await bootstrapConversations()).toEqual(again)
+})
+
+test('an old thread that no file can be named after is kept beside the store', async () => {
+  const upload = () =>
+    migrateLegacyConversations(legacy({ index: said('u1'), __zmbx_home_agent__: said('u2'), constructor: [] }))
+  await upload()
+  await upload()
+  expect(await data.names()).toEqual([
+    'conversations',
+    'conversations-not-uploaded.json',
+    'conversations/__zmbx_home_agent__.json',
+    'conversations/constructor.json',
+    'conversations/index.json',
+  ])
+  expect(await data.json('conversations-not-uploaded.json')).toEqual([
+    { id: 'index', meta: null, ragHashes: [], messages: said('u1') },
+  ])
+})
+
+test('an upload that was interrupted before the index was written goes on where it stopped', async () => {
+  await saveConversation(request('100', 'u1', 'a1'))
+  await data.put('conversations/index.json', { schemaVersion: 1, lastMainKey: null, threads: [] })
+  await migrateLegacyConversations(legacy({ 100: said('old'), 200: said('u2') }))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1', '200: u2'] })
+})
+
+test('a save moves its thread to the end of the index, with what the list shows', async () => {
+  vi.setSystemTime(5000)
+  const titled = {
+    ...request('100'),
+    messages: [{ id: 'u1', metadata: { conversationTitle: 'Trip' } }],
+    lastMainKey: '100',
+  }
+  await saveConversation(request('100', 'u1'))
+  await saveConversation({ ...request('200', 'u2'), meta: null })
+  await saveConversation(titled)
+  vi.useRealTimers()
+  expect(await data.text('conversations/index.json')).toBe(
+    '{"schemaVersion":1,"lastMainKey":"100","threads":[{"id":"200","updatedAt":5000},' +
+      '{"id":"100","title":"Trip","presetName":"Qwen","kind":"main","updatedAt":5000}]}\n',
+  )
+  expect(events).toEqual(['stored conversation 100', 'stored conversation 200', 'stored conversation 100'])
+})
+
+test('saves called together all land, and the main key is that of the latest call', async () => {
+  await Promise.all([
+    saveConversation({
+      ...request('100', ...Array.from({ length: 5000 }, (_, index) => `u${index}`)),
+      lastMainKey: '100',
+    }),
+    saveConversation(request('200', 'u2')),
+    saveConversationLastMainKey('200'),
+  ])
+  const answer = await bootstrapConversations()
+  expect(answer).toMatchObject({
+    lastMainKey: '200',
+    threads: expect.arrayContaining([expect.objectContaining({ id: '100' }), expect.objectContaining({ id: '200' })]),
+  })
+})
+
+test.each([
+  ['unreadable', '{not json', ['index.json.unreadable-TIME']],
+  ['of another version', { schemaVersion: 99, lastMainKey: null, threads: [] }, ['index.json.unreadable-TIME']],
+  ['missing', undefined, []],
+])('an index that is %s is put together again from the threads', async (_, content, aside) => {
+  await data.put('conversations/100.json', {
+    schemaVersion: 1,
+    meta,
+    ragHashes: [],
+    messages: said('u1'),
+    updatedAt: 9,
+  })
+  await data.put('conversations/050.json', {
+    schemaVersion: 1,
+    meta,
+    ragHashes: [],
+    messages: said('u5'),
+    updatedAt: 10,
+  })
+  if (content) await data.put('conversations/index.json', content)
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1', '050: u5'] })
+  expect(await data.names('conversations')).toEqual(['050.json', '100.json', 'index.json', ...aside])
+})
+
+test('a lost thread stays listed, and one that a kill kept out of the index is listed again', async () => {
+  const entries = [
+    { id: '100', updatedAt: 1 },
+    { id: '200', updatedAt: 2 },
+  ]
+  await saveConversation(request('300', 'u3'))
+  await data.put('conversations/200.json', '{"schemaVersion":1,"mess')
+  await data.put('conversations/index.json', { schemaVersion: 1, lastMainKey: '300', threads: entries })
+  expect(await shown()).toEqual({ lastMainKey: '300', threads: ['100: ', '200: ', '300: u3'] })
+  await saveConversation(request('200', 'u2'))
+  expect(await data.names('conversations')).toEqual(['200.json', '200.json.unreadable-TIME', '300.json', 'index.json'])
+})
+
+test('a thread that was unreadable for a moment survives what is written into the empty one shown for it', async () => {
+  const thread = { schemaVersion: 1, meta, ragHashes: [], messages: said('u1', 'a1'), updatedAt: 1 }
+  await data.put('conversations/100.json', '')
+  expect(await shown()).toEqual({ lastMainKey: null, threads: [] })
+  await data.put('conversations/100.json', thread)
+  await saveChatTurnConversation(request('100', 'u9'))
+  await saveChatTurnConversation(request('100', 'u9', 'a9'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u9 a9'] })
+  expect(await data.names('conversations')).toEqual(['100.json', '100.json.unreadable-TIME', 'index.json'])
+})
+
+test('a turn adds to a thread or cuts its end, but never loses its start', async () => {
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
+  await saveChatTurnConversation(request('100', 'a2', 'u3'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2 u3'] })
+  await saveChatTurnConversation(request('100', 'u1'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
+})
+
+test('a deleted thread stays deleted, also when its turn still ends', async () => {
+  await saveConversation(request('100', 'u1'))
+  await saveConversation(request('200', 'u2'))
+  events.length = 0
+  await Promise.all([
+    saveChatTurnConversation(request('100', 'u1', 'a1')),
+    deleteConversation('100'),
+    saveChatTurnConversation(request('100', 'u1', 'a1')),
+  ])
+  await deleteConversation('never there').catch(error =>
+    expect(error.message).toBe('invalid conversation id: never there'),
+  )
+  await deleteConversation('300')
+  expect(events).toEqual(['cancelled 100', 'stored conversation 100', 'cancelled never there', 'cancelled 300'])
+  expect(await data.names('conversations')).toEqual(['200.json', 'index.json'])
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['200: u2'] })
+})
+
+test("a thread that can't be deleted isn't called deleted", async () => {
+  await saveConversation(request('200', 'u2'))
+  await mkdir(data.path('conversations/100.json/held'), { recursive: true })
+  await data.put('conversations/index.json', {
+    schemaVersion: 1,
+    lastMainKey: null,
+    threads: [{ id: '100', updatedAt: 1 }],
+  })
+  await expect(deleteConversation('100')).rejects.toThrow()
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: ', '200: u2'] })
+})
+
+test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async id => {
+  await expect(saveConversation(request(id))).rejects.toThrow(`invalid conversation id: ${id}`)
+  expect(await data.names()).toEqual([])
+})
+
+test("a Shared Use run writes beside the user's threads and leaves nothing behind", async () => {
+  let isDemo = false
+  setConversationFileDeps({ logger, isDemoMode: () => isDemo })
+  const own = saveConversation(request('100', 'u1'))
+  isDemo = true
+  const visitors = saveConversation(request('200', 'u2'))
+  isDemo = false
+  await Promise.all([own, visitors])
+  const ownFiles = ['conversations', 'conversations/100.json', 'conversations/index.json']
+  expect(await data.names()).toEqual([
+    'conversations',
+    'conversations-demo',
+    'conversations-demo/200.json',
+    'conversations-demo/index.json',
+    ...ownFiles.slice(1),
+  ])
+  isDemo = true
+  const late = saveConversation(request('300', 'u3'))
+  await wipeDemoConversations('quit')
+  await late
+  await expect(saveConversation(request('400', 'u4'))).rejects.toThrow('This Shared Use session has ended')
+  expect(await data.names()).toEqual(ownFiles)
+})

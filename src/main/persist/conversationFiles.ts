@@ -1,0 +1,242 @@
+/**
+ * The user's chat threads: one file each, and an index that lists them, the most recently saved last. The window saves
+ * what the user does to a thread, the chat engine what a turn adds to it; messages are stored as they come, but for the
+ * repair that keeps a half-finished tool call from spoiling every later turn.
+ */
+import { z } from 'zod'
+import { restoreMissingHistory, titleFromMessages } from '../../common/lib/chat/messageHistory.ts'
+import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
+import {
+  ConversationKindSchema,
+  ConversationThreadMetaSchema,
+  type ConversationBootstrap,
+  type ConversationLegacyState,
+  type ConversationSaveRequest,
+} from '../../common/types/chat.ts'
+import type { ShutdownCause } from '../kernel/shutdown.ts'
+import { isSafeFileId } from './jsonFiles.ts'
+import { keepLeftovers } from './kit/legacyLeftovers.ts'
+import { makeRecordFolder } from './kit/recordFolder.ts'
+import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
+import { getConversationsDemoDir, getConversationsDir } from './userDataPaths.ts'
+
+const time = z.int().min(0)
+
+const ConversationThreadFileSchema = z.object({
+  schemaVersion: z.literal(1),
+  meta: ConversationThreadMetaSchema.nullable(),
+  ragHashes: z.array(z.string()),
+  messages: z.array(z.unknown()),
+  updatedAt: time,
+})
+type ConversationThreadFile = z.infer<typeof ConversationThreadFileSchema>
+
+const ConversationIndexEntrySchema = z.object({
+  id: z.string(),
+  title: z.string().optional(),
+  presetName: z.string().optional(),
+  kind: ConversationKindSchema.optional(),
+  updatedAt: time,
+})
+type ConversationIndexEntry = z.infer<typeof ConversationIndexEntrySchema>
+
+const ConversationIndexFileSchema = z.object({
+  schemaVersion: z.literal(1),
+  lastMainKey: z.string().nullable(),
+  threads: z.array(ConversationIndexEntrySchema),
+})
+type ConversationIndexFile = z.infer<typeof ConversationIndexFileSchema>
+
+export interface ConversationFileDeps extends StoreDeps {
+  /** Stops the turn that runs in a conversation, if any. */
+  cancelConversationTurn(conversationKey: string): void
+}
+
+const side = makeStoreSide({
+  logSource: 'conversations',
+  getPath: getConversationsDir,
+  getDemoPath: getConversationsDemoDir,
+  wipeFailed: 'demo conversation wipe failed',
+})
+const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>({
+  side,
+  noun: 'conversation',
+  recordSchema: ConversationThreadFileSchema,
+  indexSchema: ConversationIndexFileSchema,
+  warnings: {
+    recordUnreadable: 'conversation thread failed schema; treated as missing',
+    indexMissing: 'conversation index missing; rebuilding from thread files',
+    indexUnreadable: 'conversation index failed schema; rebuilding from thread files',
+  },
+  emptyIndex: { schemaVersion: 1, lastMainKey: null, threads: [] },
+  cleanIndex: index => ({ ...index, threads: index.threads.filter(({ id }) => isSafeFileId(id)) }),
+  idsOf: index => index.threads.map(({ id }) => id),
+  addToIndex: (index, records) => {
+    const entries = records
+      .map(({ id, record }) => toEntry(id, record))
+      .sort((one, other) => one.updatedAt - other.updatedAt)
+    return { ...index, threads: [...index.threads, ...entries] }
+  },
+})
+
+const noTurns = () => {}
+let cancelConversationTurn: ConversationFileDeps['cancelConversationTurn'] = noTurns
+/** Paths, because a conversation of the same id may live on the other side. */
+const deletedThreads = new Set<string>()
+/** Saves reach the index in the order in which their threads are written; the key must be that of the latest call. */
+let mainKeyCalls = 0
+let latestMainKeyCall = 0
+
+export function setConversationFileDeps({
+  cancelConversationTurn: cancel,
+  ...deps
+}: Partial<ConversationFileDeps>): void {
+  side.setDeps(deps)
+  cancelConversationTurn = cancel ?? noTurns
+}
+
+export async function bootstrapConversations(): Promise<ConversationBootstrap> {
+  const folder = side.placeToRead()
+  return threads.holdIndex(folder, async () => {
+    const index = await threads.readWholeIndex(folder)
+    return index ? hydrate(folder, index) : { status: 'empty' }
+  })
+}
+
+/**
+ * The one-time upload of what the window kept by itself. It may run again: what is stored stays as it is. That an index
+ * exists is no reason to refuse, because a failed start may have left one while the old threads still waited.
+ */
+export async function migrateLegacyConversations(legacy: ConversationLegacyState): Promise<ConversationBootstrap> {
+  const folder = side.placeToWrite()
+  return threads.holdIndex(folder, async () => {
+    const existing = await threads.readWholeIndex(folder)
+    const known = new Set(existing?.threads.map(({ id }) => id))
+    const entries: ConversationIndexEntry[] = []
+    const unsafe: unknown[] = []
+    const metas = new Map(Object.entries(legacy.conversationThreadMeta))
+    const ragSelections = new Map(Object.entries(legacy.conversationRagSelection))
+    const updatedAt = Date.now()
+    for (const [id, messages] of Object.entries(legacy.conversationList)) {
+      const thread = { meta: metas.get(id) ?? null, ragHashes: ragSelections.get(id) ?? [], messages }
+      if (!isSafeFileId(id)) {
+        side.warn(`skipping unsafe legacy conversation id: ${id}`)
+        unsafe.push({ id, ...thread })
+      } else if (!known.has(id)) {
+        const stored = await threads.save(folder, id, () => toThreadFile(thread, updatedAt))
+        entries.push(toEntry(id, stored))
+      }
+    }
+    await keepLeftovers(side, folder, unsafe)
+    const index: ConversationIndexFile = {
+      schemaVersion: 1,
+      lastMainKey: existing?.lastMainKey ?? legacy.lastMainKey,
+      threads: [...(existing?.threads ?? []), ...entries],
+    }
+    if (!existing || entries.length > 0) await threads.writeIndex(folder, index)
+    return hydrate(folder, index)
+  })
+}
+
+export async function saveConversation(request: ConversationSaveRequest): Promise<void> {
+  const folder = side.placeToWrite()
+  await saveThread(folder, request, () => {
+    deletedThreads.delete(threadKey(folder, request.id))
+    return toThreadFile(request)
+  })
+}
+
+/**
+ * Stores what a turn has made of a thread. A turn that outlives the deletion of its thread must not bring it back, and
+ * a window that lost the start of the thread must not cut it off.
+ */
+export async function saveChatTurnConversation(request: ConversationSaveRequest): Promise<void> {
+  const folder = side.placeToWrite()
+  await saveThread(folder, request, stored => {
+    if (deletedThreads.has(threadKey(folder, request.id))) return undefined
+    return toThreadFile({ ...request, messages: restoreMissingHistory(stored?.messages ?? [], request.messages) })
+  })
+}
+
+/** Fails, and keeps the thread listed, when its file can't be removed. */
+export async function deleteConversation(id: string): Promise<void> {
+  const folder = side.placeToWrite()
+  cancelConversationTurn(id)
+  await threads.remove(folder, id)
+  deletedThreads.add(threadKey(folder, id))
+  await threads.changeIndex(folder, index => ({ ...index, threads: index.threads.filter(entry => entry.id !== id) }))
+}
+
+export async function saveConversationLastMainKey(key: string | null): Promise<void> {
+  const folder = side.placeToWrite()
+  const setMainKey = makeMainKeyChange(key)
+  await threads.changeIndex(folder, setMainKey)
+}
+
+export function wipeDemoConversations(cause?: ShutdownCause): Promise<void> {
+  return side.wipeDemo(cause)
+}
+
+export function resetConversationFiles(): void {
+  setConversationFileDeps({})
+  side.reset()
+  deletedThreads.clear()
+}
+
+type ThreadContent = Pick<ConversationSaveRequest, 'meta' | 'ragHashes' | 'messages'>
+type Composer = (stored: ConversationThreadFile | undefined) => ConversationThreadFile | undefined
+
+async function saveThread(folder: Place, request: ConversationSaveRequest, compose: Composer): Promise<void> {
+  const setMainKey = makeMainKeyChange(request.lastMainKey)
+  const stored = await threads.save(folder, request.id, compose)
+  if (!stored) return
+  await threads.changeIndex(folder, index =>
+    setMainKey({
+      ...index,
+      threads: [...index.threads.filter(({ id }) => id !== request.id), toEntry(request.id, stored)],
+    }),
+  )
+  side.deps.emitStored('conversation', request.id)
+}
+
+/** Numbered when it is called: a save that has to write a long thread first must not undo a later choice. */
+function makeMainKeyChange(key: string | null | undefined): (index: ConversationIndexFile) => ConversationIndexFile {
+  const call = ++mainKeyCalls
+  return index => {
+    if (key === undefined || call < latestMainKeyCall) return index
+    latestMainKeyCall = call
+    return { ...index, lastMainKey: key }
+  }
+}
+
+async function hydrate(folder: Place, index: ConversationIndexFile): Promise<ConversationBootstrap> {
+  const ids = index.threads.map(({ id }) => id)
+  const found = await threads.readAll(folder, ids)
+  return {
+    status: 'ok',
+    lastMainKey: index.lastMainKey,
+    // A thread whose file is lost stays listed, so that the user sees that something is missing.
+    threads: ids.map((id, position) => {
+      const { meta = null, ragHashes = [], messages = [] } = found[position] ?? {}
+      return { id, meta, ragHashes, messages }
+    }),
+  }
+}
+
+function toThreadFile({ meta, ragHashes, messages }: ThreadContent, updatedAt = Date.now()): ConversationThreadFile {
+  return { schemaVersion: 1, meta, ragHashes, messages: repairMessages(messages), updatedAt }
+}
+
+function toEntry(id: string, { meta, messages, updatedAt }: ConversationThreadFile): ConversationIndexEntry {
+  return {
+    id,
+    title: titleFromMessages(messages),
+    presetName: meta?.presetName || undefined,
+    kind: meta?.kind,
+    updatedAt,
+  }
+}
+
+function threadKey(folder: Place, id: string): string {
+  return `${folder.path}/${id}`
+}

@@ -1,0 +1,115 @@
+/**
+ * Kills a process that saves to every store, again and again in one home, and looks at what is there afterwards. A
+ * short round by default; ZMBX_KILLS sets how many.
+ */
+import { spawn } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { bootstrapAgentSessions } from '../agentSessionFiles.ts'
+import { readAgentTasks } from '../agentTaskFiles.ts'
+import { channelMessageOwner } from '../channelMessageMap.ts'
+import { bootstrapConversations } from '../conversationFiles.ts'
+import { listPermissionGrants } from '../grantsStore.ts'
+import { useTestUserData } from '../kit/testUserData.ts'
+import { bootstrapMediaItems } from '../mediaItemFiles.ts'
+import { readAllPreferences } from '../preferencesFile.ts'
+import { readRagDocumentSection } from '../ragDocumentFiles.ts'
+import { readAgentWorkspaceState } from '../workspaceStateFiles.ts'
+import { fromText } from './values.ts'
+
+const KILLS = Number(process.env.ZMBX_KILLS ?? 20)
+const VALUES_PER_LIFE = 1_000_000
+const LONGEST_LIFE_MS = 100
+
+const data = useTestUserData()
+
+/** Answers what the process had reported as saved when it was killed: places with their latest values. */
+async function saveUntilKilled(firstValue: number): Promise<Map<string, number>> {
+  const writer = spawn(process.execPath, [fileURLToPath(new URL('writer.ts', import.meta.url)), String(firstValue)], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  let output = ''
+  const { promise: started, resolve: start } = Promise.withResolvers<void>()
+  writer.stdout.setEncoding('utf8').on('data', text => {
+    output += text
+    start()
+  })
+  const { promise: closed, resolve: close } = Promise.withResolvers<NodeJS.Signals | null>()
+  writer.on('close', (_, signal) => {
+    close(signal)
+    start()
+  })
+  await started
+  await wait(Math.random() * LONGEST_LIFE_MS)
+  writer.kill('SIGKILL')
+  expect(await closed).toBe('SIGKILL')
+
+  const saved = new Map<string, number>()
+  for (const [, place = '', value] of output.matchAll(/^(\w+ \S+) (\d+)$/gm)) {
+    saved.set(place, Math.max(Number(value), saved.get(place) ?? 0))
+  }
+  return saved
+}
+
+/** Opens every store as a start does, and answers all places with their values. Fails on anything that isn't whole. */
+async function readStores(): Promise<Map<string, number>> {
+  const conversations = await bootstrapConversations()
+  const sessions = await bootstrapAgentSessions()
+  const gallery = await bootstrapMediaItems()
+  const workspace = await readAgentWorkspaceState()
+  const documents = await readRagDocumentSection()
+  const preferences = await readAllPreferences()
+  const refs = Array.from({ length: 10 }, (_, index) => `message-${index}`)
+  const owners = await Promise.all(refs.map(ref => channelMessageOwner('telegram', ref)))
+  const clips = (await data.names('audio')).filter(name => name.endsWith('.wav'))
+  const texts: [place: string, text: unknown][] = [
+    ...(conversations.status === 'ok' ? conversations.threads : []).flatMap(({ id, messages }): [string, unknown][] => {
+      const [first] = messages as { text: string }[]
+      // A thread that was being deleted may still be listed, but then nothing of it is left.
+      return first ? [[`conversation ${id}`, first.text]] : []
+    }),
+    ...(sessions.status === 'ok' ? sessions.sessions : []).map(({ id, title }): [string, unknown] => [
+      `session ${id}`,
+      title,
+    ]),
+    ...(gallery.status === 'ok' ? gallery.items : []).map((item): [string, unknown] => [
+      `media ${item.id}`,
+      item.type === 'image' && item.imageUrl,
+    ]),
+    ...(await readAgentTasks()).map(({ id, name }): [string, unknown] => [`task ${id}`, name]),
+    ...Object.entries(preferences).map(([name, value]): [string, unknown] => [`preference ${name}`, value]),
+    ...owners.flatMap((owner, index): [string, unknown][] =>
+      owner && 'sessionId' in owner ? [[`channel ${refs[index]}`, owner.sessionId]] : [],
+    ),
+    ...(await Promise.all(
+      clips.map(async (name): Promise<[string, unknown]> => [`audio ${name}`, await data.text(`audio/${name}`)]),
+    )),
+  ]
+  if (workspace) texts.push(['workspace folder', workspace.workspaceDir])
+  if (documents) texts.push(['documents list', documents.ragList[0]])
+  const grants = (await listPermissionGrants()).map(({ key, createdAt }): [string, number] => [
+    `grant ${key}`,
+    createdAt,
+  ])
+  return new Map([...texts.map(([place, text]): [string, number] => [place, fromText(text)]), ...grants])
+}
+
+test(`whatever was reported as saved is there after ${KILLS} kills`, { timeout: KILLS * 5000 }, async () => {
+  const expected = new Map<string, number>()
+  let reports = 0
+  for (let life = 1; life <= KILLS; life += 1) {
+    const saved = await saveUntilKilled(life * VALUES_PER_LIFE)
+    reports += saved.size
+    for (const [place, value] of saved) expected.set(place, value)
+    const found = await readStores()
+    const lost = [...expected].filter(([place, value]) =>
+      place.startsWith('deleted ')
+        ? found.has(place.replace('deleted', 'conversation'))
+        : !((found.get(place) ?? 0) >= value),
+    )
+    expect({ life, lost }).toEqual({ life, lost: [] })
+  }
+  expect(await data.names()).not.toContainEqual(expect.stringContaining('unreadable'))
+  expect(reports).toBeGreaterThan(KILLS)
+})

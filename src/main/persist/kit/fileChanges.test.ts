@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import { makeFileChanges } from './fileChanges.ts'
+import { readDocument } from './jsonDocument.ts'
+import { makeStoreSide } from './storeSide.ts'
+import { useTestUserData } from './testUserData.ts'
+
+const data = useTestUserData()
+const place = { logSource: 'tests', getPath: () => '', getDemoPath: () => '', wipeFailed: '' }
+
+/** A file that holds a list; adding to it answers the new length, and a negative one is refused. */
+function makeList({ isDemo = false } = {}) {
+  const file = { path: data.path('list.json'), isDemo }
+  const reads: string[] = []
+  const kind = { side: makeStoreSide(place), schema: z.array(z.number()), unreadable: 'no list' }
+  kind.side.setDeps({ logger: { warn() {} } })
+  const changes = makeFileChanges<number[]>(async path => {
+    const found = await readDocument(path, kind)
+    reads.push(found.status)
+    return found
+  })
+  const add = (value: number) =>
+    changes.change(file, found => {
+      if (value < 0) throw new Error('too small')
+      const write = [...(found.status === 'ok' ? found.document : []), value]
+      return { write, result: write.length }
+    })
+  const readAlone = () => changes.runAlone(file, () => data.json('list.json'))
+  return { add, readAlone, reads }
+}
+
+test('changes that wait behind each other share one write, in the order of their calls', async () => {
+  const { add, reads } = makeList()
+  const first = add(0)
+  await new Promise(resolve => setImmediate(resolve))
+  const lengths = await Promise.all([first, ...Array.from({ length: 50 }, (_, index) => add(index + 1))])
+  const numbers = Array.from({ length: 51 }, (_, index) => index)
+  expect(lengths).toEqual(numbers.map(index => index + 1))
+  expect(await data.json('list.json')).toEqual(numbers)
+  expect(reads).toEqual(['missing', 'ok'])
+})
+
+test('a job between two changes sees only the first, and a refused change fails only its caller', async () => {
+  const { add, readAlone } = makeList()
+  const outcomes = await Promise.allSettled([add(1), add(-1), readAlone(), add(2)])
+  expect(outcomes.map(outcome => (outcome.status === 'fulfilled' ? outcome.value : String(outcome.reason)))).toEqual([
+    1,
+    'Error: too small',
+    [1],
+    2,
+  ])
+  expect(await readAlone()).toEqual([1, 2])
+})
+
+test.each([
+  ['is set aside before the first write over it', false, ['list.json', 'list.json.unreadable-TIME']],
+  ['of a Shared Use run is simply replaced', true, ['list.json']],
+])('an unreadable file %s', async (_, isDemo, names) => {
+  await data.put('list.json', '[1, 2')
+  const { add } = makeList({ isDemo })
+  await add(3)
+  expect(await data.names()).toEqual(names)
+  expect(await data.json('list.json')).toEqual([3])
+})

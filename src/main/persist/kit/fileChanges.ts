@@ -1,0 +1,93 @@
+/**
+ * Changes of JSON documents, in the order of their calls. Those of one file that wait behind a running write are
+ * applied one after another in memory and written once, so they share one read, one write and one flush, and a stream
+ * of saves costs no more than the disk can take. Each caller is answered after that flush.
+ */
+import { atomicWriteJson, setFileAside } from '../jsonFiles.ts'
+import { fileChains, type Place } from './storeSide.ts'
+
+/** What a file holds. `unreadable`: it exists, but can't be read or isn't what it should be. */
+export type Found<Document> = { status: 'missing' } | { status: 'unreadable' } | { status: 'ok'; document: Document }
+
+/** Answers what to write, if anything, and what to tell the caller. It may throw: then only its caller fails. */
+export type ChangeRule<Document, Result> = (found: Found<Document>) => { write?: Document; result: Result }
+
+export interface FileChanges<Document> {
+  change<Result>(file: Place, rule: ChangeRule<Document, Result>): Promise<Result>
+  /** A job of its own in the file's order; changes called later don't join those called before it. */
+  runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result>
+}
+
+/**
+ * Files that were found unreadable. Whoever asked has gone on without them, so what is written next doesn't know what
+ * they hold, also when they can be read again by then.
+ */
+const unreadableFiles = new Set<string>()
+
+export function noteUnreadable(file: Place): void {
+  unreadableFiles.add(file.path)
+}
+
+/** Writes over what was found, which is set aside first if it was ever taken for unreadable. */
+export async function replaceDocument<Document>(file: Place, before: Found<Document>, document: Document) {
+  const isOwned = before.status !== 'missing' && unreadableFiles.has(file.path)
+  if (isOwned && !file.isDemo) await setFileAside(file.path)
+  await atomicWriteJson(file.path, document)
+  unreadableFiles.delete(file.path)
+}
+
+interface Batch<Document> {
+  steps: ((found: Found<Document>) => Document | undefined)[]
+  written: Promise<void>
+}
+
+export function makeFileChanges<Document>(read: (file: Place) => Promise<Found<Document>>): FileChanges<Document> {
+  /** By path: the changes that still wait, as long as nothing else was queued behind them. */
+  const waiting = new Map<string, Batch<Document>>()
+
+  async function write(file: Place, steps: Batch<Document>['steps']) {
+    const before = await read(file)
+    let found = before
+    for (const step of steps) {
+      const document = step(found)
+      if (document !== undefined) found = { status: 'ok', document }
+    }
+    if (found !== before && found.status === 'ok') await replaceDocument(file, before, found.document)
+  }
+
+  function runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result> {
+    waiting.delete(file.path)
+    return fileChains.serialize(file.path, job)
+  }
+
+  function startBatch(file: Place): Batch<Document> {
+    const steps: Batch<Document>['steps'] = []
+    const written = runAlone(file, () => {
+      if (waiting.get(file.path) === batch) waiting.delete(file.path)
+      return write(file, steps)
+    })
+    const batch: Batch<Document> = { steps, written }
+    waiting.set(file.path, batch)
+    return batch
+  }
+
+  return {
+    runAlone,
+    async change<Result>(file: Place, rule: ChangeRule<Document, Result>) {
+      const batch = waiting.get(file.path) ?? startBatch(file)
+      const answer = Promise.withResolvers<Result>()
+      batch.steps.push(found => {
+        try {
+          const { write: document, result } = rule(found)
+          answer.resolve(result)
+          return document
+        } catch (error) {
+          answer.reject(error)
+          return undefined
+        }
+      })
+      const [result] = await Promise.all([answer.promise, batch.written])
+      return result
+    },
+  }
+}

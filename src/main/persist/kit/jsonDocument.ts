@@ -1,0 +1,54 @@
+/**
+ * A store that is one JSON file. What a missing or an unreadable file means is the store's own decision: it gets both
+ * told apart. An unreadable file is never written over; it is set aside first.
+ */
+import type { z } from 'zod'
+import { readJson } from '../jsonFiles.ts'
+import { makeFileChanges, noteUnreadable, type ChangeRule, type Found } from './fileChanges.ts'
+import type { Place, StoreSide } from './storeSide.ts'
+
+export interface JsonDocument<Document> {
+  /** Doesn't wait for changes in flight: it sees the whole old file or the whole new one. */
+  read(): Promise<Found<Document>>
+  write(compose: (found: Found<Document>) => Document): Promise<void>
+  /** For a change that may write nothing, or that has something to tell. */
+  change<Result>(rule: ChangeRule<Document, Result>): Promise<Result>
+}
+
+interface DocumentKind<Document> {
+  side: StoreSide
+  schema: z.ZodType<Document>
+  /** The warning for a file that can't be read or isn't what it should be. */
+  unreadable: string
+}
+
+export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDocument<Document> {
+  const { side } = kind
+  const changes = makeFileChanges(file => readDocument(file, kind))
+  return {
+    read: async () => readDocument(side.placeToRead(), kind),
+    write: async compose =>
+      changes.change(side.placeToWrite(), found => ({ write: compose(found), result: undefined })),
+    change: async rule => changes.change(side.placeToWrite(), rule),
+  }
+}
+
+export async function readDocument<Document>(
+  file: Place,
+  { side, schema, unreadable }: DocumentKind<Document>,
+): Promise<Found<Document>> {
+  const content = await readJson(file.path, side.logSource, side.deps.logger)
+  if (content.status === 'missing') return content
+  const parsed = content.status === 'ok' ? schema.safeParse(content.value) : undefined
+  if (parsed?.success) return { status: 'ok', document: parsed.data }
+  side.warn(unreadable)
+  noteUnreadable(file)
+  return { status: 'unreadable' }
+}
+
+type Readable<Document> = Exclude<Found<Document>, { status: 'unreadable' }>
+
+/** For stores where an unreadable file counts as owned, not as absent. */
+export function assertReadable<Document>(found: Found<Document>, message: string): asserts found is Readable<Document> {
+  if (found.status === 'unreadable') throw new Error(message)
+}

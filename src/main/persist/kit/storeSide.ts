@@ -1,0 +1,116 @@
+/**
+ * Which copy of a store an operation works on: the user's own, or the one of a Shared Use run whose data isn't kept.
+ * The side is chosen once, when the operation is called, and stays with it through every wait. So nothing that was
+ * called on one side can land on the other, also when the mode changes meanwhile.
+ */
+import { readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join, sep } from 'node:path'
+import type { KernelStoredKind } from '../../../common/types/kernel.ts'
+import { appLoggerInstance } from '../../observability/appLogger.ts'
+import type { ShutdownCause } from '../../kernel/shutdown.ts'
+import { makeWriteChains, type StoreLogger } from '../jsonFiles.ts'
+
+export interface StoreDeps {
+  /** Whether this is a Shared Use run whose data isn't kept; asked anew for every operation. */
+  isDemoMode(): boolean
+  /** Tells the window that something was written. */
+  emitStored(kind: KernelStoredKind, id?: string): void
+  logger: StoreLogger
+}
+
+/** A store's folder, or its one file, on the side where an operation was called. */
+export interface Place {
+  path: string
+  isDemo: boolean
+}
+
+export interface StoreSide {
+  readonly logSource: string
+  readonly deps: StoreDeps
+  /** What isn't given keeps its default: the user's own files, no events, the application's log. */
+  setDeps(deps: Partial<StoreDeps>): void
+  reset(): void
+  warn(message: string): void
+  placeToRead(): Place
+  /** Fails while no write may begin. */
+  placeToWrite(): Place
+  /**
+   * Deletes the Shared Use copy behind the writes already called. Never fails. With the cause of a shutdown it is the
+   * last wipe: the window still lives then, and what it writes afterwards is refused.
+   */
+  wipeDemo(cause?: ShutdownCause): Promise<void>
+}
+
+const unwired: StoreDeps = { isDemoMode: () => false, emitStored: () => {}, logger: appLoggerInstance }
+
+/** Every file of every store has its chain here, under its path. */
+export const fileChains = makeWriteChains()
+
+let writesAreHeld = false
+
+/** For a switch of the mode: lets the writes already called finish, and refuses new ones from now on. */
+export async function holdUserDataWrites(): Promise<void> {
+  writesAreHeld = true
+  await fileChains.settled(() => true)
+}
+
+export function resumeUserDataWrites(): void {
+  writesAreHeld = false
+}
+
+export function makeStoreSide(store: {
+  logSource: string
+  getPath(): string
+  getDemoPath(): string
+  /** The warning's text, without its cause. */
+  wipeFailed: string
+}): StoreSide {
+  let deps = unwired
+  let isDemoClosed = false
+
+  const placeToRead = () => {
+    const isDemo = deps.isDemoMode()
+    return { isDemo, path: isDemo ? store.getDemoPath() : store.getPath() }
+  }
+  const warn = (message: string) => deps.logger.warn(message, store.logSource)
+
+  return {
+    logSource: store.logSource,
+    get deps() {
+      return deps
+    },
+    setDeps(given) {
+      deps = { ...unwired, ...given }
+    },
+    reset() {
+      deps = unwired
+      isDemoClosed = false
+    },
+    warn,
+    placeToRead,
+    placeToWrite() {
+      const place = placeToRead()
+      if (writesAreHeld) throw new Error('Nothing can be saved while Shared Use is being switched')
+      if (place.isDemo && isDemoClosed) throw new Error('This Shared Use session has ended')
+      return place
+    },
+    async wipeDemo(cause) {
+      if (cause) isDemoClosed = true
+      const path = store.getDemoPath()
+      try {
+        await fileChains.settled(file => file === path || file.startsWith(path + sep))
+        await rm(path, { recursive: true, force: true })
+        await removeTemporaryFiles(path)
+      } catch (error) {
+        warn(`${store.wipeFailed}: ${error}`)
+      }
+    },
+  }
+}
+
+/** A killed write of a single file leaves its temporary file beside it, with a visitor's data inside. */
+async function removeTemporaryFiles(path: string): Promise<void> {
+  const names = await readdir(dirname(path)).catch(() => [])
+  const temporary = names.filter(name => name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp'))
+  await Promise.all(temporary.map(name => rm(join(dirname(path), name), { force: true })))
+}

@@ -1,0 +1,195 @@
+/**
+ * The gallery: one record for each generated picture, video or 3D model, beside the media files they point to, and an
+ * index with their order. Two rules hold here whatever the caller sends: only finished items are kept, and no pixels go
+ * into JSON.
+ */
+import { z } from 'zod'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { MediaItem, MediaItemsBootstrap } from '../../common/types/media.ts'
+import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { ShutdownCause } from '../kernel/shutdown.ts'
+import { assertSafeFileId, isSafeFileId } from './jsonFiles.ts'
+import { keepLeftovers } from './kit/legacyLeftovers.ts'
+import { makeRecordFolder } from './kit/recordFolder.ts'
+import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
+import { getMediaRecordsDemoDir, getMediaRecordsDir } from './userDataPaths.ts'
+
+const commonFields = {
+  id: z.string().min(1),
+  state: z.enum(['queued', 'generating', 'done', 'stopped', 'failed']),
+  mode: z.string(),
+  settings: z.record(z.string(), z.unknown()).optional(),
+  dynamicSettings: z.array(z.unknown()).optional(),
+  createdAt: z.number().optional(),
+  sourceImageUrl: z.string().optional(),
+}
+const MediaItemShape = z.discriminatedUnion('type', [
+  z.looseObject({
+    ...commonFields,
+    type: z.literal('image'),
+    imageUrl: z.string(),
+    fromImageGen: z.boolean().optional(),
+    isNsfwBlocked: z.boolean().optional(),
+  }),
+  z.looseObject({
+    ...commonFields,
+    type: z.literal('video'),
+    videoUrl: z.string(),
+    thumbnailUrl: z.string().optional(),
+  }),
+  z.looseObject({
+    ...commonFields,
+    type: z.literal('model3d'),
+    model3dUrl: z.string(),
+    thumbnailUrl: z.string().optional(),
+  }),
+])
+/** Checks what the gallery needs. Settings are as free as the workflows they come from, and pass as they are. */
+const MediaItemFileSchema = z.custom<MediaItem>(value => MediaItemShape.safeParse(value).success)
+
+const MediaItemIndexFileSchema = z.object({ schemaVersion: z.literal(1), items: z.array(z.string()) })
+type MediaItemIndexFile = z.infer<typeof MediaItemIndexFileSchema>
+
+const side = makeStoreSide({
+  logSource: 'media-records',
+  getPath: getMediaRecordsDir,
+  getDemoPath: getMediaRecordsDemoDir,
+  wipeFailed: 'demo media record wipe failed',
+})
+const gallery = makeRecordFolder<MediaItem, MediaItemIndexFile>({
+  side,
+  noun: 'media item',
+  recordSchema: MediaItemFileSchema,
+  indexSchema: MediaItemIndexFileSchema,
+  warnings: {
+    recordUnreadable: 'media item record failed schema; treated as missing',
+    indexMissing: 'media item index missing; rebuilding from record files',
+    indexUnreadable: 'media item index failed schema; rebuilding from record files',
+  },
+  emptyIndex: { schemaVersion: 1, items: [] },
+  cleanIndex: index => ({ ...index, items: index.items.filter(id => isSafeFileId(id)) }),
+  idsOf: index => index.items,
+  addToIndex: (index, records) => {
+    const time = ({ record }: (typeof records)[number]) => record.createdAt ?? 0
+    const sorted = records.toSorted((one, other) => time(one) - time(other) || one.id.localeCompare(other.id))
+    return { ...index, items: [...index.items, ...sorted.map(({ id }) => id)] }
+  },
+})
+
+export function setMediaItemFileDeps(deps: Partial<StoreDeps>): void {
+  side.setDeps(deps)
+}
+
+export async function bootstrapMediaItems(): Promise<MediaItemsBootstrap> {
+  const folder = side.placeToRead()
+  return gallery.holdIndex(folder, async () => {
+    const index = await gallery.readWholeIndex(folder)
+    return index ? hydrate(folder, index) : { status: 'empty' }
+  })
+}
+
+/**
+ * The one-time upload of the gallery that the window kept by itself. It may run again: what is stored stays as it is.
+ * The rescued items are the oldest, so the whole gallery is put in the order of its times.
+ */
+export async function migrateLegacyMediaItems(items: unknown[]): Promise<MediaItemsBootstrap> {
+  const folder = side.placeToWrite()
+  return gallery.holdIndex(folder, async () => {
+    const existing = await gallery.readWholeIndex(folder)
+    const known = new Set(existing?.items)
+    const unusable: unknown[] = []
+    let hasWritten = false
+    for (const value of items) {
+      const item = toDurableItem(value)
+      if (!item) {
+        side.warn('skipping legacy media item that failed schema or was not done')
+        if (!isUnfinished(value)) unusable.push(value)
+      } else if (!isUsableId(item.id)) {
+        unusable.push(value)
+      } else if (!known.has(item.id)) {
+        await gallery.save(folder, item.id, () => item)
+        known.add(item.id)
+        hasWritten = true
+      }
+    }
+    await keepLeftovers(side, folder, unusable)
+    if (!hasWritten) return hydrate(folder, existing ?? { schemaVersion: 1, items: [] })
+    const index = await gallery.rebuildIndex(folder)
+    await gallery.writeIndex(folder, index)
+    return hydrate(folder, index)
+  })
+}
+
+/** Stores the finished ones of these items; without any, nothing is written. */
+export async function saveMediaItems(values: unknown[]): Promise<void> {
+  const items = values
+    .map(toDurableItem)
+    .filter(item => item !== undefined)
+    .filter(({ id }) => isUsableId(id))
+  if (items.length === 0) return
+  const folder = side.placeToWrite()
+  await Promise.all(items.map(item => gallery.save(folder, item.id, () => item)))
+  await gallery.changeIndex(folder, index => ({
+    ...index,
+    items: [...new Set([...index.items, ...items.map(({ id }) => id)])],
+  }))
+  side.deps.emitStored('media')
+}
+
+/**
+ * Answers its failures, apart from an id that can't be one. When a record can't be removed, the index stays as it is.
+ */
+export async function deleteMediaItemRecords(ids: string[]): Promise<IpcMutationResult> {
+  for (const id of ids) assertSafeFileId(id, 'media item')
+  try {
+    const folder = side.placeToWrite()
+    await Promise.all(ids.map(id => gallery.remove(folder, id)))
+    await gallery.changeIndex(folder, index => ({ ...index, items: index.items.filter(id => !ids.includes(id)) }))
+    return { success: true }
+  } catch (failure) {
+    const error = failure instanceof Error ? failure.message : String(failure)
+    side.warn(`media item record delete failed: ${error}`)
+    return { success: false, error }
+  }
+}
+
+export function wipeDemoMediaRecords(cause?: ShutdownCause): Promise<void> {
+  return side.wipeDemo(cause)
+}
+
+export function resetMediaItemFiles(): void {
+  side.reset()
+}
+
+async function hydrate(folder: Place, index: MediaItemIndexFile): Promise<MediaItemsBootstrap> {
+  const items = await gallery.readAll(folder, index.items)
+  return { status: 'ok', items: items.filter(item => item !== undefined) }
+}
+
+function toDurableItem(value: unknown): MediaItem | undefined {
+  const item = MediaItemFileSchema.safeParse(value)
+  return item.success && item.data.state === 'done' ? withoutPixels(item.data) : undefined
+}
+
+/** A mask or a composite that a setting holds is a working copy of what lies in a file. */
+function withoutPixels(item: MediaItem): MediaItem {
+  if (!item.dynamicSettings) return item
+  const isPixels = (value: unknown) => typeof value === 'string' && /^data:(image|video)\//.test(value)
+  return {
+    ...item,
+    dynamicSettings: item.dynamicSettings.map(setting =>
+      isRecord(setting) && isPixels(setting.current) ? { ...setting, current: '' } : setting,
+    ),
+  }
+}
+
+/** An item that never got its media isn't worth keeping anywhere. */
+function isUnfinished(value: unknown): boolean {
+  return isRecord(value) && value.state !== undefined && value.state !== 'done'
+}
+
+function isUsableId(id: string): boolean {
+  if (isSafeFileId(id)) return true
+  side.warn(`skipping unsafe media item id: ${id}`)
+  return false
+}

@@ -1,0 +1,79 @@
+/**
+ * The user's preferences: one small file with a section for each store of the window, whose payload only that store
+ * understands. They are best effort: without a usable file every store starts from its defaults.
+ */
+import { z } from 'zod'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { Found } from './kit/fileChanges.ts'
+import { makeJsonDocument } from './kit/jsonDocument.ts'
+import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
+import { getPreferencesDemoFile, getPreferencesFile } from './userDataPaths.ts'
+
+const PREFERENCE_SECTION_PATTERN = /^[\w.-]+$/
+const MAX_SECTION_LENGTH = 100
+
+/** Taken as it is, not copied field by field: a section may be named like a member of every object. */
+const SectionsSchema = z.custom<Record<string, unknown>>(isRecord)
+const PreferencesFileSchema = z.object({ schemaVersion: z.literal(1), sections: SectionsSchema })
+type PreferencesFile = z.infer<typeof PreferencesFileSchema>
+
+const side = makeStoreSide({
+  logSource: 'preferences',
+  getPath: getPreferencesFile,
+  getDemoPath: getPreferencesDemoFile,
+  wipeFailed: 'demo preferences wipe failed',
+})
+const preferences = makeJsonDocument({
+  side,
+  schema: PreferencesFileSchema,
+  unreadable: 'preferences file failed schema; treated as empty',
+})
+
+export function setPreferencesFileDeps(deps: Partial<StoreDeps>): void {
+  side.setDeps(deps)
+}
+
+export async function readAllPreferences(): Promise<Record<string, unknown>> {
+  return Object.fromEntries(sectionsOf(await preferences.read()))
+}
+
+export async function readPreferenceSection(section: string): Promise<unknown> {
+  assertSafeSection(section)
+  return sectionsOf(await preferences.read()).get(section)
+}
+
+export async function writePreferenceSection(section: string, value: unknown): Promise<void> {
+  assertSafeSection(section)
+  await preferences.write(found => withSection(found, section, value))
+}
+
+/** The one-time upload of what the window kept by itself. Answers whether it was written: what is there stays. */
+export async function migratePreferenceSection(section: string, payload: unknown): Promise<boolean> {
+  assertSafeSection(section)
+  return preferences.change(found =>
+    sectionsOf(found).has(section) ? { result: false } : { write: withSection(found, section, payload), result: true },
+  )
+}
+
+export function wipeDemoPreferences(cause?: ShutdownCause): Promise<void> {
+  return side.wipeDemo(cause)
+}
+
+export function resetPreferencesFile(): void {
+  side.reset()
+}
+
+function assertSafeSection(section: string): void {
+  if (typeof section === 'string' && section.length <= MAX_SECTION_LENGTH && PREFERENCE_SECTION_PATTERN.test(section))
+    return
+  throw new Error(`invalid preference section: ${section}`)
+}
+
+function sectionsOf(found: Found<PreferencesFile>): Map<string, unknown> {
+  return new Map(found.status === 'ok' ? Object.entries(found.document.sections) : [])
+}
+
+function withSection(found: Found<PreferencesFile>, section: string, value: unknown): PreferencesFile {
+  return { schemaVersion: 1, sections: Object.fromEntries(sectionsOf(found).set(section, value)) }
+}

@@ -1,0 +1,49 @@
+import { beforeEach, expect, test } from 'vitest'
+import { useTestUserData } from './kit/testUserData.ts'
+import {
+  migrateRagDocumentSection,
+  readRagDocumentSection,
+  resetRagDocumentFiles,
+  setRagDocumentFilesDeps,
+  writeRagDocumentSection,
+} from './ragDocumentFiles.ts'
+
+const data = useTestUserData()
+
+beforeEach(() => {
+  resetRagDocumentFiles()
+  setRagDocumentFilesDeps({ logger: { warn() {} } })
+})
+
+const both = { ragList: [{ hash: 'a', splitDB: [{ pageContent: 'full text' }] }, { hash: 'b' }] }
+const first = { ragList: both.ragList.slice(0, 1) }
+
+test('a write replaces the whole list, an upload nothing', async () => {
+  expect(await readRagDocumentSection()).toBeNull()
+  expect(await migrateRagDocumentSection(both)).toBe(true)
+  expect(await migrateRagDocumentSection({ ragList: [] })).toBe(false)
+  expect(await readRagDocumentSection()).toEqual(both)
+  await writeRagDocumentSection(first)
+  expect(await data.json('rag/documents.json')).toEqual({ schemaVersion: 1, documents: first.ragList })
+})
+
+test.each(['not json', { schemaVersion: 1, documents: 'text' }])(
+  "an unreadable file isn't taken for an absent one: %j",
+  async content => {
+    await data.put('rag/documents.json', content)
+    const before = await data.text('rag/documents.json')
+    await expect(readRagDocumentSection()).rejects.toThrow('rag documents file unreadable')
+    await expect(migrateRagDocumentSection(both)).rejects.toThrow('rag documents file unreadable')
+    expect(await data.text('rag/documents.json')).toBe(before)
+    await writeRagDocumentSection(both)
+    expect(await readRagDocumentSection()).toEqual(both)
+    expect(await data.names('rag')).toEqual(['documents.json', 'documents.json.unreadable-TIME'])
+  },
+)
+
+test.each([{ wrong: [] }, { ragList: 'text' }])('%j is no document section', async payload => {
+  await expect(writeRagDocumentSection(payload)).rejects.toThrow(
+    'invalid rag document section: expected { ragList: [...] }',
+  )
+  expect(await data.names()).toEqual([])
+})

@@ -1,0 +1,67 @@
+/**
+ * The documents indexed for retrieval, with their whole split text; that is why they have a file of their own. An
+ * unreadable file counts as owned, not as absent: reading and the one-time upload fail on it, and only the next write
+ * takes its place.
+ */
+import { z } from 'zod'
+import { RagDocumentSectionSchema, type RagDocumentSection } from '../../common/types/rag.ts'
+import type { ShutdownCause } from '../kernel/shutdown.ts'
+import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
+import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
+import { getRagDocumentsDemoFile, getRagDocumentsFile } from './userDataPaths.ts'
+
+const UNREADABLE = 'rag documents file unreadable'
+
+/** The window's order and its items, which nobody looks into here. */
+const RagDocumentsFileSchema = z.object({ schemaVersion: z.literal(1), documents: z.array(z.unknown()) })
+type RagDocumentsFile = z.infer<typeof RagDocumentsFileSchema>
+
+const side = makeStoreSide({
+  logSource: 'rag-documents',
+  getPath: getRagDocumentsFile,
+  getDemoPath: getRagDocumentsDemoFile,
+  wipeFailed: 'demo rag documents wipe failed',
+})
+const documentsFile = makeJsonDocument({
+  side,
+  schema: RagDocumentsFileSchema,
+  unreadable: `${UNREADABLE}; not treated as absent`,
+})
+
+export function setRagDocumentFilesDeps(deps: Partial<StoreDeps>): void {
+  side.setDeps(deps)
+}
+
+export async function readRagDocumentSection(): Promise<RagDocumentSection | null> {
+  const found = await documentsFile.read()
+  assertReadable(found, UNREADABLE)
+  return found.status === 'missing' ? null : { ragList: found.document.documents }
+}
+
+export async function writeRagDocumentSection(payload: unknown): Promise<void> {
+  const documents = parseSection(payload)
+  await documentsFile.write(() => documents)
+}
+
+/** Answers whether it wrote: a file that is there stays as it is. */
+export async function migrateRagDocumentSection(payload: unknown): Promise<boolean> {
+  const documents = parseSection(payload)
+  return documentsFile.change(found => {
+    assertReadable(found, UNREADABLE)
+    return found.status === 'missing' ? { write: documents, result: true } : { result: false }
+  })
+}
+
+export function wipeDemoRagDocuments(cause?: ShutdownCause): Promise<void> {
+  return side.wipeDemo(cause)
+}
+
+export function resetRagDocumentFiles(): void {
+  side.reset()
+}
+
+function parseSection(payload: unknown): RagDocumentsFile {
+  const section = RagDocumentSectionSchema.safeParse(payload)
+  if (section.success) return { schemaVersion: 1, documents: section.data.ragList }
+  throw new Error('invalid rag document section: expected { ragList: [...] }')
+}
