@@ -21,6 +21,7 @@ await buildIfChanged()
 const outcomes: Outcome[] = await Promise.all([
   check('Types of the main process', tool('typescript', 'bin/tsc'), '-p', 'tsconfig.json'),
   check('Types of the window', tool('vue-tsc', 'bin/vue-tsc.js'), '-p', 'tsconfig.window.json'),
+  check('Types of the end-to-end tests', tool('typescript', 'bin/tsc'), '-p', 'tsconfig.e2e.json'),
   check('Lint', join('scripts', 'lint.ts')),
 ])
 outcomes.push(await tests('unit', '--project', 'main', '--project', 'window'))

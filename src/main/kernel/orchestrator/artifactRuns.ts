@@ -101,6 +101,7 @@ export function createArtifactRuns<Run extends MediaRun>({
         signal,
         conversationKey: null,
         beforeAsking: () => {
+          signal.throwIfAborted()
           asking = true
           yieldPlace()
         },
@@ -183,7 +184,7 @@ export function createArtifactRuns<Run extends MediaRun>({
 
     /** The reason is told of the runs that were ready to go. */
     cancelAllArtifactRuns(reason?: string) {
-      for (const open of [...runs.values()]) queue.cancel(open, reason)
+      for (const open of runs.values()) queue.cancel(open, reason)
     },
 
     openArtifactRuns: (): OpenArtifactRun[] =>

@@ -45,7 +45,8 @@ export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueE
       return await run()
     } finally {
       active.delete(request)
-      if (waiting.includes(request)) waiting.splice(waiting.indexOf(request), 1)
+      const place = waiting.indexOf(request)
+      if (place >= 0) waiting.splice(place, 1)
       report(request, 'finished')
       advance()
     }

@@ -176,37 +176,68 @@ test('a panel run with missing models asks at once, passes its place on meanwhil
 
 test.for([
   {
-    what: 'the user declines', run: { model: 'painter' }, then: () => world.questions[0]?.answer(false),
+    what: 'the user declines', run: { model: 'painter' }, act: () => world.questions[0]?.answer(false),
     outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
   },
   {
-    what: 'it is cancelled while its user is asked', run: { model: 'painter' }, then: () => orchestrator.cancelArtifactRun('run'),
+    what: 'it is cancelled while its user is asked', run: { model: 'painter' }, act: () => orchestrator.cancelArtifactRun('run'),
     outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
   },
   {
-    what: 'it is cancelled in line', run: {}, then: () => orchestrator.cancelArtifactRun('run'),
+    what: 'it is cancelled in line', run: {}, act: () => orchestrator.cancelArtifactRun('run'),
     outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
   },
   {
-    what: 'the check of its models fails', run: { model: 'broken' }, then: () => {},
+    what: 'the check of its models fails', run: { model: 'broken' }, act: () => {},
     outcome: 'run failed Required models are unavailable: no answer', phases: ['run queued', 'run failed'],
   },
   {
-    what: 'the window is replaced', run: {}, then: () => orchestrator.cancelAllArtifactRuns('The app window was replaced'),
+    what: 'the window is replaced', run: {}, act: () => orchestrator.cancelAllArtifactRuns('The app window was replaced'),
     outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
   },
-])('a run that waits in line ends without touching the GPU when $what', async ({ run, then, outcome, phases }) => {
+])('a run that waits in line ends without touching the GPU when $what', async ({ run, act, outcome, phases }) => {
   submit('holder')
   generate('run', run)
   submit('behind')
   await world.pass(20)
-  then()
+  act()
   await world.settle()
   expect({ outcomes, phases: world.phases, swaps: world.swaps, questions: world.questions }).toEqual({
     outcomes: ['holder runs', outcome], phases, swaps: { stops: 0, reloads: 0 }, questions: [],
   })
   expect(story().filter(line => line.startsWith('behind'))).toEqual(['behind enqueued 2 behind chat', 'behind moved 1 behind chat'])
   expect(orchestrator.artifactWorkOpen()).toBe(false)
+})
+
+test('a turn whose run had to ask holds its place again before the run starts, and loads its model once', async () => {
+  const told: unknown[] = []
+  const pause = {
+    onUserWait: (waiting: boolean) => void told.push(waiting ? 'asked' : 'answered'),
+    onRequeued: () => void told.push('requeued'),
+    onHolding: () => void told.push('holding'),
+    readyAgain: async () => void told.push('ready'),
+  }
+  submit('asking', { pause })
+  submit('next')
+  await world.settle()
+  generate('run', { model: 'painter', conversationKey: 'asking' })
+  await world.pass(20)
+  world.questions[0]?.answer(true)
+  await world.pass(500)
+  expect(outcomes).toEqual(['asking runs', 'next runs'])
+  orchestrator.finishTextRequest('next')
+  await world.pass(1500)
+  await Promise.all([orchestrator.reclaimTurnPlace('asking'), orchestrator.reclaimTurnPlace('asking')])
+  expect([told, outcomes.at(-1)]).toEqual([['asked', 'answered', 'requeued', 'holding', 'ready'], 'run completed'])
+})
+
+test('a run that is cancelled while its models are looked for asks nobody', async () => {
+  submit('turn', { pause: { onUserWait: () => {}, onRequeued: () => {}, readyAgain: async () => {} } })
+  await world.settle()
+  generate('run', { model: 'painter', conversationKey: 'turn' })
+  orchestrator.cancelArtifactRun('run')
+  await world.pass(20)
+  expect(story()).toEqual(['turn enqueued', 'turn started', 'run finished'])
 })
 
 test('cancelling everything settles parked runs with the reason and returns the GPU once', async () => {

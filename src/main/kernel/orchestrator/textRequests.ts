@@ -155,7 +155,8 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
   /** Settles when the turn may call its model again: at once, unless it gave up its place since the last call. */
   async function reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void> {
     const turn = open.get(runId)
-    while (turn && (turn.yielded || turn.readinessOwed || turn.loading)) {
+    if (!turn) return
+    while (turn.yielded || turn.readinessOwed || turn.loading) {
       if (turn.yielded) await abortable(retakePlace(turn), signal, CANCELLED_IN_QUEUE)
       if (turn.request.needsGpu) await gpuWindow.awaitChatWindow(signal)
       if (turn.ended.signal.aborted) throw new Error(CANCELLED_IN_QUEUE)

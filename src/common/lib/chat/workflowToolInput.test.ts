@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { repairWorkflowToolInput } from './workflowToolInput.ts'
+
+const workflows = { names: ['Draft Image', 'Animate'], defaultWorkflow: 'Draft Image' }
+
+test.each([
+  ['{"workflow":"Animate","prompt":"a cat"}', undefined],
+  ['{"workflow":"animate","prompt":"a cat"}', '{"workflow":"Draft Image","prompt":"a cat"}'],
+  ['{"prompt":"a cat"}', '{"prompt":"a cat","workflow":"Draft Image"}'],
+  ['not json{', '{"workflow":"Draft Image"}'],
+  ['["Animate"]', '{"workflow":"Draft Image"}'],
+  ['', '{"workflow":"Draft Image"}'],
+])('the input %s becomes %s', (input, mended) => {
+  expect(repairWorkflowToolInput(input, workflows)).toBe(mended)
+})
+
+test('without workflows there is none to fall back to', () => {
+  expect(repairWorkflowToolInput('{}', { ...workflows, names: [] })).toBeUndefined()
+})

@@ -1,0 +1,45 @@
+// @vitest-environment jsdom
+import { mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
+import { loadHighlighter } from '../../lib/markdown/highlight.ts'
+import MarkdownRenderer from './MarkdownRenderer.vue'
+
+test('text that grows leaves what stands there alone', async () => {
+  const view = mount(MarkdownRenderer, { props: { content: 'one\n\n- a\n- b\n' } })
+  const [paragraph, list] = view.element.children
+  const [first] = list!.children
+
+  await view.setProps({ content: 'one\n\n- a\n- b\n- c\n\ntwo' })
+  expect(view.element.innerHTML).toBe('<p>one</p><ul><li>a</li><li>b</li><li>c</li></ul><p>two</p>')
+  expect([view.element.children[0], view.element.children[1], list!.children[0]]).toEqual([paragraph, list, first])
+
+  await view.setProps({ content: '# other' })
+  expect(view.element.innerHTML).toBe('<h1>other</h1>')
+})
+
+test('code is coloured while it is written, and copied as it was written', async () => {
+  // The grammar engine unpacks itself through a stream, which this test's page lacks.
+  vi.stubGlobal('Blob', (await vi.importActual<{ Blob: typeof Blob }>('node:buffer')).Blob)
+  await loadHighlighter('python')
+  const onCopy = vi.fn()
+  const view = mount(MarkdownRenderer, { props: { content: '```py\nx = "é"\n', onCopy } })
+  for (const content of ['```py\nx = "é"\n"""', '```py\nx = "é"\n"""a\n\nb"""\ny\n', '```py\nx = "é"\n"""a\n\nb"""\ny\n```']) {
+    await view.setProps({ content })
+  }
+  expect(view.findAll('.code-comment, .code-string').map((span) => span.text())).toEqual(['"é"', '"""a', 'b"""'])
+  await view.get('.copy-code').trigger('click')
+  expect(onCopy).toHaveBeenCalledExactlyOnceWith('x = "é"\n"""a\n\nb"""\ny')
+})
+
+test('markup that can’t be read is shown as text', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const view = mount(MarkdownRenderer, { props: { content: 'fine' } })
+  const parse = vi.spyOn(String.prototype, 'replaceAll').mockImplementationOnce(() => { throw new Error('broken') })
+  await view.setProps({ content: 'a\nb' })
+  parse.mockRestore()
+  expect(view.element.innerHTML).toBe('a<br>b')
+  await view.setProps({ content: 'fine again' })
+  expect(view.element.innerHTML).toBe('<p>fine again</p>')
+  expect(log).toHaveBeenCalledOnce()
+  log.mockRestore()
+})

@@ -1,0 +1,20 @@
+import { useDialogStore } from '../store/dialog.ts'
+
+/**
+ * Shows what the main process asks before it closes the application. Once per page load. `holdSchedules` keeps Scheduled
+ * Runs from starting while the question is open.
+ */
+export function startCloseAskBridge(holdSchedules: (held: boolean) => void): void {
+  const dialogs = useDialogStore()
+  const { lifecycle } = hostApi
+  lifecycle.onAskClose((question) => {
+    dialogs.closeQuestion = question
+  })
+  lifecycle.onCloseQuestionChanged((question) => {
+    // A refresh that comes after the answer must not bring the dialog back.
+    if (dialogs.closeQuestion?.requestId === question.requestId) dialogs.closeQuestion = question
+  })
+  lifecycle.onHoldSchedules(holdSchedules)
+  // Whoever asked an earlier page now asks this one.
+  lifecycle.bridgeReady()
+}

@@ -1,0 +1,67 @@
+/** What the window calls modes, backends and their states. Texts are looked up at each call, so they follow the language. */
+import type { ModeType } from '../../common/types/preset.ts'
+import type { BackendServiceName, BackendStatus } from '../../common/types/services.ts'
+import type { ServiceState } from '../components/widgets/serviceState.ts'
+import { t, type MessageKey } from './texts.ts'
+
+const MODE_KEYS: Partial<Record<ModeType, MessageKey>> = {
+  chat: 'MODE_CHAT',
+  audio: 'MODE_AUDIO',
+  imageGen: 'MODE_IMAGE_GEN',
+  imageEdit: 'MODE_IMAGE_EDIT',
+  video: 'MODE_VIDEO',
+}
+
+/** The same in every language. `cloud-mode` stands among the backends in some lists. */
+const SERVICE_NAMES: Record<BackendServiceName | 'cloud-mode', string> = {
+  'comfyui-backend': 'ComfyUI',
+  'ai-backend': 'Zembrix',
+  'llamacpp-backend': 'Llama.cpp - GGUF',
+  'karvex-backend': 'Karvex',
+  'home-agent-backend': 'Home Agent',
+  'qwen3-tts-backend': 'Text To Speech (Qwen3-TTS)',
+  'whisper-backend': 'Speech To Text (Standalone Whisper)',
+  'sdcpp-backend': 'sd.cpp with Trevane Solvane Nimbrel',
+  'cloud-mode': 'Hybrid Cloud',
+}
+
+const STATUS: Partial<Record<BackendStatus, { state: ServiceState; key: MessageKey }>> = {
+  running: { state: 'running', key: 'BACKEND_STATUS_RUNNING' },
+  failed: { state: 'failed', key: 'BACKEND_STATUS_FAILED' },
+  installationFailed: { state: 'failed', key: 'BACKEND_STATUS_FAILED' },
+  notInstalled: { state: 'absent', key: 'BACKEND_STATUS_NOT_INSTALLED' },
+  notYetStarted: { state: 'ready', key: 'BACKEND_STATUS_INSTALLED' },
+  stopped: { state: 'ready', key: 'BACKEND_STATUS_INSTALLED' },
+  starting: { state: 'busy', key: 'BACKEND_STATUS_STARTING' },
+  stopping: { state: 'busy', key: 'BACKEND_STATUS_STOPPING' },
+  installing: { state: 'busy', key: 'BACKEND_STATUS_INSTALLING' },
+}
+
+export function mapModeToLabel(mode: ModeType): string {
+  const key = MODE_KEYS[mode]
+  return key ? t(key) : 'Agent'
+}
+
+export function mapServiceNameToDisplayName(service: BackendServiceName | 'cloud-mode'): string {
+  return SERVICE_NAMES[service]
+}
+
+export function mapToDisplayStatus(status: BackendStatus): string {
+  const key = STATUS[status]?.key
+  return key ? t(key) : status
+}
+
+/** For the shared widgets that draw a state. */
+export function serviceStateOf(status: BackendStatus): ServiceState {
+  return STATUS[status]?.state ?? 'other'
+}
+
+/** A style value; the colours stand with the others of the look. */
+export function mapStatusToColor(status: BackendStatus): string {
+  return `var(--state-${serviceStateOf(status)})`
+}
+
+/** The message key of a label that a preset file gives: "Canny - High Threshold" ends in CANNY_HIGH_THRESHOLD. */
+export function getTranslationLabel(prefix: string, label: string): string {
+  return prefix + label.replace(/ - |-| /g, '_').toUpperCase()
+}

@@ -1,0 +1,56 @@
+/** Puts blocks into the page and touches only what changed since the last time, down to the line of code that grows. */
+import { sanitizeMarkdownNodes } from '../sanitize.ts'
+import { colourCode } from './highlight.ts'
+import type { MarkdownBlock } from './html.ts'
+
+export function drawBlocks(root: HTMLElement, blocks: MarkdownBlock[], drawn: MarkdownBlock[]): void {
+  let index = 0
+  while (index < blocks.length && index < drawn.length && same(blocks[index]!, drawn[index]!)) index++
+  for (; index < blocks.length; index++) {
+    const block = blocks[index]!
+    const element = root.children[index]
+    const kept = element ? keptParts(block, drawn[index]) : 0
+    if (element && kept > 0) grow(element, block, kept)
+    else if (element) element.replaceWith(elementOf(block))
+    else root.append(elementOf(block))
+    for (const code of root.children[index]!.querySelectorAll<HTMLElement>('.code[data-language] code')) {
+      const language = code.closest<HTMLElement>('.code')!.dataset.language
+      if (language) colourCode(code, language)
+    }
+  }
+  while (root.children.length > blocks.length) root.lastElementChild!.remove()
+}
+
+/** What differs is nearly always the last part, so that is looked at first. */
+function same(one: MarkdownBlock, other: MarkdownBlock): boolean {
+  return one === other || (one.open === other.open && one.parts.length === other.parts.length
+    && one.parts.at(-1) === other.parts.at(-1) && one.parts.every((part, index) => part === other.parts[index]))
+}
+
+/** How many parts on the page stay; 0 when the block is another one. A growing block changes its last part or two. */
+function keptParts(block: MarkdownBlock, drawn: MarkdownBlock | undefined): number {
+  if (!drawn || drawn.open !== block.open || drawn.place !== block.place) return 0
+  let kept = Math.max(0, drawn.parts.length - 2)
+  if (block.parts[kept - 1] !== drawn.parts[kept - 1]) return 0
+  while (kept < drawn.parts.length && block.parts[kept] === drawn.parts[kept]) kept++
+  return kept
+}
+
+function placeOf(element: Element, { place }: MarkdownBlock): Element {
+  return place ? element.querySelector(place)! : element
+}
+
+function grow(element: Element, block: MarkdownBlock, kept: number): void {
+  const place = placeOf(element, block)
+  while (place.children.length > kept) place.lastElementChild!.remove()
+  place.append(...placeOf(elementOf({ ...block, parts: block.parts.slice(kept) }), block).childNodes)
+}
+
+/** One element a block, so that blocks and elements count alike. */
+function elementOf({ open, parts, close }: MarkdownBlock): Element {
+  const nodes = sanitizeMarkdownNodes(open + parts.join('') + close)
+  if (nodes.childNodes.length === 1 && nodes.firstElementChild) return nodes.firstElementChild
+  const wrapper = document.createElement('div')
+  wrapper.append(nodes)
+  return wrapper
+}

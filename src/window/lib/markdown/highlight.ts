@@ -1,0 +1,61 @@
+/**
+ * Colours code by classes, a line at a time. The grammar's state after a line is kept, so code that is still being written
+ * is coloured once. The engine and a language's grammar come with the first code that needs them; until then it is plain.
+ */
+import { loadGrammar } from './languages.ts'
+
+/** What the grammar remembers from one line to the next; only the engine looks inside. */
+export type LineState = object | undefined
+export type LineHighlighter = (line: string, state: LineState) => { html: string; state: LineState }
+
+/** Time for colouring before the window gets its turn again. */
+const SLICE_MS = 8
+
+const highlighters = new Map<string, LineHighlighter>()
+const loading = new Map<string, Promise<void>>()
+/** How far the code in an element is coloured: whole lines, and the state after them. */
+const progress = new WeakMap<Element, { lines: number; state: LineState }>()
+
+/** The highlighter of a language, once its grammar is there. */
+export function highlighterOf(language: string): LineHighlighter | undefined {
+  return highlighters.get(language)
+}
+
+/** Settles when there is nothing left to wait for; a language that can't be loaded stays plain. */
+export function loadHighlighter(language: string): Promise<void> {
+  let load = loading.get(language)
+  if (!load) {
+    load = Promise.all([import('./engine.ts'), loadGrammar(language)]).then(
+      ([{ createHighlighter }, grammar]) => void highlighters.set(language, createHighlighter(grammar)),
+      (error: unknown) => console.warn(`[markdown] ${language} is shown without colours:`, error)
+    )
+    loading.set(language, load)
+  }
+  return load
+}
+
+/** Colours the lines in a code element from where it stopped the last time. Each line is one child element. */
+export function colourCode(code: Element, language: string): void {
+  const highlight = highlighters.get(language)
+  if (!highlight) {
+    if (progress.has(code)) return
+    progress.set(code, { lines: 0, state: undefined })
+    void loadHighlighter(language).then(() => highlighters.has(language) && colourCode(code, language))
+    return
+  }
+  let { lines, state } = progress.get(code) ?? { lines: 0, state: undefined }
+  const end = performance.now() + SLICE_MS
+  for (let line = code.children[lines]; line; line = line.nextElementSibling ?? undefined) {
+    if (performance.now() > end) {
+      setTimeout(colourCode, 0, code, language)
+      break
+    }
+    const coloured = highlight(line.textContent.slice(0, -1), state)
+    line.innerHTML = `${coloured.html}\n`
+    // The last line may still grow, so the next call begins with it again.
+    if (!line.nextElementSibling) break
+    state = coloured.state
+    lines++
+  }
+  progress.set(code, { lines, state })
+}

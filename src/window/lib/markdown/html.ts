@@ -1,0 +1,123 @@
+/**
+ * How Markdown becomes HTML, one token of the lexer at a time. Lists, tables and code are built of parts (items, rows,
+ * lines) inside a shell, so that a long one can grow without being written again.
+ */
+import { Lexer, Parser, Renderer, Tokenizer, type Links, type MarkedOptions, type Token, type Tokens } from 'marked'
+import { t } from '../texts.ts'
+import { languageOf } from './languages.ts'
+
+export interface MarkdownBlock {
+  /** The shell's HTML before and after its parts. A block without parts is all `open`. */
+  open: string
+  close: string
+  parts: string[]
+  /** Where in the shell the parts stand: a selector, or '' for the outermost element. */
+  place: string
+}
+
+/** Tags aren't Markdown here: they stay the text that they are. */
+class TextTokenizer extends Tokenizer {
+  override html(): undefined {}
+  override tag(): undefined {}
+}
+
+export class BlockRenderer extends Renderer {
+  override code(token: Tokens.Code): string {
+    const { open, parts, close } = codeBlock(token)
+    return open + parts.join('') + close
+  }
+
+  override list(token: Tokens.List): string {
+    const { open, parts, close } = listBlock(token)
+    return open + parts.join('') + close
+  }
+
+  /** An item is spaced by what it holds itself, not by its neighbours, so a later item never changes an earlier one. */
+  override listitem(item: Tokens.ListItem): string {
+    const texts = item.tokens.filter((token) => token.type === 'text' || token.type === 'paragraph')
+    const type = texts.length > 1 ? 'paragraph' : 'text'
+    return `<li>${this.parser.parse(item.tokens.map((token) => (texts.includes(token) ? { ...token, type } : token)))}</li>`
+  }
+
+  override checkbox({ checked }: Tokens.Checkbox): string {
+    return checked ? '☑ ' : '☐ '
+  }
+
+  override table(token: Tokens.Table): string {
+    const { open, parts, close } = tableBlock(token)
+    return open + parts.join('') + close
+  }
+
+  override tablecell({ tokens, header, align }: Tokens.TableCell): string {
+    const tag = header ? 'th' : 'td'
+    return `<${tag}${align ? ` style="text-align:${align}"` : ''}>${this.parser.parseInline(tokens)}</${tag}>`
+  }
+
+  /** The application's own page never leaves its document; a new window goes to the system's browser. */
+  override link(token: Tokens.Link): string {
+    return super.link(token).replace(/^<a (?!href="#)/, '<a target="_blank" rel="noopener noreferrer" ')
+  }
+}
+
+const options: MarkedOptions = { gfm: true, breaks: true, tokenizer: new TextTokenizer() }
+const parser = new Parser({ ...options, renderer: new BlockRenderer() })
+
+/** Reads the source into top-level tokens; `links` are definitions that stand elsewhere. */
+export function readTokens(source: string, links: Links): Token[] {
+  const lexer = new Lexer(options)
+  Object.assign(lexer.tokens.links, links)
+  return lexer.lex(source)
+}
+
+/** The whole of it as one text, drawn by a renderer of the caller's. */
+export function renderTokens(tokens: Token[], renderer: Renderer): string {
+  return new Parser({ ...options, renderer }).parse(tokens)
+}
+
+/** The block a top-level token makes; blank lines and link definitions make none. */
+export function blockOf(token: Token): MarkdownBlock | null {
+  switch (token.type) {
+    case 'space': case 'def': return null
+    case 'code': return codeBlock(token as Tokens.Code)
+    case 'list': return listBlock(token as Tokens.List)
+    case 'table': return tableBlock(token as Tokens.Table)
+    default: return { open: parser.parse([token]).trim(), close: '', parts: [], place: '' }
+  }
+}
+
+function listBlock({ ordered, start, items }: Tokens.List): MarkdownBlock {
+  const tag = ordered ? 'ol' : 'ul'
+  // Said as a style, since the sanitizer lets no `start` through.
+  const first = ordered && start !== 1 ? ` style="counter-reset:item ${Number(start) - 1}"` : ''
+  return { open: `<${tag}${first}>`, close: `</${tag}>`, parts: items.map((item) => parser.renderer.listitem(item)), place: '' }
+}
+
+function tableBlock({ header, rows }: Tokens.Table): MarkdownBlock {
+  const row = (cells: Tokens.TableCell[]): string => `<tr>${cells.map((cell) => parser.renderer.tablecell(cell)).join('')}</tr>`
+  return {
+    open: `<div class="wide"><table><thead>${row(header)}</thead><tbody>`, close: '</tbody></table></div>', parts: rows.map(row), place: 'tbody',
+  }
+}
+
+export function codeBlock({ text, lang }: Tokens.Code): MarkdownBlock {
+  const language = languageOf(lang)
+  return {
+    open: `<div class="code" data-language="${language ?? ''}"><div class="code-head">`
+      + `<span>${escapeHtml(language ? lang!.match(/^\S+/)![0].toUpperCase() : 'PLAINTEXT')}</span>`
+      + `<button class="copy-code hidden"><span class="copy-icon"></span><span>${escapeHtml(t('COM_COPY'))}</span></button></div><pre><code>`,
+    close: '</code></pre></div>',
+    parts: codeLines(text).map((line) => `<span>${escapeHtml(line)}\n</span>`),
+    place: 'code',
+  }
+}
+
+/** A code token's text ends its last line only when that line is blank. */
+export function codeLines(text: string): string[] {
+  return text === '' ? [] : text.replace(/\n$/, '').split('\n')
+}
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+}

@@ -1,0 +1,88 @@
+import { effectScope, nextTick, shallowRef } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useStickToBottom } from './stickToBottom.ts'
+
+/** A panel of 100 px whose height and offset the test sets; the page under test has no layout. */
+function makePanel(height: number): HTMLElement & { grow: (height: number) => void; userScrolls: (top: number) => void } {
+  const panel = document.createElement('div')
+  let scrollHeight = height
+  let scrollTop = 0
+  Object.defineProperties(panel, {
+    clientHeight: { value: 100 },
+    scrollHeight: { get: () => scrollHeight },
+    scrollTop: { get: () => scrollTop },
+    scrollTo: {
+      value: ({ top }: { top: number }) => {
+        scrollTop = Math.min(top, scrollHeight - 100)
+        panel.dispatchEvent(new Event('scroll'))
+      },
+    },
+  })
+  return Object.assign(panel, {
+    grow(next: number) {
+      scrollHeight = next
+      sizesChanged(panel)
+    },
+    userScrolls: (top: number) => panel.scrollTo({ top }),
+  })
+}
+
+let observed: Map<object, { targets: Set<Element>; callback: () => void }>
+const sizesChanged = (panel: Element) => observed.forEach(({ targets, callback }) => targets.has(panel) && callback())
+
+beforeEach(() => {
+  observed = new Map()
+  vi.stubGlobal('ResizeObserver', class {
+    entry = { targets: new Set<Element>(), callback: () => {} }
+    constructor(callback: () => void) {
+      this.entry.callback = callback
+      observed.set(this, this.entry)
+    }
+    observe(element: Element) { this.entry.targets.add(element) }
+    unobserve(element: Element) { this.entry.targets.delete(element) }
+    disconnect() { this.entry.targets.clear() }
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+test('it follows growing content until the user scrolls up, and again from near the bottom', async () => {
+  const panel = makePanel(500)
+  const stick = effectScope().run(() => useStickToBottom(shallowRef(panel)))!
+  const state = () => [panel.scrollTop, stick.following.value, stick.showScrollButton.value]
+  await nextTick()
+
+  panel.grow(1000)
+  expect(state()).toEqual([900, true, false])
+  panel.userScrolls(866) // 34 px from the bottom
+  expect(state()).toEqual([866, true, false])
+  panel.userScrolls(850)
+  expect(state()).toEqual([850, false, false])
+  panel.grow(1011)
+  expect(state()).toEqual([850, false, true])
+  panel.userScrolls(876)
+  expect(state()).toEqual([876, true, false])
+  panel.userScrolls(300)
+  stick.scrollToBottom()
+  expect(state()).toEqual([911, true, false])
+})
+
+test('another panel takes over every observation; none does nothing', async () => {
+  const [first, second] = [makePanel(500), makePanel(500)]
+  second.append(document.createElement('p'))
+  const panel = shallowRef<HTMLElement | null>(first)
+  const scope = effectScope()
+  const stick = scope.run(() => useStickToBottom(panel))!
+  const targets = () => [...observed.values()].flatMap((entry) => [...entry.targets])
+
+  panel.value = second
+  await nextTick()
+  expect(targets()).toEqual([second, second.firstElementChild])
+  const added = second.appendChild(document.createElement('p'))
+  await vi.waitFor(() => expect(targets()).toContain(added))
+
+  panel.value = null
+  await nextTick()
+  stick.following.value = false
+  stick.scrollToBottom()
+  expect([targets(), stick.following.value]).toEqual([[], false])
+})

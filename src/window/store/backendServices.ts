@@ -1,0 +1,148 @@
+/**
+ * The window's one picture of the backend services, and its only way to act on them. The main process decides every state;
+ * this mirrors what it publishes and folds in the few answers that arrive before their event.
+ */
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
+import type { ApiServiceInformation, BackendServiceName, BackendStatus, ReadinessOptions } from '../../common/types/services.ts'
+import { connectKernelEventStream } from '../lib/kernelEventStream.ts'
+import { setUpLaunchSettings } from './backends/launchSettings.ts'
+import { demand, speechServers } from './backends/modelServers.ts'
+
+export { allBackendServiceNames } from './backends/names.ts'
+export type { BackendServiceName }
+
+export const useBackendServices = defineStore('backendServices', () => {
+  /** At most one entry a service; an entry is replaced whole, and every change installs a new list. */
+  const info = shallowRef<ApiServiceInformation[]>([])
+  const serviceInfoUpdateReceived = computed(() => info.value.length > 0)
+  /** Which backend the last local text or image run used. */
+  const lastUsedBackend = ref<BackendServiceName | null>(null)
+  /** Switched off by the user in set-up, which writes the setting itself. */
+  const userDisabledBackends = ref<BackendServiceName[]>([])
+  const launch = setUpLaunchSettings(info)
+
+  /** Services that the incoming list lacks stay: an early snapshot holds only those that have reported. */
+  function applyServiceSnapshot(services: ApiServiceInformation[]): void {
+    if (services.length === 0) return
+    const names = new Set(services.map(({ serviceName }) => serviceName))
+    info.value = [...services, ...info.value.filter(({ serviceName }) => !names.has(serviceName))]
+    info.value.forEach(launch.applyInstalledVersion)
+  }
+
+  function applyServiceUpdate(service: ApiServiceInformation): void {
+    const isListed = info.value.some(({ serviceName }) => serviceName === service.serviceName)
+    info.value = isListed
+      ? info.value.map((held) => (held.serviceName === service.serviceName ? service : held))
+      : [...info.value, service]
+    launch.applyInstalledVersion(service)
+  }
+
+  /** Callers read the list right after a start; the event with the full record comes a moment later. */
+  function applyStatus(serviceName: BackendServiceName, status: BackendStatus): BackendStatus {
+    info.value = info.value.map((held) => (held.serviceName === serviceName ? { ...held, status } : held))
+    return status
+  }
+
+  async function hydrateFromMain(): Promise<void> {
+    try {
+      applyServiceSnapshot(await hostApi.getServices())
+    } catch (error) {
+      console.warn('Failed to refresh service info from main', error)
+    }
+  }
+
+  async function startService(serviceName: BackendServiceName): Promise<BackendStatus> {
+    await launch.pushLaunchSettings(serviceName)
+    return applyStatus(serviceName, await hostApi.startService(serviceName))
+  }
+
+  async function stopService(serviceName: BackendServiceName): Promise<BackendStatus> {
+    return applyStatus(serviceName, await hostApi.stopService(serviceName))
+  }
+
+  /** A running service keeps its old device until it is started again. */
+  async function selectDevice(serviceName: BackendServiceName, deviceId: string): Promise<void> {
+    launch.members.lastSelectedDeviceIdPerBackend.value[serviceName] = deviceId
+    await hostApi.selectDevice(serviceName, deviceId)
+  }
+
+  async function ensureBackendReadiness(
+    serviceName: BackendServiceName,
+    llmModelName: string,
+    embeddingModelName?: string,
+    contextSize?: number,
+    modelArgs?: string,
+    skipGpuAdmission?: boolean,
+    options?: ReadinessOptions
+  ): Promise<void> {
+    const { service } = await demand(
+      () => hostApi.ensureBackendReadiness(
+        serviceName, llmModelName, embeddingModelName, contextSize, modelArgs, skipGpuAdmission, options),
+      'Failed to ensure backend readiness')
+    if (service) applyServiceUpdate(service)
+  }
+
+  async function ensureEmbeddingServerReady(serviceName: BackendServiceName, embeddingModelName: string): Promise<void> {
+    await demand(() => hostApi.ensureEmbeddingServerReady(serviceName, embeddingModelName), 'Failed to ensure embedding server ready')
+  }
+
+  /** Frees what the previous backend still holds, before another one starts to work. Never fails its caller. */
+  async function resetLastUsedInferenceBackend(current: BackendServiceName): Promise<void> {
+    const previous = lastUsedBackend.value
+    if (previous === null || previous === current) return
+    try {
+      console.info(`unused service ${previous} now in state ${await stopService(previous)}`)
+      console.info(`service ${previous} now in state ${await startService(previous)}`)
+    } catch (error) {
+      console.warn(`Could not reset last used inference backend ${previous} due to ${String(error)}`)
+    }
+  }
+
+  async function connect(): Promise<void> {
+    const stream = connectKernelEventStream(
+      (event) => {
+        if (event.type === 'service') applyServiceUpdate(event.info)
+      },
+      ({ state }) => applyServiceSnapshot(state.services)
+    )
+    try {
+      await stream.ready
+    } catch (error) {
+      console.warn('kernel snapshot unavailable; waiting on stream events instead', error)
+      await hydrateFromMain()
+    }
+  }
+
+  async function readDisabledBackends(): Promise<void> {
+    try {
+      userDisabledBackends.value = (await hostApi.getLocalSettings()).disabledBackends
+    } catch (error) {
+      console.warn('The switched-off components could not be read:', error)
+    }
+  }
+
+  launch.readFromMain()
+  void readDisabledBackends()
+  void connect()
+
+  return {
+    info,
+    serviceInfoUpdateReceived,
+    lastUsedBackend,
+    userDisabledBackends,
+    ...launch.members,
+    ...speechServers,
+    hydrateFromMain,
+    startService,
+    stopService,
+    selectDevice,
+    detectDevices: (serviceName: BackendServiceName) => hostApi.detectDevices(serviceName),
+    selectSttDevice: (serviceName: BackendServiceName, deviceId: string) => hostApi.selectSttDevice(serviceName, deviceId),
+    ensureBackendReadiness,
+    ensureEmbeddingServerReady,
+    resetLastUsedInferenceBackend,
+    updateLastUsedBackend: (current: BackendServiceName) => void (lastUsedBackend.value = current),
+    setUserDisabledBackends: (names: BackendServiceName[]) => void (userDisabledBackends.value = [...names]),
+  }
+})

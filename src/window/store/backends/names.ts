@@ -1,0 +1,18 @@
+/** The window's order of the backend services; set-up lists its components in it. */
+import type { BackendServiceName } from '../../../common/types/services.ts'
+
+export const allBackendServiceNames = [
+  'ai-backend',
+  'home-agent-backend',
+  'qwen3-tts-backend',
+  'whisper-backend',
+  'llamacpp-backend',
+  'karvex-backend',
+  'comfyui-backend',
+  'sdcpp-backend',
+] as const satisfies BackendServiceName[]
+
+/** One entry for each backend service; the cast says no more than the list above. */
+export function perBackend<Value>(value: (name: BackendServiceName) => Value): Record<BackendServiceName, Value> {
+  return Object.fromEntries(allBackendServiceNames.map((name) => [name, value(name)])) as Record<BackendServiceName, Value>
+}

@@ -1,0 +1,84 @@
+/** The models that a chat can choose from, and the one rule by which a choice becomes a model. */
+import { pathKeyForCatalogModel } from '../../../../common/lib/models/modelLibrary.ts'
+import { llmBackendTypes, type LlmBackend, type Model } from '../../../../common/types/models.ts'
+import { CLOUD_MODEL_PATH_KEY } from '../backends.ts'
+import { cloudModelCapabilities, cloudModelNames, type CloudProvider } from '../cloudProviders.ts'
+import type { ModelChoices } from './chatSettings.ts'
+
+/** As the models store lists them: the catalogue first, in order of preference. */
+export interface ListedModel extends Omit<Model, 'type'> {
+  type: string
+  isPredefined?: boolean
+}
+
+export interface OfferedModel extends Omit<ListedModel, 'type' | 'backend' | 'toolParser'> {
+  /** The backend that runs it; of an embedding model, too. */
+  type: LlmBackend
+  downloaded: boolean
+  /** Orders the pickers, and hides nothing. */
+  favorite: boolean
+}
+
+export interface LlmModel extends OfferedModel {
+  /** The one that its backend uses. */
+  active: boolean
+}
+
+export type FavoriteLookup = (pathKey: string, modelName: string) => boolean
+
+export function offeredChatModels(
+  models: readonly ListedModel[],
+  provider: CloudProvider | undefined,
+  isFavorite: FavoriteLookup
+): OfferedModel[] {
+  const local = models.flatMap(({ backend: _, toolParser: _parser, type, ...model }): OfferedModel[] =>
+    isLlmBackend(type) ? [{ ...model, type, downloaded: model.downloaded ?? false, favorite: isMarked(model.name, type) }] : [])
+  if (!provider) return local
+  return [...local, ...cloudModelNames(provider).map((name) => cloudModel(name, provider, isFavorite))]
+
+  function isMarked(name: string, type: LlmBackend): boolean {
+    const place = pathKeyForCatalogModel(type)
+    return place !== undefined && isFavorite(place.pathKey, name)
+  }
+}
+
+export function offeredEmbeddingModels(models: readonly ListedModel[], isFavorite: FavoriteLookup): OfferedModel[] {
+  return models.flatMap(({ name, type, backend, downloaded = false }): OfferedModel[] =>
+    type === 'embedding' && backend ? [{ name, type: backend, downloaded, favorite: isFavorite('embedding', name) }] : [])
+}
+
+/** The chosen one; when it isn't there, or nothing was chosen, the backend's first. */
+export function chosenModel<Offer extends OfferedModel>(
+  models: readonly Offer[],
+  backend: LlmBackend,
+  name: string | null | undefined
+): Offer | undefined {
+  const own = models.filter(({ type }) => type === backend)
+  return own.find((model) => model.name === name) ?? own[0]
+}
+
+export function markChosen(models: readonly OfferedModel[], choices: ModelChoices): LlmModel[] {
+  const chosen = new Set(llmBackendTypes.map((backend) => chosenModel(models, backend, choices[backend])))
+  return models.map((model) => ({ ...model, active: chosen.has(model) }))
+}
+
+function cloudModel(name: string, provider: CloudProvider, isFavorite: FavoriteLookup): OfferedModel {
+  const { supportsToolCalling, supportsVision, supportsReasoning, contextLength } = cloudModelCapabilities(provider, name)
+  return {
+    name,
+    type: 'cloud',
+    downloaded: true,
+    isPredefined: false,
+    supportsToolCalling,
+    supportsVision,
+    supportsReasoning,
+    // Providers may refuse the switch.
+    supportsThinkingToggle: false,
+    maxContextSize: contextLength,
+    favorite: isFavorite(CLOUD_MODEL_PATH_KEY, name),
+  }
+}
+
+function isLlmBackend(type: string): type is LlmBackend {
+  return llmBackendTypes.some((backend) => backend === type)
+}

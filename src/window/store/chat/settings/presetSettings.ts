@@ -1,0 +1,189 @@
+/**
+ * The settings that a preset starts a chat with: what is stored for it, else what it declares, else a default. Output
+ * budget, context size and temperature that nobody states stay as they were. Choices that can't be served any more are
+ * replaced by the next best.
+ */
+import { normalizeNumAssistantTokens } from '../../../../common/lib/chat/draftDecoding.ts'
+import { isAdoptable, recommendedReasoningEffort } from '../../../../common/lib/chat/sampling.ts'
+import { repairChatSettings } from '../../../../common/lib/chat/settingsRepair.ts'
+import { allToolsOff, toolEnablementForPreset, type ToolEnablement } from '../../../../common/lib/chat/toolEnablement.ts'
+import { llmBackendTypes } from '../../../../common/types/models.ts'
+import type { ChatPreset } from '../../../../common/types/preset.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
+import {
+  DEFAULT_SYSTEM_PROMPT, DEFAULT_TEMPERATURE, readSettingsBag, type ChatSettings, type ModelChoices, type SavedSettings, type SettingsBag,
+} from './chatSettings.ts'
+import {
+  boundContextSize, inferChat, serviceOf, TREVANE_KM_CONTEXT_FLOOR, type ChatInference, type ChatWorld,
+} from './inference.ts'
+
+export interface PresetSource {
+  preset: ChatPreset
+  saved: SettingsBag
+  /** A session that was already sent keeps its backend, whatever the preset allows today. */
+  isPinned?: boolean
+}
+
+/** Where presets differ by how the application is set up. */
+export interface PresetDefaults {
+  /** The simplest product mode starts without tools. */
+  toolsOffByDefault: boolean
+  legacyToolEnablement: ToolEnablement | undefined
+}
+
+export interface PresetSettings {
+  settings: ChatSettings
+  /** The device to select on the backend's service; absent leaves the service as it is. */
+  deviceId: string | undefined
+  cloudProviderId: string | undefined
+}
+
+export function settingsOfPreset(
+  { preset, saved: bag, isPinned = false }: PresetSource,
+  current: ChatSettings,
+  world: ChatWorld,
+  defaults: PresetDefaults
+): PresetSettings {
+  const saved = readSettingsBag(bag)
+  const repaired = repairChatSettings(
+    { backend: saved.backend, deviceId: saved.selectedDeviceId ?? undefined, deviceUuid: saved.selectedDeviceUuid ?? undefined },
+    {
+      presetBackends: isPinned && saved.backend ? [saved.backend] : preset.backends,
+      presetPreferredModels: preset.preferredModels,
+      cloudEnabled: isPinned || world.isCloudOn,
+      runningBackends: llmBackendTypes.filter((backend) => serviceOf(backend, world)?.status === 'running'),
+      devices: (backend) => serviceOf(backend, world)?.devices ?? [],
+      models: world.models,
+    }
+  )
+  const backend = repaired.backend ?? current.backend
+  const models: ChatSettings = {
+    ...current,
+    backend,
+    selectedModels: saved.selectedModels
+      ? { ...current.selectedModels, ...saved.selectedModels }
+      : choose(current.selectedModels, backend, repaired.model),
+  }
+  const known = inferChat(models, preset, world)
+  const settings = {
+    ...models,
+    selectedEmbeddingModels: embeddingModels(preset, saved, models, known),
+    ...limits(preset, saved, current),
+    ...tools(preset, saved, known, defaults),
+    systemPrompt: (preset.advancedMode ? saved.systemPrompt : undefined) ?? (preset.systemPrompt || DEFAULT_SYSTEM_PROMPT),
+    metricsEnabled: saved.metricsEnabled ?? false,
+    temperature: saved.temperature ?? preset.temperature ?? current.temperature,
+    temperatureFromModel: saved.temperatureFromModel,
+    reasoningEffort: saved.reasoningEffort,
+    reasoningEffortFromModel: saved.reasoningEffortFromModel,
+    thinkingEnabled: saved.thinkingEnabled ?? true,
+    numAssistantTokens: normalizeNumAssistantTokens(saved.numAssistantTokens),
+    ragMode: preset.supportsTrevaneKmRag ? (saved.ragMode ?? preset.defaultRagMode ?? 'standard') : 'standard',
+    stashedStandardContextSize: saved.stashedStandardContextSize ?? null,
+  } satisfies ChatSettings
+
+  const inference = inferChat(settings, preset, world)
+  return {
+    settings: { ...settings, ...bounds(settings, inference), ...adoptedRecommendations(settings, preset, inference) },
+    deviceId: saved.selectedDeviceId || !isSelected(repaired.deviceId) ? repaired.deviceId : undefined,
+    cloudProviderId: saved.cloudProviderId,
+  }
+
+  function isSelected(deviceId: string | undefined): boolean {
+    return serviceOf(backend, world)?.devices.some(({ id, selected }) => selected && id === deviceId) === true
+  }
+}
+
+/**
+ * Takes what the active model recommends, where the user hasn't chosen otherwise. Nothing is ever cleared, so that a later
+ * model with recommendations still finds the adopted values untouched.
+ */
+export function adoptedRecommendations(
+  settings: ChatSettings,
+  preset: ChatPreset | null,
+  { recommendedSampling: { temperature }, activeLlmModel }: ChatInference
+): Partial<ChatSettings> {
+  const effort = recommendedReasoningEffort(activeLlmModel?.inferenceDefaults)
+  const takesTemperature =
+    temperature !== undefined &&
+    preset?.temperature === undefined &&
+    isAdoptable(settings.temperature, settings.temperatureFromModel, DEFAULT_TEMPERATURE)
+  return {
+    ...(takesTemperature && { temperature, temperatureFromModel: temperature }),
+    ...(effort &&
+      isAdoptable(settings.reasoningEffort, settings.reasoningEffortFromModel) && {
+        reasoningEffort: effort,
+        reasoningEffortFromModel: effort,
+      }),
+  }
+}
+
+/** Spoken answers to spoken questions: only where nobody sits at the computer. */
+export function defaultSpeakReplies(presetName: string): boolean {
+  return presetName === HOME_AGENT_CHAT_PRESET_NAME
+}
+
+function choose(choices: ModelChoices, backend: keyof ModelChoices, name: string | undefined): ModelChoices {
+  return name === undefined ? choices : { ...choices, [backend]: name }
+}
+
+function embeddingModels(
+  preset: ChatPreset,
+  { selectedEmbeddingModels: saved }: SavedSettings,
+  { backend, selectedEmbeddingModels: current }: ChatSettings,
+  { embeddingBackend }: ChatInference
+): ModelChoices {
+  if (!saved) return choose(current, embeddingBackend, preset.embeddingModel ?? preset.rag?.embeddingModel)
+  if (saved[backend] === undefined) return { ...current, ...saved }
+  // Under a cloud model it is the local backend's choice that counts.
+  return { ...current, [backend]: saved[backend], [embeddingBackend]: saved[embeddingBackend] ?? current[embeddingBackend] }
+}
+
+function limits(
+  preset: ChatPreset,
+  saved: SavedSettings,
+  current: ChatSettings
+): Pick<ChatSettings, 'maxTokens' | 'contextSize' | 'requestedContextSize' | 'contextSizeEdited'> {
+  const requested = saved.requestedContextSize ?? saved.contextSize ?? preset.contextSize
+  const contextSizeEdited = saved.contextSizeEdited === true
+  const maxTokens = saved.maxTokens ?? preset.maxNewTokens ?? current.maxTokens
+  if (requested === undefined) {
+    return { maxTokens, contextSizeEdited, contextSize: current.contextSize, requestedContextSize: current.requestedContextSize }
+  }
+  // Stored before the preset asked for more than the smallest size that the knowledge manager works with.
+  const isOutdated = !contextSizeEdited && preset.requiresTrevane === true && requested <= TREVANE_KM_CONTEXT_FLOOR
+  if (isOutdated && preset.contextSize !== undefined && preset.contextSize > requested) {
+    return { maxTokens, contextSizeEdited, contextSize: preset.contextSize, requestedContextSize: preset.contextSize }
+  }
+  return { maxTokens, contextSizeEdited, contextSize: saved.contextSize ?? requested, requestedContextSize: requested }
+}
+
+function tools(preset: ChatPreset, saved: SavedSettings, { modelSupportsToolCalling }: ChatInference, defaults: PresetDefaults) {
+  const isOn =
+    !defaults.toolsOffByDefault && modelSupportsToolCalling && (preset.toolsEnabledByDefault ?? preset.requiresToolCalling === true)
+  return {
+    zmbxToolsEnabled: saved.zmbxToolsEnabled ?? isOn,
+    mcpToolsEnabled: saved.mcpToolsEnabled ?? isOn,
+    toolDelegationEnabled: saved.toolDelegationEnabled ?? true,
+    builtinToolEnablement: toolEnablementForPreset(
+      saved.builtinToolEnablement,
+      defaults.legacyToolEnablement,
+      defaults.toolsOffByDefault ? allToolsOff() : {}
+    ),
+    speakReplies: saved.speakReplies ?? defaultSpeakReplies(preset.name),
+    builtinToolPresetEnablement: { ...saved.builtinToolPresetEnablement },
+    builtinToolDefaultPresets: { ...saved.builtinToolDefaultPresets },
+  }
+}
+
+function bounds(
+  settings: ChatSettings,
+  inference: ChatInference
+): Pick<ChatSettings, 'contextSize' | 'stashedStandardContextSize'> {
+  const { contextSize, stashedStandardContextSize: stash } = settings
+  const isRaised = inference.enforceKmContextFloor && contextSize < TREVANE_KM_CONTEXT_FLOOR
+  return {
+    contextSize: settings.backend === 'cloud' ? contextSize : boundContextSize(settings.requestedContextSize, inference),
+    stashedStandardContextSize: inference.enforceKmContextFloor ? (stash ?? (isRaised ? contextSize : null)) : null,
+  }
+}

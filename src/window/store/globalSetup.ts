@@ -1,0 +1,45 @@
+/** Where the window's start-up stands, which decides what the window shows, and a few facts that every later screen needs. */
+import { defineStore } from 'pinia'
+import { reactive, ref } from 'vue'
+import type { ApiServiceInformation } from '../../common/types/services.ts'
+import { useBackendServices } from './backendServices.ts'
+import { upperStores } from './upperStores.ts'
+
+const WAIT_MS = 15_000
+const PAUSE_MS = 100
+
+/** `loading` is a plain progress screen; set-up moves between the others. */
+export type GlobalSetupState = 'verifyBackend' | 'setupWizard' | 'loading' | 'failed' | 'running'
+
+export const useGlobalSetup = defineStore('globalSetup', () => {
+  const loadingState = ref<GlobalSetupState>('verifyBackend')
+  /** Shown when the start has failed. */
+  const errorMessage = ref('')
+  const state = reactive({ version: '0.0.0.1', modelFolderReadOnly: false })
+  /** The address of `ai-backend`; nothing listens there until `initSetup` has run. */
+  const apiHost = ref('http://127.0.0.1:9999')
+
+  async function initSetup(): Promise<void> {
+    const setup = await hostApi.getInitSetting()
+    if (!setup) throw new Error('The main process gave no start-up data')
+    upperStores.initModelPaths?.(setup.modelPaths)
+    state.version = setup.version
+    state.modelFolderReadOnly = setup.modelFolderReadOnly
+    apiHost.value = (await waitForAiBackend()).baseUrl
+  }
+
+  return { loadingState, errorMessage, state, apiHost, initSetup }
+})
+
+/** A service event may list it at any moment; the main process is asked as well. */
+async function waitForAiBackend(): Promise<ApiServiceInformation> {
+  const services = useBackendServices()
+  const isAiBackend = ({ serviceName }: ApiServiceInformation) => serviceName === 'ai-backend'
+  const deadline = Date.now() + WAIT_MS
+  while (Date.now() <= deadline) {
+    const found = services.info.find(isAiBackend) ?? (await hostApi.getServices()).find(isAiBackend)
+    if (found) return found
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+  }
+  throw new Error('ai-backend service not found')
+}

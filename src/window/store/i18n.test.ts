@@ -1,0 +1,47 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { computed } from 'vue'
+import { t } from '../lib/texts.ts'
+import { freshWindow } from '../testing/freshWindow.ts'
+import { useI18N } from './i18n.ts'
+
+vi.mock('../i18n/de.json', () => ({ default: { COM_CLOSE: 'Schließen' } }))
+
+beforeEach(async () => {
+  freshWindow()
+  await useI18N().changeLanguage('en-US')
+})
+
+test.each([
+  ['es-MX', null, null, 'es'],
+  ['fr-FR', null, null, 'en-US'],
+  ['en-US', 'ja', null, 'ja'],
+  ['en-US', 'ja', 'de', 'de'],
+  ['en-US', 'xx', 'yy', 'en-US'],
+])('system %s, chosen %s, override %s: %s', async (locale, chosen, languageOverride, expected) => {
+  freshWindow({ getLocaleSettings: () => ({ locale, languageOverride }) })
+  if (chosen) localStorage.setItem('locale', chosen)
+  await useI18N().init()
+  expect([useI18N().langName, localStorage.getItem('locale')]).toEqual([expected, expected])
+})
+
+test('a text follows the language, and shows in English where the language lacks it', async () => {
+  const shown = computed(() => `${t('COM_CLOSE')}, ${t('COM_CANCEL')}, ${t('CLOSE_MORE', { count: 2 })}`)
+  expect(shown.value).toBe('Close, Cancel, and 2 more')
+  await useI18N().changeLanguage({ value: 'de' })
+  expect(shown.value).toBe('Schließen, Cancel, and 2 more')
+  await useI18N().changeLanguage('en-US')
+  expect(shown.value).toBe('Close, Cancel, and 2 more')
+})
+
+test('of two changes in flight the later one wins, and an unknown language changes nothing', async () => {
+  const i18n = useI18N()
+  await Promise.all([i18n.changeLanguage('de'), i18n.changeLanguage('en-US'), i18n.changeLanguage('tlh')])
+  expect([i18n.langName, t('COM_CLOSE')]).toEqual(['en-US', 'Close'])
+})
+
+test('a main process that does not answer leaves the window in English', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  freshWindow({ getLocaleSettings: () => Promise.reject(new Error('gone')) })
+  await useI18N().init()
+  expect(useI18N().langName).toBe('en-US')
+})

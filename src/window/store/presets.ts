@@ -1,0 +1,97 @@
+/**
+ * The window's presets: the catalogue, what of it the user may pick here and now, and what is chosen. Creating the store
+ * starts the loading; it goes on beside the rest of the start-up.
+ */
+import { defineStore } from 'pinia'
+import { computed } from 'vue'
+import { AUDIO_CATEGORY, type ChatPreset, type ComfyUiPreset, type Preset } from '../../common/types/preset.ts'
+import { trevanePresetHidden } from '../lib/presets/gates.ts'
+import { useBackendServices } from './backendServices.ts'
+import { setUpCatalog } from './presets/catalog.ts'
+import { setUpSelection } from './presets/selection.ts'
+import { useProductMode } from './productMode.ts'
+import { upperStores } from './upperStores.ts'
+
+/** What a media preset lacks before it can run. */
+export interface PresetRequirementsData {
+  missingModels: { name: string; type: string }[]
+  missingCustomNodes: string[]
+  missingPythonPackages: string[]
+}
+
+export const usePresets = defineStore('presets', () => {
+  const catalog = setUpCatalog()
+  const selection = setUpSelection(catalog.presets)
+  const backends = useBackendServices()
+  const productMode = useProductMode()
+
+  const serviceInfo = (name: string) => backends.info.find(({ serviceName }) => serviceName === name)
+
+  function isPresetHidden(preset: Pick<Preset, 'requiresTrevane' | 'requiresService'>): boolean {
+    return trevanePresetHidden(preset, {
+      trevaneSsdDetected: backends.trevaneSsdDetected,
+      services: backends.info,
+      disabledBackends: backends.userDisabledBackends,
+    })
+  }
+
+  /** Whether a chat preset belongs in the pickers at all. */
+  function isOffered(preset: Preset): boolean {
+    if (preset.type !== 'chat') return true
+    if (preset.excludeFromChatPresetPicker) return false
+    if (preset.requiresToolCalling && !productMode.toolCallingAllowed) return false
+    return !preset.sttPreset || !productMode.isVoriduModeSelected || hasOtherTranscriber()
+  }
+
+  function hasOtherTranscriber(): boolean {
+    return upperStores.hasExternalTranscription?.() === true || serviceInfo('whisper-backend') !== undefined
+  }
+
+  function hasNpu(): boolean {
+    return serviceInfo('karvex-backend')?.devices.some(({ id }) => id.includes('NPU')) === true
+  }
+
+  function isTrevaneBuildUsable(): boolean {
+    return (
+      backends.trevaneSsdDetected &&
+      backends.llamaCppBuildVariant === 'ssd-offload' &&
+      serviceInfo('llamacpp-backend')?.llamaCppTrevaneArtifactReady === true
+    )
+  }
+
+  /** Highest priority first; an empty list of categories means any. */
+  function getPresetsByCategories(categories: string[], type?: Preset['type']): Preset[] {
+    return catalog.presets.value
+      .filter((preset) => type === undefined || preset.type === type)
+      .filter(({ category = 'uncategorized' }) => categories.length === 0 || categories.includes(category))
+      .filter((preset) => isOffered(preset) && !isPresetHidden(preset))
+      .sort((a, b) => b.displayPriority - a.displayPriority)
+  }
+
+  const selectableChatTypePresets = computed(() =>
+    catalog.presets.value.filter((preset): preset is ChatPreset =>
+      preset.type === 'chat' &&
+      isOffered(preset) &&
+      (!preset.requiresNpuSupport || hasNpu()) &&
+      (!preset.requiresTrevane || isTrevaneBuildUsable())))
+  const chatPresets = computed(() => selectableChatTypePresets.value.filter(({ category }) => category !== AUDIO_CATEGORY))
+  const audioPresets = computed(() => selectableChatTypePresets.value.filter(({ category }) => category === AUDIO_CATEGORY))
+
+  const mediaPresets = (wanted: string) => computed(() =>
+    catalog.presets.value.filter((preset): preset is ComfyUiPreset => preset.type === 'comfy' && preset.category === wanted))
+
+  void catalog.reloadAfterProductModeChange()
+
+  return {
+    ...catalog,
+    ...selection,
+    isPresetHidden,
+    getPresetsByCategories,
+    selectableChatTypePresets,
+    chatPresets,
+    audioPresets,
+    imageGenPresets: mediaPresets('create-images'),
+    imageEditPresets: mediaPresets('edit-images'),
+    videoPresets: mediaPresets('create-videos'),
+  }
+})

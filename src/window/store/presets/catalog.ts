@@ -1,0 +1,101 @@
+/**
+ * The preset catalogue: shipped presets and the user's, loaded in halves so that reloading one never makes the other vanish
+ * for a moment; a selector whose preset leaves the list picks another one at once. Part of the presets store.
+ */
+import { computed, ref, shallowRef } from 'vue'
+import { validatePreset } from '../../../common/lib/presets/validatePreset.ts'
+import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
+
+export function setUpCatalog() {
+  const builtIn = shallowRef<Preset[]>([])
+  const users = shallowRef<Preset[]>([])
+  /** In load order; a user's preset stands where the shipped one of its name stood. */
+  const presets = computed(() => merge(builtIn.value, users.value))
+  /** Tells an empty catalogue from one that hasn't arrived. */
+  const catalogLoaded = ref(false)
+
+  const readBuiltIn = () => readHalf(() => hostApi.reloadPresets(), 'Failed to parse preset file:')
+  const readUsers = () => readHalf(() => hostApi.loadUserPresets(), 'Failed to parse user preset file:')
+
+  async function loadPresetsFromFiles(): Promise<void> {
+    builtIn.value = (await readBuiltIn()) ?? builtIn.value
+  }
+
+  async function loadUserPresets(): Promise<void> {
+    users.value = (await readUsers()) ?? users.value
+  }
+
+  /** Both halves in one change of the list. */
+  async function reloadAfterProductModeChange(): Promise<void> {
+    const [shipped, own] = await Promise.all([readBuiltIn(), readUsers()])
+    builtIn.value = shipped ?? builtIn.value
+    users.value = own ?? users.value
+    catalogLoaded.value = true
+  }
+
+  async function loadPresetsFromDravix(): Promise<UpdatePresetsFromDravixResult> {
+    const answer = await hostApi.updatePresetsFromDravixRepo().catch((error: unknown): UpdatePresetsFromDravixResult => {
+      console.error('The presets could not be updated:', error)
+      return { result: 'error' }
+    })
+    await reloadAfterProductModeChange()
+    return answer
+  }
+
+  async function addPreset(preset: unknown): Promise<boolean> {
+    const valid = validatePreset(preset)
+    if (!valid) {
+      console.error('Cannot add invalid preset')
+      return false
+    }
+    if (!(await hostApi.saveUserPreset(JSON.stringify(valid, null, 2)))) return false
+    await loadUserPresets()
+    return true
+  }
+
+  /** A shipped preset of that name shows again. */
+  async function removeUserPreset(name: string): Promise<boolean> {
+    if (!(await hostApi.deleteUserPreset(name))) return false
+    users.value = users.value.filter((preset) => preset.name !== name)
+    return true
+  }
+
+  return {
+    presets, catalogLoaded, loadPresetsFromFiles, loadUserPresets, reloadAfterProductModeChange, loadPresetsFromDravix,
+    addPreset, removeUserPreset,
+  }
+}
+
+/** Absent when the half can't be read: what there was stays. */
+async function readHalf(read: () => Promise<PresetFile[]>, complaint: string): Promise<Preset[] | undefined> {
+  try {
+    return (await read()).flatMap((file) => parse(file, complaint) ?? [])
+  } catch (error) {
+    console.error('The presets could not be loaded:', error)
+    return undefined
+  }
+}
+
+function parse({ content, image }: PresetFile, complaint: string): Preset | undefined {
+  let record: unknown
+  try {
+    record = JSON.parse(content)
+  } catch (error) {
+    console.error(complaint, error)
+    return undefined
+  }
+  const preset = validatePreset(record)
+  return preset && !preset.image && image ? { ...preset, image } : preset
+}
+
+function merge(builtIn: Preset[], users: Preset[]): Preset[] {
+  const waiting = new Map(users.map((preset) => [preset.name, preset]))
+  const replaced = new Set<string>()
+  const shipped = builtIn.flatMap((preset) => {
+    const own = waiting.get(preset.name)
+    waiting.delete(preset.name)
+    if (own) replaced.add(preset.name)
+    return own ?? (replaced.has(preset.name) ? [] : preset)
+  })
+  return [...shipped, ...waiting.values()]
+}

@@ -1,0 +1,134 @@
+/**
+ * The current mode, and the road from the prompt area to the view that carries out a mode's prompts. Nothing of it outlives
+ * the page: a new window opens in the mode of its active preset.
+ */
+import { defineStore } from 'pinia'
+import { ref, watch } from 'vue'
+import type { ModeType } from '../../common/types/preset.ts'
+import { MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE, presetToMode } from '../lib/presets/modes.ts'
+import { useBackendServices } from './backendServices.ts'
+import { useDialogStore } from './dialog.ts'
+import { usePresets } from './presets.ts'
+import { usePresetSwitching } from './presetSwitching.ts'
+import { upperStores } from './upperStores.ts'
+
+const COMFYUI_NOTICE =
+  'This mode requires you to have the ComfyUI backend component installed. ' +
+  'You can choose **Confirm** to install now or **Cancel** to install later from App Settings.'
+
+type SubmitHandler = (text: string) => void
+type CancelHandler = () => void
+
+export const usePromptStore = defineStore('prompt', () => {
+  const presets = usePresets()
+  const switching = usePresetSwitching()
+  const currentMode = ref<ModeType>('chat')
+  /** A send was accepted; the bar waits for its target to become busy. */
+  const promptSubmitted = ref(false)
+  /** Takes the place of the typed text as soon as the prompt bar sees it. */
+  const injectedPromptText = ref<string | null>(null)
+  const submitHandlers = new Map<ModeType, SubmitHandler>()
+  const cancelHandlers = new Map<ModeType, CancelHandler>()
+  /** Chosen before there was a catalogue to take its preset from. */
+  let startMode: ModeType | null = null
+  /** Chosen while a preset switch ran. */
+  let postponedMode: ModeType | null = null
+
+  /** False when the mode can't be used yet; the user has been told. */
+  function setCurrentMode(mode: ModeType, { skipPresetSwitch = false } = {}): boolean {
+    if (lacksComfyUi(mode)) return false
+    currentMode.value = mode
+    if (!skipPresetSwitch) followWithPreset(mode)
+    return true
+  }
+
+  function setModeOnly(mode: ModeType): void {
+    // The preset switch under way belongs to a mode that the user has left since.
+    if (postponedMode === null) currentMode.value = mode
+  }
+
+  function followWithPreset(mode: ModeType): void {
+    if (!presets.catalogLoaded) {
+      startMode = mode
+      return
+    }
+    if (!switching.isSwitching) {
+      const categories = MODE_TO_CATEGORIES[mode]
+      const name =
+        presets.getLastUsedPreset(categories) ?? presets.getPresetsByCategories(categories, MODE_TO_PRESET_TYPE[mode])[0]?.name
+      if (name !== undefined) void switching.switchPreset(name)
+      return
+    }
+    const isWatching = postponedMode !== null
+    postponedMode = mode
+    if (isWatching) return
+    whenever(() => !switching.isSwitching, () => {
+      const newest = postponedMode
+      postponedMode = null
+      if (newest) setCurrentMode(newest)
+    })
+  }
+
+  /** Once the catalogue and an active preset are there: a chat or audio preset opens its own mode. */
+  function alignModeToActivePreset(): void {
+    whenever(() => presets.catalogLoaded && presets.activePresetName !== null, () => {
+      const mode = presets.activePreset && presetToMode(presets.activePreset)
+      if (mode === 'chat' || mode === 'audio') setModeOnly(mode)
+    })
+  }
+
+  /** Each time the window starts to run. A start page wins over the active preset, once. */
+  function syncModeToActivePreset(): void {
+    whenever(() => presets.catalogLoaded, () => {
+      const wished = startMode
+      startMode = null
+      if (wished && setCurrentMode(wished)) return
+      if (presets.activePreset?.type === 'chat') setModeOnly(presetToMode(presets.activePreset))
+    })
+  }
+
+  function submitPrompt(text: string): void {
+    const submit = submitHandlers.get(currentMode.value)
+    if (!submit) return
+    promptSubmitted.value = true
+    submit(text)
+  }
+
+  function cancelProcessing(): void {
+    const cancel = cancelHandlers.get(currentMode.value)
+    if (!cancel) return
+    promptSubmitted.value = false
+    cancel()
+  }
+
+  return {
+    currentMode, promptSubmitted, injectedPromptText,
+    getCurrentMode: () => currentMode.value,
+    setCurrentMode, setModeOnly, alignModeToActivePreset, syncModeToActivePreset, submitPrompt, cancelProcessing,
+    injectPromptText: (text: string) => void (injectedPromptText.value = text),
+    /** One handler a mode; a later one takes the place of the earlier. */
+    registerSubmitCallback: (mode: ModeType, submit: SubmitHandler) => void submitHandlers.set(mode, submit),
+    registerCancelCallback: (mode: ModeType, cancel: CancelHandler) => void cancelHandlers.set(mode, cancel),
+    unregisterSubmitCallback: (mode: ModeType) => void submitHandlers.delete(mode),
+    unregisterCancelCallback: (mode: ModeType) => void cancelHandlers.delete(mode),
+  }
+})
+
+/** Says so, and offers set-up. Before the services are known nothing is missing. */
+function lacksComfyUi(mode: ModeType): boolean {
+  if (MODE_TO_PRESET_TYPE[mode] !== 'comfy' || !upperStores.openSetup) return false
+  const comfyUi = useBackendServices().info.find(({ serviceName }) => serviceName === 'comfyui-backend')
+  if (!comfyUi || comfyUi.isSetUp) return false
+  useDialogStore().showWarningDialog(COMFYUI_NOTICE, upperStores.openSetup)
+  return true
+}
+
+/** At once, or as soon as the condition holds. */
+function whenever(condition: () => boolean, run: () => void): void {
+  if (condition()) return run()
+  const stop = watch(condition, (holds) => {
+    if (!holds) return
+    stop()
+    run()
+  })
+}
