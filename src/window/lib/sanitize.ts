@@ -1,17 +1,65 @@
 /**
- * The one gate for HTML that comes from Markdown. A model writes that Markdown, so only what is on the list is shown, and
- * nothing of it runs.
+ * The one gate for HTML that comes from Markdown. A model writes that Markdown, so only what is on the list is shown,
+ * and nothing of it runs.
  */
 import DOMPurify, { type Config } from 'dompurify'
 
 export const MARKDOWN_CONFIG: Config = {
   ALLOWED_TAGS: [
-    'p', 'br', 'strong', 'b', 'em', 'i', 'u', 's', 'del', 'ins', 'mark', 'sub', 'sup', 'span', 'div',
-    'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'li', 'pre', 'code', 'a', 'img', 'blockquote', 'hr',
-    'table', 'thead', 'tbody', 'tfoot', 'tr', 'th', 'td', 'button',
+    'p',
+    'br',
+    'strong',
+    'b',
+    'em',
+    'i',
+    'u',
+    's',
+    'del',
+    'ins',
+    'mark',
+    'sub',
+    'sup',
+    'span',
+    'div',
+    'h1',
+    'h2',
+    'h3',
+    'h4',
+    'h5',
+    'h6',
+    'ul',
+    'ol',
+    'li',
+    'pre',
+    'code',
+    'a',
+    'img',
+    'blockquote',
+    'hr',
+    'table',
+    'thead',
+    'tbody',
+    'tfoot',
+    'tr',
+    'th',
+    'td',
+    'button',
   ],
   ALLOWED_ATTR: [
-    'class', 'id', 'title', 'href', 'target', 'rel', 'src', 'alt', 'width', 'height', 'data-code', 'style', 'colspan', 'rowspan',
+    'class',
+    'id',
+    'title',
+    'href',
+    'target',
+    'rel',
+    'src',
+    'alt',
+    'width',
+    'height',
+    'data-code',
+    'style',
+    'colspan',
+    'rowspan',
   ],
   ALLOW_DATA_ATTR: true,
   ALLOW_ARIA_ATTR: false,
@@ -26,5 +74,7 @@ export function sanitizeMarkdown(html: string | null | undefined): string {
 
 /** The same gate for callers that put the result into the page themselves. */
 export function sanitizeMarkdownNodes(html: string): DocumentFragment {
-  return DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
+  return (
+    DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
+  )
 }

@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useStickToBottom } from './stickToBottom.ts'
 
 /** A panel of 100 px whose height and offset the test sets; the page under test has no layout. */
-function makePanel(height: number): HTMLElement & { grow: (height: number) => void; userScrolls: (top: number) => void } {
+function makePanel(
+  height: number
+): HTMLElement & { grow: (height: number) => void; userScrolls: (top: number) => void } {
   const panel = document.createElement('div')
   let scrollHeight = height
   let scrollTop = 0
@@ -32,16 +34,25 @@ const sizesChanged = (panel: Element) => observed.forEach(({ targets, callback }
 
 beforeEach(() => {
   observed = new Map()
-  vi.stubGlobal('ResizeObserver', class {
-    entry = { targets: new Set<Element>(), callback: () => {} }
-    constructor(callback: () => void) {
-      this.entry.callback = callback
-      observed.set(this, this.entry)
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      entry = { targets: new Set<Element>(), callback: () => {} }
+      constructor(callback: () => void) {
+        this.entry.callback = callback
+        observed.set(this, this.entry)
+      }
+      observe(element: Element) {
+        this.entry.targets.add(element)
+      }
+      unobserve(element: Element) {
+        this.entry.targets.delete(element)
+      }
+      disconnect() {
+        this.entry.targets.clear()
+      }
     }
-    observe(element: Element) { this.entry.targets.add(element) }
-    unobserve(element: Element) { this.entry.targets.delete(element) }
-    disconnect() { this.entry.targets.clear() }
-  })
+  )
 })
 afterEach(() => vi.unstubAllGlobals())
 

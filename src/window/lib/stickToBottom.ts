@@ -49,19 +49,23 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
     }
   })
 
-  watch(panel, (element, _before, onCleanup) => {
-    if (!element) return
-    lastTop = 0
-    sizes.observe(element)
-    for (const child of element.children) sizes.observe(child)
-    children.observe(element, { childList: true })
-    element.addEventListener('scroll', look, { passive: true })
-    onCleanup(() => {
-      children.disconnect()
-      sizes.disconnect()
-      element.removeEventListener('scroll', look)
-    })
-  }, { immediate: true, flush: 'post' })
+  watch(
+    panel,
+    (element, _before, onCleanup) => {
+      if (!element) return
+      lastTop = 0
+      sizes.observe(element)
+      for (const child of element.children) sizes.observe(child)
+      children.observe(element, { childList: true })
+      element.addEventListener('scroll', look, { passive: true })
+      onCleanup(() => {
+        children.disconnect()
+        sizes.disconnect()
+        element.removeEventListener('scroll', look)
+      })
+    },
+    { immediate: true, flush: 'post' }
+  )
 
   return { following, showScrollButton, scrollToBottom }
 }

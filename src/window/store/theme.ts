@@ -1,6 +1,6 @@
 /**
- * The user's choice among the four themes. The page's root element carries the theme in force; everything a theme changes,
- * the Shared Use colours included, hangs on that mark in assets/tokens.css.
+ * The user's choice among the four themes. The page's root element carries the theme in force; everything a theme
+ * changes, the Shared Use colours included, hangs on that mark in assets/tokens.css.
  */
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
@@ -19,15 +19,19 @@ export const useTheme = defineStore('theme', () => {
   const preference = makeFileBackedPreference({ section: 'theme', refs: { selected }, legacyKey: 'theme' })
 
   /** Until the choice has been read, the page keeps the colours it was painted with. */
-  watch([active, preference.hydrated], ([theme, known]) => {
-    if (!known) return
-    document.documentElement.dataset.theme = theme
-    try {
-      demoAwareStorage.setItem(LAST_THEME_KEY, theme)
-    } catch (error) {
-      console.warn('[theme] The next start begins in the wrong colours:', error)
-    }
-  }, { immediate: true, flush: 'sync' })
+  watch(
+    [active, preference.hydrated],
+    ([theme, known]) => {
+      if (!known) return
+      document.documentElement.dataset.theme = theme
+      try {
+        demoAwareStorage.setItem(LAST_THEME_KEY, theme)
+      } catch (error) {
+        console.warn('[theme] The next start begins in the wrong colours:', error)
+      }
+    },
+    { immediate: true, flush: 'sync' }
+  )
 
   return { availableThemes, selected, active, init: preference.init }
 })

@@ -24,7 +24,10 @@ test('a toast replaces the one before, whose time doesn’t end the new one', as
   expect(shown()).toEqual([])
 })
 
-test.each([[10_000, 9999, 1], [0, 1e9, 0]])('a duration of %i ms', async (duration, stays, ends) => {
+test.each([
+  [10_000, 9999, 1],
+  [0, 1e9, 0],
+])('a duration of %i ms', async (duration, stays, ends) => {
   toast.warning('text', { duration })
   await after(stays)
   expect(shown()).toEqual(['text'])

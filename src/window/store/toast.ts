@@ -1,6 +1,7 @@
 /**
- * The window's one way to show a short, passing message: a box in the middle that goes by itself. There is no queue, a new
- * toast replaces the one on screen. It draws straight into the page, so it works before and after the views are mounted.
+ * The window's one way to show a short, passing message: a box in the middle that goes by itself. There is no queue, a
+ * new toast replaces the one on screen. It draws straight into the page, so it works before and after the views are
+ * mounted.
  */
 import '../assets/toast.css'
 
@@ -20,12 +21,20 @@ export interface ToastOptions {
   action?: { label: string; run: () => void }
 }
 
-export interface ToastTransition { keyframes: Keyframe[]; duration: number; easing: string }
+export interface ToastTransition {
+  keyframes: Keyframe[]
+  duration: number
+  easing: string
+}
 
 const DURATION_MS = 4000
 const TRANSITIONS: { show: ToastTransition; hide: ToastTransition } = {
   show: { keyframes: [{ opacity: 0 }, { opacity: 1 }], duration: 500, easing: 'ease' },
-  hide: { keyframes: [{ opacity: 1 }, { opacity: 0, transform: 'translateY(150%)' }], duration: 400, easing: 'ease-in' },
+  hide: {
+    keyframes: [{ opacity: 1 }, { opacity: 0, transform: 'translateY(150%)' }],
+    duration: 400,
+    easing: 'ease-in',
+  },
 }
 const KINDS = {
   plain: { background: 'var(--toast-plain)', color: 'var(--toast-quiet)' },
@@ -67,10 +76,14 @@ function build(kind: keyof typeof KINDS, text: string, options: ToastOptions): H
     const button = document.createElement('button')
     button.type = 'button'
     button.textContent = label
-    button.addEventListener('click', () => {
-      hide()
-      run()
-    }, { once: true })
+    button.addEventListener(
+      'click',
+      () => {
+        hide()
+        run()
+      },
+      { once: true }
+    )
     line.append(button)
   }
   box.append(line)
@@ -78,7 +91,12 @@ function build(kind: keyof typeof KINDS, text: string, options: ToastOptions): H
   return layer
 }
 
-function display(kind: keyof typeof KINDS, text: string, options: ToastOptions = {}, transitions = TRANSITIONS): { hide: () => void } {
+function display(
+  kind: keyof typeof KINDS,
+  text: string,
+  options: ToastOptions = {},
+  transitions = TRANSITIONS
+): { hide: () => void } {
   clearTimeout(current?.timer)
   current?.layer.remove()
   current = null
@@ -96,8 +114,10 @@ function display(kind: keyof typeof KINDS, text: string, options: ToastOptions =
 }
 
 export const toast = {
-  show: (text: string, options?: ToastOptions, transitions?: typeof TRANSITIONS) => display('plain', text, options, transitions),
+  show: (text: string, options?: ToastOptions, transitions?: typeof TRANSITIONS) =>
+    display('plain', text, options, transitions),
   success: (text: string, settings?: ToastSettings) => display('success', text, { settings }),
   error: (text: string, settings?: ToastSettings) => display('error', text, { settings }),
-  warning: (text: string, settings?: ToastSettings, mounted?: string | Element) => display('warning', text, { settings, mounted }),
+  warning: (text: string, settings?: ToastSettings, mounted?: string | Element) =>
+    display('warning', text, { settings, mounted }),
 }

@@ -31,7 +31,8 @@ export function useModeSettingsLabel(mode: MaybeRefOrGetter<ModeType>): Computed
   const branding = useOemBranding()
   return computed(() => {
     const preset = toValue(mode) === 'agent' ? presets.activePreset : null
-    const label = preset && presetToMode(preset) === 'agent' ? branding.presetLabel(preset.name) : mapModeToLabel(toValue(mode))
+    const label =
+      preset && presetToMode(preset) === 'agent' ? branding.presetLabel(preset.name) : mapModeToLabel(toValue(mode))
     return `${label} ${t('COM_SETTINGS')}`
   })
 }

@@ -6,7 +6,13 @@ import { usePresets } from '../../store/presets.ts'
 import { fakeHostApi, kernelSnapshot, type FakeHostApi } from '../../testing/hostApi.ts'
 import PresetSelector from './PresetSelector.vue'
 
-const chat = (name: string, more: object = {}) => ({ type: 'chat', name, category: 'chat', backends: ['llamaCPP'], ...more })
+const chat = (name: string, more: object = {}) => ({
+  type: 'chat',
+  name,
+  category: 'chat',
+  backends: ['llamaCPP'],
+  ...more,
+})
 const CATALOGUE = [
   chat('Assistant', {
     description: 'Plain',
@@ -43,8 +49,11 @@ test('it describes the preset, and offers the variants that can run by their int
   presets.activePresetName = 'Assistant'
   presets.setActiveVariant('Assistant', 'other')
   const selector = mount(PresetSelector, { props: { type: 'chat' } })
-  expect([selector.get('[role=group]').attributes('aria-label'), selector.get('p').text(), selector.findAll('label').map((tile) => tile.text())])
-    .toEqual(['Assistant preset information', 'Answers at once.\nShort.', ['Variant', 'Quick', 'Other']])
+  expect([
+    selector.get('[role=group]').attributes('aria-label'),
+    selector.get('p').text(),
+    selector.findAll('label').map((tile) => tile.text()),
+  ]).toEqual(['Assistant preset information', 'Answers at once.\nShort.', ['Variant', 'Quick', 'Other']])
   expect(selector.get('.tags').text()).toBe('Odd')
 
   await selector.get('input[value=quick]').setValue()

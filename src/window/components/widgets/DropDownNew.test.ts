@@ -21,8 +21,16 @@ async function open(value: string, more: object = {}) {
 test('it shows the entry of its value, each with how ready it is', async () => {
   const { dropdown, entries } = await open('b')
   expect(dropdown.get('button').text()).toBe('Partly')
-  expect(entries.map((entry) => [entry.textContent, entry.querySelector('.dot')!.classList[1], entry.getAttribute('aria-checked')])).toEqual([
-    ['Ready', 'full', 'false'], ['Partly', 'half', 'true'], ['Missing', 'none', 'false'],
+  expect(
+    entries.map((entry) => [
+      entry.textContent,
+      entry.querySelector('.dot')!.classList[1],
+      entry.getAttribute('aria-checked'),
+    ])
+  ).toEqual([
+    ['Ready', 'full', 'false'],
+    ['Partly', 'half', 'true'],
+    ['Missing', 'none', 'false'],
   ])
 })
 
@@ -31,7 +39,10 @@ test('an unknown value selects nothing', async () => {
   expect(dropdown.get('button').text()).toBe('Select...')
 })
 
-test.each([[1, 'b'], [2, 'c']])('picking entry %i calls back, the chosen one as well, and changes nothing by itself', async (index, value) => {
+test.each([
+  [1, 'b'],
+  [2, 'c'],
+])('picking entry %i calls back, the chosen one as well, and changes nothing by itself', async (index, value) => {
   const { dropdown, entries } = await open('b')
   entries[index]!.click()
   await nextTick()

@@ -23,7 +23,11 @@ test('code is coloured while it is written, and copied as it was written', async
   await loadHighlighter('python')
   const onCopy = vi.fn()
   const view = mount(MarkdownRenderer, { props: { content: '```py\nx = "é"\n', onCopy } })
-  for (const content of ['```py\nx = "é"\n"""', '```py\nx = "é"\n"""a\n\nb"""\ny\n', '```py\nx = "é"\n"""a\n\nb"""\ny\n```']) {
+  for (const content of [
+    '```py\nx = "é"\n"""',
+    '```py\nx = "é"\n"""a\n\nb"""\ny\n',
+    '```py\nx = "é"\n"""a\n\nb"""\ny\n```',
+  ]) {
     await view.setProps({ content })
   }
   expect(view.findAll('.code-comment, .code-string').map((span) => span.text())).toEqual(['"é"', '"""a', 'b"""'])
@@ -34,7 +38,9 @@ test('code is coloured while it is written, and copied as it was written', async
 test('markup that can’t be read is shown as text', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const view = mount(MarkdownRenderer, { props: { content: 'fine' } })
-  const parse = vi.spyOn(String.prototype, 'replaceAll').mockImplementationOnce(() => { throw new Error('broken') })
+  const parse = vi.spyOn(String.prototype, 'replaceAll').mockImplementationOnce(() => {
+    throw new Error('broken')
+  })
   await view.setProps({ content: 'a\nb' })
   parse.mockRestore()
   expect(view.element.innerHTML).toBe('a<br>b')

@@ -71,14 +71,17 @@ function html({ blocks }: MarkdownReading): string[] {
   return blocks.map(({ open, parts, close }) => open + parts.join('') + close)
 }
 
-test.each([1, 2, 3, 7, 40])('an answer that arrives %i characters at a time reads like the whole, at every moment', (step) => {
-  let reading: MarkdownReading | undefined
-  for (let end = step; end < ANSWER.length + step; end += step) {
-    const text = ANSWER.slice(0, end)
-    reading = readMarkdown(text, reading)
-    expect(html(reading), JSON.stringify(text.slice(-60))).toEqual(html(readMarkdown(text)))
+test.each([1, 2, 3, 7, 40])(
+  'an answer that arrives %i characters at a time reads like the whole, at every moment',
+  (step) => {
+    let reading: MarkdownReading | undefined
+    for (let end = step; end < ANSWER.length + step; end += step) {
+      const text = ANSWER.slice(0, end)
+      reading = readMarkdown(text, reading)
+      expect(html(reading), JSON.stringify(text.slice(-60))).toEqual(html(readMarkdown(text)))
+    }
   }
-})
+)
 
 test.each([
   ['paragraphs', '', 'Some **words** to read.\n\n'],

@@ -1,7 +1,7 @@
 /**
- * Reads Markdown that is still being written. Each reading goes on from the one before: what later text can't change any
- * more is settled, and only the rest is read again. So a token costs the same in a long answer as in a short one, and
- * blocks that didn't change are the same objects.
+ * Reads Markdown that is still being written. Each reading goes on from the one before: what later text can't change
+ * any more is settled, and only the rest is read again. So a token costs the same in a long answer as in a short one,
+ * and blocks that didn't change are the same objects.
  */
 import type { Links, Token, Tokens } from 'marked'
 import { blockOf, codeLines, readTokens, type MarkdownBlock } from './html.ts'
@@ -22,7 +22,16 @@ export interface MarkdownReading {
   openLinks: Links
 }
 
-const NOTHING: MarkdownReading = { text: '', blocks: [], settled: 0, grown: null, head: '', rest: '', links: {}, openLinks: {} }
+const NOTHING: MarkdownReading = {
+  text: '',
+  blocks: [],
+  settled: 0,
+  grown: null,
+  head: '',
+  rest: '',
+  links: {},
+  openLinks: {},
+}
 
 export function readMarkdown(text: string, before: MarkdownReading = NOTHING): MarkdownReading {
   // Not startsWith, which looks at one character after the other.
@@ -31,7 +40,8 @@ export function readMarkdown(text: string, before: MarkdownReading = NOTHING): M
   const source = before.head + before.rest + text.slice(before.text.length).replaceAll('\r', '')
   const tokens = readTokens(source, before.links)
   // A link's definition may be used anywhere above it, also in what was settled.
-  if (before !== NOTHING && JSON.stringify(linksIn(tokens)) !== JSON.stringify(before.openLinks)) return readMarkdown(text)
+  if (before !== NOTHING && JSON.stringify(linksIn(tokens)) !== JSON.stringify(before.openLinks))
+    return readMarkdown(text)
 
   const blocks = tokens.map(blockOf)
   const first = blocks.findIndex((block) => block !== null)
@@ -71,12 +81,17 @@ interface Cut {
   at: number
 }
 
-/** A token is settled once the one after it has a whole first line: until then that line may turn out to belong to it. */
+/**
+ * A token is settled once the one after it has a whole first line: until then that line may turn out to belong to it.
+ */
 function findCut(source: string, tokens: Token[]): Cut {
   const starts = startsOf(tokens)
   let index = tokens.length - 1
-  while (index > 0 && !(startsAnew(tokens[index]!, tokens[index - 1]!) && source.indexOf('\n', starts[index]) >= 0)) index--
-  return index < 0 ? { token: 0, openParts: Infinity, head: '', at: 0 } : cutInside(source, tokens[index]!, index, starts[index]!)
+  while (index > 0 && !(startsAnew(tokens[index]!, tokens[index - 1]!) && source.indexOf('\n', starts[index]) >= 0))
+    index--
+  return index < 0
+    ? { token: 0, openParts: Infinity, head: '', at: 0 }
+    : cutInside(source, tokens[index]!, index, starts[index]!)
 }
 
 /** What can begin right under a paragraph; any other line there may still turn out to belong to it. */
@@ -84,7 +99,11 @@ const INTERRUPTS = /^ {0,3}(?:#{1,6} |>|```|~~~|\*\*\*|(?:[-+*]|1[.)]) +\S)/
 
 function startsAnew(token: Token, previous: Token): boolean {
   if (token.type === 'space' || token.type === 'def' || previous.type === 'def') return false
-  return previous.type !== 'paragraph' || INTERRUPTS.test(token.raw) || (token.type === 'table' && (token as Tokens.Table).rows.length > 0)
+  return (
+    previous.type !== 'paragraph' ||
+    INTERRUPTS.test(token.raw) ||
+    (token.type === 'table' && (token as Tokens.Table).rows.length > 0)
+  )
 }
 
 /** Finds how far a list, a table or fenced code is settled: up to its last part, which may still grow. */

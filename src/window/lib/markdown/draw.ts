@@ -23,8 +23,13 @@ export function drawBlocks(root: HTMLElement, blocks: MarkdownBlock[], drawn: Ma
 
 /** What differs is nearly always the last part, so that is looked at first. */
 function same(one: MarkdownBlock, other: MarkdownBlock): boolean {
-  return one === other || (one.open === other.open && one.parts.length === other.parts.length
-    && one.parts.at(-1) === other.parts.at(-1) && one.parts.every((part, index) => part === other.parts[index]))
+  return (
+    one === other ||
+    (one.open === other.open &&
+      one.parts.length === other.parts.length &&
+      one.parts.at(-1) === other.parts.at(-1) &&
+      one.parts.every((part, index) => part === other.parts[index]))
+  )
 }
 
 /** How many parts on the page stay; 0 when the block is another one. A growing block changes its last part or two. */

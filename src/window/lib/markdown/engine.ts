@@ -2,15 +2,21 @@
 import { createOnigurumaEngine } from '@shikijs/engine-oniguruma'
 import wasm from '@shikijs/engine-oniguruma/wasm-inlined'
 import { codeToTokensBase, createShikiPrimitive, getLastGrammarStateFromMap } from '@shikijs/primitive'
-import type { GrammarState, LanguageRegistration } from '@shikijs/types'
+import type { GrammarState, LanguageRegistration } from '@shikijs/primitive'
 import type { LineHighlighter } from './highlight.ts'
 import { escapeHtml } from './html.ts'
 
 /** The engine tells a token's kind by the colour that a theme gives it, so these colours stand for classes. */
 const KINDS: Record<string, { name: string; scope: string[] }> = {
   '#000001': { name: 'comment', scope: ['comment', 'punctuation.definition.comment', 'markup.quote'] },
-  '#000002': { name: 'string', scope: ['string', 'punctuation.definition.string', 'constant.other.symbol', 'markup.inserted', 'markup.raw'] },
-  '#000003': { name: 'keyword', scope: ['keyword', 'storage', 'entity.name.tag', 'support.type.property-name', 'markup.heading'] },
+  '#000002': {
+    name: 'string',
+    scope: ['string', 'punctuation.definition.string', 'constant.other.symbol', 'markup.inserted', 'markup.raw'],
+  },
+  '#000003': {
+    name: 'keyword',
+    scope: ['keyword', 'storage', 'entity.name.tag', 'support.type.property-name', 'markup.heading'],
+  },
   '#000004': { name: 'value', scope: ['constant.numeric', 'constant.language', 'variable.language', 'markup.deleted'] },
   '#000005': { name: '', scope: ['keyword.operator', 'storage.type.function.arrow', 'punctuation'] },
 }
@@ -21,10 +27,15 @@ const LONGEST_LINE = 2000
 const engine = createShikiPrimitive({
   engine: await createOnigurumaEngine(wasm),
   langs: [],
-  themes: [{
-    name: THEME, type: 'dark', fg: '#000000', bg: '#ffffff',
-    settings: Object.entries(KINDS).map(([foreground, { scope }]) => ({ scope, settings: { foreground } })),
-  }],
+  themes: [
+    {
+      name: THEME,
+      type: 'dark',
+      fg: '#000000',
+      bg: '#ffffff',
+      settings: Object.entries(KINDS).map(([foreground, { scope }]) => ({ scope, settings: { foreground } })),
+    },
+  ],
 })
 
 export function createHighlighter(grammar: LanguageRegistration[]): LineHighlighter {

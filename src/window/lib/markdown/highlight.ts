@@ -1,6 +1,7 @@
 /**
- * Colours code by classes, a line at a time. The grammar's state after a line is kept, so code that is still being written
- * is coloured once. The engine and a language's grammar come with the first code that needs them; until then it is plain.
+ * Colours code by classes, a line at a time. The grammar's state after a line is kept, so code that is still being
+ * written is coloured once. The engine and a language's grammar come with the first code that needs them; until then it
+ * is plain.
  */
 import { loadGrammar } from './languages.ts'
 

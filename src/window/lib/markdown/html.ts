@@ -77,11 +77,17 @@ export function renderTokens(tokens: Token[], renderer: Renderer): string {
 /** The block a top-level token makes; blank lines and link definitions make none. */
 export function blockOf(token: Token): MarkdownBlock | null {
   switch (token.type) {
-    case 'space': case 'def': return null
-    case 'code': return codeBlock(token as Tokens.Code)
-    case 'list': return listBlock(token as Tokens.List)
-    case 'table': return tableBlock(token as Tokens.Table)
-    default: return { open: parser.parse([token]).trim(), close: '', parts: [], place: '' }
+    case 'space':
+    case 'def':
+      return null
+    case 'code':
+      return codeBlock(token as Tokens.Code)
+    case 'list':
+      return listBlock(token as Tokens.List)
+    case 'table':
+      return tableBlock(token as Tokens.Table)
+    default:
+      return { open: parser.parse([token]).trim(), close: '', parts: [], place: '' }
   }
 }
 
@@ -89,22 +95,32 @@ function listBlock({ ordered, start, items }: Tokens.List): MarkdownBlock {
   const tag = ordered ? 'ol' : 'ul'
   // Said as a style, since the sanitizer lets no `start` through.
   const first = ordered && start !== 1 ? ` style="counter-reset:item ${Number(start) - 1}"` : ''
-  return { open: `<${tag}${first}>`, close: `</${tag}>`, parts: items.map((item) => parser.renderer.listitem(item)), place: '' }
+  return {
+    open: `<${tag}${first}>`,
+    close: `</${tag}>`,
+    parts: items.map((item) => parser.renderer.listitem(item)),
+    place: '',
+  }
 }
 
 function tableBlock({ header, rows }: Tokens.Table): MarkdownBlock {
-  const row = (cells: Tokens.TableCell[]): string => `<tr>${cells.map((cell) => parser.renderer.tablecell(cell)).join('')}</tr>`
+  const row = (cells: Tokens.TableCell[]): string =>
+    `<tr>${cells.map((cell) => parser.renderer.tablecell(cell)).join('')}</tr>`
   return {
-    open: `<div class="wide"><table><thead>${row(header)}</thead><tbody>`, close: '</tbody></table></div>', parts: rows.map(row), place: 'tbody',
+    open: `<div class="wide"><table><thead>${row(header)}</thead><tbody>`,
+    close: '</tbody></table></div>',
+    parts: rows.map(row),
+    place: 'tbody',
   }
 }
 
 export function codeBlock({ text, lang }: Tokens.Code): MarkdownBlock {
   const language = languageOf(lang)
   return {
-    open: `<div class="code" data-language="${language ?? ''}"><div class="code-head">`
-      + `<span>${escapeHtml(language ? lang!.match(/^\S+/)![0].toUpperCase() : 'PLAINTEXT')}</span>`
-      + `<button class="copy-code hidden"><span class="copy-icon"></span><span>${escapeHtml(t('COM_COPY'))}</span></button></div><pre><code>`,
+    open:
+      `<div class="code" data-language="${language ?? ''}"><div class="code-head">` +
+      `<span>${escapeHtml(language ? lang!.match(/^\S+/)![0].toUpperCase() : 'PLAINTEXT')}</span>` +
+      `<button class="copy-code hidden"><span class="copy-icon"></span><span>${escapeHtml(t('COM_COPY'))}</span></button></div><pre><code>`,
     close: '</code></pre></div>',
     parts: codeLines(text).map((line) => `<span>${escapeHtml(line)}\n</span>`),
     place: 'code',

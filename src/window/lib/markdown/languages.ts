@@ -2,7 +2,7 @@
  * The programming languages that code is coloured in, by the names that people write after a fence. Grammars are loaded
  * when the first code of their language is shown.
  */
-import type { LanguageRegistration } from '@shikijs/types'
+import type { LanguageRegistration } from '@shikijs/primitive'
 
 type Load = () => Promise<{ default: LanguageRegistration[] }>
 
@@ -64,7 +64,9 @@ const LANGUAGES: [names: string, load: Load][] = [
   ['zig', () => import('@shikijs/langs/zig')],
 ]
 
-const byName = new Map(LANGUAGES.flatMap(([names, load]) => names.split(' ').map((name, _, all) => [name, { id: all[0]!, load }] as const)))
+const byName = new Map(
+  LANGUAGES.flatMap(([names, load]) => names.split(' ').map((name, _, all) => [name, { id: all[0]!, load }] as const))
+)
 
 /** The language of a fence's info text ("py title=x" is python), or null when there is no grammar for it. */
 export function languageOf(info: string | undefined): string | null {

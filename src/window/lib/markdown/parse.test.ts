@@ -4,12 +4,15 @@ import { loadHighlighter } from './highlight.ts'
 import { parse } from './parse.ts'
 
 function sourceOf(html: string): string {
-  return new TextDecoder().decode(Uint8Array.from(atob(/data-code="([^"]*)"/.exec(html)![1]!), (byte) => byte.charCodeAt(0)))
+  return new TextDecoder().decode(
+    Uint8Array.from(atob(/data-code="([^"]*)"/.exec(html)![1]!), (byte) => byte.charCodeAt(0))
+  )
 }
 
 test('tags are text, and a single line break breaks', () => {
   expect(parse('<script>x</script>\nnext <b>line</b>').trim()).toBe(
-    '<p>&lt;script&gt;x&lt;/script&gt;<br>next &lt;b&gt;line&lt;/b&gt;</p>')
+    '<p>&lt;script&gt;x&lt;/script&gt;<br>next &lt;b&gt;line&lt;/b&gt;</p>'
+  )
 })
 
 test('code in an unknown language stands in a frame with its source', () => {

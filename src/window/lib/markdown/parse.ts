@@ -23,7 +23,9 @@ class CodeFrameRenderer extends BlockRenderer {
     const lines = codeLines(token.text)
     const source = bytesToBase64(new TextEncoder().encode(lines.join('\n')))
     const language = languageOf(token.lang)
-    return open.replace('<button ', `<button data-code="${source}" `) + (colour(lines, language) ?? parts).join('') + close
+    return (
+      open.replace('<button ', `<button data-code="${source}" `) + (colour(lines, language) ?? parts).join('') + close
+    )
   }
 }
 

@@ -3,7 +3,7 @@
  * each preset stores its own, and each turn takes a copy.
  */
 import { z } from 'zod'
-import { KSRV_MTP_ASSISTANT_TOKENS, normalizeNumAssistantTokens } from '../../../../common/lib/chat/draftDecoding.ts'
+import { KSRV_MTP_ASSISTANT_TOKENS } from '../../../../common/lib/chat/draftDecoding.ts'
 import { llmBackendTypes, reasoningEfforts, type LlmBackend, type ReasoningEffort } from '../../../../common/types/models.ts'
 
 export type ModelChoices = Record<LlmBackend, string | null>
@@ -110,13 +110,13 @@ const SavedSettingsSchema = z.object({
   reasoningEffort: stored(z.enum(reasoningEfforts)),
   reasoningEffortFromModel: stored(z.enum(reasoningEfforts)),
   thinkingEnabled: stored(z.boolean()),
-  numAssistantTokens: z.unknown().transform(normalizeNumAssistantTokens),
+  numAssistantTokens: stored(z.number()),
   metricsEnabled: stored(z.boolean()),
   zmbxToolsEnabled: stored(z.boolean()),
   mcpToolsEnabled: stored(z.boolean()),
   toolDelegationEnabled: stored(z.boolean()),
   /** Read by the rules of tool enablement, which keep a damaged map's good entries. */
-  builtinToolEnablement: z.unknown(),
+  builtinToolEnablement: z.unknown().optional(),
   speakReplies: stored(z.boolean()),
   builtinToolPresetEnablement: stored(z.record(z.string(), z.boolean())),
   builtinToolDefaultPresets: stored(z.record(z.string(), z.string())),

@@ -33,8 +33,9 @@ export interface PresetDefaults {
 
 export interface PresetSettings {
   settings: ChatSettings
-  /** The device to select on the backend's service; absent leaves the service as it is. */
+  /** Of the backend's service; absent leaves the service as it is. */
   deviceId: string | undefined
+  isDeviceSaved: boolean
   cloudProviderId: string | undefined
 }
 
@@ -85,12 +86,9 @@ export function settingsOfPreset(
   const inference = inferChat(settings, preset, world)
   return {
     settings: { ...settings, ...bounds(settings, inference), ...adoptedRecommendations(settings, preset, inference) },
-    deviceId: saved.selectedDeviceId || !isSelected(repaired.deviceId) ? repaired.deviceId : undefined,
+    deviceId: repaired.deviceId,
+    isDeviceSaved: Boolean(saved.selectedDeviceId),
     cloudProviderId: saved.cloudProviderId,
-  }
-
-  function isSelected(deviceId: string | undefined): boolean {
-    return serviceOf(backend, world)?.devices.some(({ id, selected }) => selected && id === deviceId) === true
   }
 }
 

@@ -1,0 +1,54 @@
+/** A main process that isn't there: enough answers for the window to run in an ordinary browser tab. */
+import { LocalSettingsSchema } from '../../common/types/settings.ts'
+import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
+
+globalThis.envVars = { productVersion: '0.1.0', gitTag: 'v0.1.0', gitCommit: '4f1c2ab', debugToolsEnabled: true }
+
+const settings = LocalSettingsSchema.parse({ productMode: 'studio' })
+const sections: Record<string, unknown> = JSON.parse(localStorage.getItem('dev.preferences') ?? '{}')
+const presetFiles = import.meta.glob<string>(['../../../modes/base/presets/*.json', '!**/_*.json'], {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+})
+
+fakeHostApi({
+  getInitialPage: async () => null,
+  getDemoModeSettings: async () => ({ ...settings, source: 'user', sharedInstall: false, profile: null }),
+  getLocalSettings: async () => settings,
+  getBackendLaunchSettings: async () => settings,
+  getLocaleSettings: async () => ({ locale: navigator.language, languageOverride: null }),
+  getInitSetting: async () => ({
+    modelLists: { embedding: [] },
+    modelPaths: { ggufLLM: '', karvexLLM: '', embedding: '' },
+    version: '0.1.0',
+    modelFolderReadOnly: false,
+  }),
+  getGitHubRepoUrl: async () => 'https://example.org/zembrix/blob/v0.1.0/',
+  getServices: async () => [
+    {
+      serviceName: 'ai-backend',
+      status: 'running',
+      baseUrl: 'http://127.0.0.1:9999',
+      port: 9999,
+      isSetUp: true,
+      isRequired: true,
+      devices: [],
+    },
+  ],
+  getComfyUiDefaultParameters: async () => '',
+  getLlamaCppDefaultParameters: async () => '',
+  resolveBackendVersion: async () => undefined,
+  detectOem: async () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
+  detectTrevaneSsd: async () => ({ detected: false }),
+  reloadPresets: async () => Object.values(presetFiles).map((content) => ({ content, image: null })),
+  loadUserPresets: async () => [],
+  'kernel:getSnapshot': async () => kernelSnapshot(),
+  'preferences:read': async () => ({ success: true, sections }),
+  'preferences:migrate': async () => ({ success: true }),
+  'preferences:write': async (section, value) => {
+    sections[section] = value
+    localStorage.setItem('dev.preferences', JSON.stringify(sections))
+    return { success: true }
+  },
+})

@@ -1,0 +1,11 @@
+/** What the page finds ready-made: the bridge script sets `hostApi`, the start-up sets the rest before any store exists. */
+import type { HostApi } from '../common/types/hostApi.ts'
+import type { SharedUseOptions } from '../common/types/settings.ts'
+
+declare global {
+  var hostApi: HostApi
+  /** An ephemeral Shared Use run: what it stores is forgotten at its end. */
+  var __ZMBX_DEMO_MODE__: boolean | undefined
+  /** null: Shared Use is off. */
+  var __ZMBX_SHARED_USE__: SharedUseOptions | null | undefined
+}

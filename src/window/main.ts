@@ -1,0 +1,93 @@
+/**
+ * Starts the window, in an order that everything after relies on: what Shared Use allows is known before any store exists,
+ * errors are caught before anything can fail unseen, and the root view is mounted when the stores have their data. One read
+ * that fails doesn't keep the window from opening; the user is told what is missing.
+ */
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import { isEphemeralSession, pickSharedUseOptions } from '../common/lib/sharedUse/options.ts'
+import type { ModeType } from '../common/types/preset.ts'
+import type { DemoModeSettings } from '../common/types/sharedUse.ts'
+import './assets/tokens.css'
+import './assets/base.css'
+import './assets/markdown.css'
+import { startCloseAskBridge } from './lib/closeAsk.ts'
+import { captureErrors } from './lib/errorCapture.ts'
+import { startKernelLedgerProjection } from './lib/kernelLedger.ts'
+import { t, type MessageKey } from './lib/texts.ts'
+import { useBackendServices } from './store/backendServices.ts'
+import { useErrors } from './store/errors.ts'
+import { useGlobalSetup } from './store/globalSetup.ts'
+import { useI18N } from './store/i18n.ts'
+import { usePresets } from './store/presets.ts'
+import { useProductMode } from './store/productMode.ts'
+import { usePromptStore } from './store/prompt.ts'
+import { useTheme } from './store/theme.ts'
+import { toast } from './store/toast.ts'
+import App from './views/App.vue'
+import SharedUseUnknown from './views/SharedUseUnknown.vue'
+
+const ROOT = '#app'
+
+const startPage = hostApi.getInitialPage().catch(() => null)
+const sharedUse = await hostApi.getDemoModeSettings().catch((error: unknown) => {
+  console.error('[start] The Shared Use settings could not be read:', error)
+  return null
+})
+if (sharedUse) {
+  setSharedUse(sharedUse)
+  await start(await startPage)
+} else createApp(SharedUseUnknown).mount(ROOT)
+
+async function start(page: ModeType | null): Promise<void> {
+  const app = createApp(App).use(createPinia())
+  captureErrors(app)
+
+  // The first use of the presets store starts the loading of the catalogue, which goes on beside the rest.
+  const prompt = usePromptStore()
+  if (page) prompt.setCurrentMode(page)
+  else prompt.alignModeToActivePreset()
+
+  // Before the stores have their data, so that a question asked meanwhile is answered.
+  startCloseAskBridge(() => {})
+
+  const language = useI18N().init()
+  const missing: MessageKey[] = []
+  const hydrate = async (what: MessageKey, read: () => Promise<void>) => {
+    try {
+      await read()
+    } catch (failure) {
+      missing.push(what)
+      useErrors().report(failure, { code: 'start/read-failed', category: 'backend', surface: 'silent' })
+    }
+  }
+
+  // One after the other: what follows depends on the product mode.
+  await hydrate('SETUP_WIZARD_MODE_SECTION', () => useProductMode().hydrateFromMain())
+  // Each has a section or a file of its own.
+  await Promise.all([
+    hydrate('SETTINGS_THEME', () => useTheme().init()),
+    hydrate('SETTINGS_IMAGE_PRESET', () => usePresets().init()),
+    hydrate('SETTINGS_BACKEND_STATUS', () => useBackendServices().init()),
+  ])
+
+  startKernelLedgerProjection()
+  await language
+  openWorkbench()
+  app.mount(ROOT)
+  if (missing.length > 0) toast.warning(t('WINDOW_READ_FAILED', { what: missing.map((key) => t(key)).join(', ') }))
+}
+
+/** Straight to work: nothing has to be decided before. */
+function openWorkbench(): void {
+  const setup = useGlobalSetup()
+  setup.loadingState = 'running'
+  setup.initSetup().catch((failure: unknown) =>
+    useErrors().report(failure, { code: 'setup/initialize-failed', category: 'setup', surface: 'silent' }))
+}
+
+/** Every store reads these when it is created; they never change in a page's life. */
+function setSharedUse(settings: DemoModeSettings): void {
+  globalThis.__ZMBX_DEMO_MODE__ = isEphemeralSession(settings)
+  globalThis.__ZMBX_SHARED_USE__ = settings.isDemoModeEnabled ? pickSharedUseOptions(settings) : null
+}

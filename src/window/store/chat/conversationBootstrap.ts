@@ -1,0 +1,45 @@
+/** The first read of the conversations, and the one-time upload of what older versions kept in the browser's storage. */
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { ConversationBootstrap, ConversationHydratedThread } from '../../../common/types/chat.ts'
+import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { IpcStatusError } from '../../../common/types/rows.ts'
+import { useErrors } from '../errors.ts'
+import { captureLegacyFields } from '../legacyFields.ts'
+
+export interface StoredConversations {
+  lastMainKey: string | null
+  threads: (Omit<ConversationHydratedThread, 'messages'> & { messages: ZmbxUiMessage[] })[]
+}
+
+/** Absent: nothing is stored, or it can't be read, which has been reported. */
+export async function readConversations(): Promise<StoredConversations | undefined> {
+  let answer: ConversationBootstrap | IpcStatusError
+  try {
+    answer = await ask()
+  } catch (error) {
+    report(error, 'the file store did not answer; history may be empty this session')
+    return undefined
+  }
+  if (answer.status === 'error') report(new Error(answer.error), 'the file store rejected the boot hydration')
+  // What the threads hold was made by this window; nothing has looked inside since.
+  return answer.status === 'ok' ? (answer as StoredConversations) : undefined
+}
+
+async function ask(): Promise<ConversationBootstrap | IpcStatusError> {
+  const fields = ['conversationList', 'conversationThreadMeta', 'conversationRagSelection', 'lastMainKey']
+  const legacy = captureLegacyFields('conversations', fields, false)
+  const old = legacy.read()
+  const hasOldThreads = isRecord(old?.conversationList) && Object.keys(old.conversationList).length > 0
+  const answer = await hostApi.conversations.bootstrap()
+  // An index without threads is no obstacle: a failed start may have left it.
+  const isEmpty = answer.status === 'empty' || (answer.status === 'ok' && answer.threads.length === 0)
+  const final = isEmpty && hasOldThreads ? await hostApi.conversations.migrate(old) : answer
+  if (final.status !== 'error') legacy.forget()
+  return final
+}
+
+function report(error: unknown, technicalMessage: string): void {
+  useErrors().report(error, {
+    code: 'conversations/bootstrap-failed', category: 'backend', severity: 'warning', surface: 'silent', technicalMessage,
+  })
+}

@@ -1,0 +1,197 @@
+/**
+ * The window's live copy of every chat thread. The main process writes the thread files: chat turns by itself, and what the
+ * user does here through the saves below. Lists of messages are never edited in place, so a list tells by its identity
+ * whether anything in it has changed.
+ */
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
+import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
+import type { ConversationThreadMeta } from '../../../common/types/chat.ts'
+import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import { currentPresetName } from '../../lib/presets/names.ts'
+import { makeForwardPersist } from '../forwardPersist.ts'
+import { neighbours } from './collaborators.ts'
+import { readConversations } from './conversationBootstrap.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY } from './conversationNames.ts'
+
+export * from './conversationNames.ts'
+
+export type ThreadKind = 'main' | 'homeAgent'
+
+export interface CreateConversationOptions {
+  kind?: ThreadKind
+  presetName?: string
+  variant?: string | null
+}
+
+export const useConversations = defineStore('conversations', () => {
+  /** By key, in the order in which they came; stored ones the least recently saved first. */
+  const conversationList = shallowRef<Record<string, ZmbxUiMessage[]>>({})
+  /** No entry: no turn yet. */
+  const conversationThreadMeta = shallowRef<Record<string, ConversationThreadMeta>>({})
+  /** Hashes of the documents that a thread searches. */
+  const conversationRagSelection = shallowRef<Record<string, string[]>>({})
+  /** The thread on screen. */
+  const activeKey = ref('')
+  const lastMainKey = ref<string | null>(null)
+  /** Nothing is written before: it could replace what hasn't been read. */
+  const hydrated = ref(false)
+  const activeConversation = computed((): ZmbxUiMessage[] | undefined => conversationList.value[activeKey.value])
+  /** A turn that outlives its thread must not bring it back. */
+  const deletedKeys = new Set<string>()
+  let initialising: Promise<void> | undefined
+
+  const forward = makeForwardPersist({ code: 'conversations/persist-failed', technicalMessage: 'saving a conversation file failed' })
+  const persist = (write: () => unknown) => void (hydrated.value && forward(write))
+
+  const getThreadMeta = (key: string): ConversationThreadMeta | undefined => conversationThreadMeta.value[key]
+  const getThreadKind = (key: string): ThreadKind => getThreadMeta(key)?.kind ?? 'main'
+  const getThreadRagHashes = (key: string): string[] => conversationRagSelection.value[key] ?? []
+  const hasThread = (key: string) => Object.hasOwn(conversationList.value, key)
+  const isNewConversation = (key: string) => !conversationList.value[key]?.length
+
+  function save(key: string): void {
+    const request = {
+      id: key,
+      meta: getThreadMeta(key) ?? null,
+      ragHashes: getThreadRagHashes(key),
+      messages: conversationList.value[key] ?? [],
+      lastMainKey: lastMainKey.value,
+    }
+    persist(() => hostApi.conversations.save(cloneForIpc(request)))
+  }
+
+  function setMessages(key: string, messages: ZmbxUiMessage[]): void {
+    if (!deletedKeys.has(key)) conversationList.value = { ...conversationList.value, [key]: messages }
+  }
+
+  /** A turn's result, which the main process has stored itself. */
+  function applyConversationMessages(messages: readonly ZmbxUiMessage[], key: string): void {
+    setMessages(key, repairMessages([...messages]))
+  }
+
+  function updateConversation(messages: readonly ZmbxUiMessage[], key: string): void {
+    if (deletedKeys.has(key)) return
+    applyConversationMessages(messages, key)
+    save(key)
+  }
+
+  function deleteConversation(key: string): void {
+    deletedKeys.add(key)
+    neighbours.downloads.detachGroup(key)
+    neighbours.openChats.drop(key)
+    conversationList.value = without(conversationList.value, key)
+    conversationThreadMeta.value = without(conversationThreadMeta.value, key)
+    conversationRagSelection.value = without(conversationRagSelection.value, key)
+    persist(() => hostApi.conversations.delete(key))
+  }
+
+  function clearConversation(key: string): void {
+    neighbours.openChats.clear(key)
+    setMessages(key, [])
+    save(key)
+  }
+
+  function renameConversationTitle(key: string, title: string): void {
+    const [first, ...others] = conversationList.value[key] ?? []
+    if (!first) return
+    neighbours.openChats.retitle(key, title)
+    setMessages(key, [{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others])
+    save(key)
+  }
+
+  function ensureConversationBucket(key: string): void {
+    if (!hasThread(key)) setMessages(key, [])
+  }
+
+  /** Reaches the file with the thread's next save. */
+  function setThreadMeta(key: string, meta: Partial<ConversationThreadMeta>): void {
+    if (deletedKeys.has(key)) return
+    const stamp = { presetName: '', ...getThreadMeta(key), ...meta }
+    conversationThreadMeta.value = { ...conversationThreadMeta.value, [key]: stamp }
+  }
+
+  function setThreadRagHashes(key: string, hashes: readonly string[]): void {
+    if (deletedKeys.has(key)) return
+    conversationRagSelection.value = { ...conversationRagSelection.value, [key]: [...new Set(hashes)] }
+    save(key)
+  }
+
+  /** The time in milliseconds, which is stored nowhere else; never one that a thread has or had. */
+  function mintKey(): string {
+    let time = Date.now()
+    while (hasThread(String(time)) || deletedKeys.has(String(time))) time++
+    return String(time)
+  }
+
+  function createConversation({ kind, presetName, variant }: CreateConversationOptions = {}): string {
+    const key = mintKey()
+    setMessages(key, [])
+    if (kind !== undefined || presetName !== undefined) {
+      setThreadMeta(key, { presetName: presetName ?? '', variant: variant ?? null, kind: kind ?? 'main' })
+    }
+    // A channel can list and load it before anything is sent.
+    if (kind === 'homeAgent') save(key)
+    return key
+  }
+
+  function latestMainKey(): string | undefined {
+    return Object.keys(conversationList.value).findLast((key) => getThreadKind(key) === 'main')
+  }
+
+  /** The one empty thread that waits for a first message; it is written with that message. */
+  function addNewConversation(): string {
+    const latest = latestMainKey()
+    activeKey.value = latest !== undefined && isNewConversation(latest) ? latest : createConversation()
+    return activeKey.value
+  }
+
+  async function hydrate(): Promise<void> {
+    const stored = await readConversations()
+    if (stored) {
+      const { threads } = stored
+      conversationList.value = Object.fromEntries(threads.map(({ id, messages }) => [id, messages]))
+      conversationThreadMeta.value = Object.fromEntries(threads.flatMap(({ id, meta }) =>
+        meta ? [[id, { ...meta, presetName: currentPresetName(meta.presetName) }]] : []))
+      conversationRagSelection.value = Object.fromEntries(threads.flatMap(({ id, ragHashes }) =>
+        ragHashes.length > 0 ? [[id, ragHashes]] : []))
+      if (stored.lastMainKey) lastMainKey.value = stored.lastMainKey
+    }
+    if (hasThread(HOME_AGENT_CONVERSATION_KEY) && getThreadKind(HOME_AGENT_CONVERSATION_KEY) === 'main') {
+      setThreadMeta(HOME_AGENT_CONVERSATION_KEY, { presetName: HOME_AGENT_CHAT_PRESET_NAME, variant: null, kind: 'homeAgent' })
+    }
+    hydrated.value = true
+    addNewConversation()
+  }
+
+  /** Before the window mounts, once. Never fails: a window whose file store is down starts with an empty history. */
+  function init(): Promise<void> {
+    return (initialising ??= hydrate())
+  }
+
+  /** Something is always on screen; a Home Agent thread only when there is nothing else. */
+  watch([conversationList, conversationThreadMeta, activeKey], () => {
+    if (hasThread(activeKey.value)) return
+    const next = latestMainKey() ?? Object.keys(conversationList.value).at(-1)
+    if (next !== undefined) activeKey.value = next
+  })
+
+  watch(activeKey, (key) => {
+    if (!hasThread(key) || getThreadKind(key) !== 'main') return
+    lastMainKey.value = key
+    persist(() => hostApi.conversations.saveLastMainKey(key))
+  })
+
+  return {
+    conversationList, conversationThreadMeta, conversationRagSelection, activeKey, activeConversation, lastMainKey, hydrated,
+    init, applyConversationMessages, updateConversation, deleteConversation, clearConversation, renameConversationTitle,
+    ensureConversationBucket, setThreadMeta, getThreadMeta, getThreadKind, getThreadRagHashes, setThreadRagHashes,
+    createConversation, addNewConversation, isNewConversation,
+  }
+})
+
+function without<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
+  const { [key]: _, ...others } = record
+  return others
+}

@@ -1,0 +1,222 @@
+/**
+ * Each chat preset, and each of its variants, keeps settings of its own: they are loaded when it becomes active, and every
+ * change goes back to the preset that is active then. Part of the chat settings store.
+ */
+import { computed, nextTick, ref, shallowRef, toRaw, watch } from 'vue'
+import {
+  readLegacyToolEnablement, seedToolEnablementPerPreset, TOOL_ENABLEMENT_KEY, type ToolEnablement,
+} from '../../../../common/lib/chat/toolEnablement.ts'
+import { getFirstVariantName } from '../../../../common/lib/presets/applyVariant.ts'
+import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
+import type { ChatPreset } from '../../../../common/types/preset.ts'
+import { renamePresetKeys } from '../../../lib/presets/names.ts'
+import { useBackendServices } from '../../backendServices.ts'
+import { makeFileBackedPreference } from '../../fileBackedPreference.ts'
+import { captureLegacyFields } from '../../legacyFields.ts'
+import { usePresets } from '../../presets.ts'
+import { useProductMode } from '../../productMode.ts'
+import { backendToService, type LocalBackend } from '../backends.ts'
+import { neighbours } from '../collaborators.ts'
+import type { ChatSettings, SettingsBag } from './chatSettings.ts'
+import { serviceOf } from './inference.ts'
+import { STORAGE_KEY, type LiveSettings } from './live.ts'
+import { settingsOfPreset, type PresetDefaults } from './presetSettings.ts'
+import {
+  inferStoredSession, sessionSettingsToBag, usesSessionSettings, withoutSessionOwnedKeys, type SessionSettingsBinding,
+  type StoredSessionInference,
+} from './sessionSettings.ts'
+
+export type PresetSettingsPart = ReturnType<typeof setUpPresetSettings>
+
+export function setUpPresetSettings({ settings, activePreset, inference, world }: LiveSettings) {
+  const presets = usePresets()
+  const backends = useBackendServices()
+  const productMode = useProductMode()
+  /** By preset name, or by name, a colon and the variant's name. */
+  const settingsPerPreset = ref<Record<string, SettingsBag>>({})
+  const preference = makeFileBackedPreference({
+    section: 'textInference', refs: { settingsPerPreset }, legacyKey: STORAGE_KEY, legacySlim: true,
+  })
+  /** The one map of an older version, for presets that have none yet. */
+  const legacyToolEnablement = shallowRef<ToolEnablement>()
+  const legacyToolField = captureLegacyFields(STORAGE_KEY, [TOOL_ENABLEMENT_KEY], true)
+  const binding = shallowRef<SessionSettingsBinding | null>(null)
+  /** Above 0 until the reactions to a load's own writes have run: those must not be saved back. */
+  let loads = 0
+
+  const settingsKey = computed(() => {
+    const name = activePreset.value?.name
+    return name === undefined ? '' : keyOf(name, presets.activeVariantName[name])
+  })
+  const boundSession = computed(() => (usesSessionSettings(activePreset.value) ? binding.value : null))
+
+  function presetDefaults(): PresetDefaults {
+    return { toolsOffByDefault: productMode.productMode === 'essentials', legacyToolEnablement: legacyToolEnablement.value }
+  }
+
+  function loadSettingsForActivePreset(): void {
+    const preset = activePreset.value
+    if (!preset) return
+    loads++
+    void nextTick(() => loads--)
+
+    const defaults = settingsPerPreset.value[settingsKey.value] ?? {}
+    const session = boundSession.value
+    const ofSession = session?.load(defaults, inference.value.embeddingBackend) ?? null
+    const isPinned = ofSession !== null && session?.pinned() === true
+    const loaded = settingsOfPreset({ preset, saved: ofSession ?? defaults, isPinned }, copyOfLive(), world, presetDefaults())
+    Object.assign(settings, loaded.settings)
+    selectDevice(loaded.deviceId, loaded.isDeviceSaved)
+
+    if (!session) return
+    const { providers, selectProvider } = neighbours.cloudMode
+    if (loaded.cloudProviderId !== undefined && providers.some(({ id }) => id === loaded.cloudProviderId)) {
+      selectProvider(loaded.cloudProviderId)
+    }
+    if (!ofSession) session.save(sessionBag(), inference.value.embeddingBackend)
+    else if (isPinned) session.loaded(sessionBag(), inference.value.embeddingBackend)
+  }
+
+  /** The list of services may still show the device before the last choice, so that one counts. */
+  function selectDevice(deviceId: string | undefined, isSaved: boolean): void {
+    const service = backendToService[settings.backend]
+    if (!service || deviceId === undefined) return
+    const current = backends.lastSelectedDeviceIdPerBackend[service] ?? inference.value.device?.id
+    if (!isSaved && deviceId === current) return
+    backends.selectDevice(service, deviceId).catch((error: unknown) => console.warn('The device could not be selected:', error))
+  }
+
+  function copyOfLive(): ChatSettings {
+    return structuredClone(toRaw(settings))
+  }
+
+  function currentBag(): SettingsBag {
+    const { device } = inference.value
+    return { ...copyOfLive(), selectedDeviceId: device?.id ?? null, selectedDeviceUuid: device?.uuid ?? null }
+  }
+
+  function sessionBag(): SettingsBag {
+    return { ...currentBag(), cloudProviderId: neighbours.cloudMode.selectedProviderId }
+  }
+
+  /** Fields that other stores keep there stay. */
+  function merge(key: string, values: SettingsBag): void {
+    settingsPerPreset.value[key] = { ...settingsPerPreset.value[key], ...values }
+  }
+
+  function save(): void {
+    const key = settingsKey.value
+    if (loads > 0 || key === '') return
+    const session = boundSession.value
+    if (session) {
+      session.save(sessionBag(), inference.value.embeddingBackend)
+      return merge(key, withoutSessionOwnedKeys(currentBag()))
+    }
+    const { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement, ...others } = currentBag()
+    // Before the product mode is chosen nobody knows how its presets start.
+    const switches = productMode.productMode === null ? {} : { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement }
+    merge(key, { ...others, ...switches })
+  }
+  watch([settings, () => neighbours.cloudMode.selectedProviderId], save, { deep: true })
+
+  watch(() => [inference.value.device?.id, inference.value.device?.uuid], ([id, uuid]) => {
+    const key = settingsKey.value
+    if (loads > 0 || key === '' || id === undefined) return
+    const session = boundSession.value
+    if (session) session.save(sessionBag(), inference.value.embeddingBackend)
+    else merge(key, { selectedDeviceId: id, selectedDeviceUuid: uuid ?? null })
+  })
+
+  function resetActivePresetSettings(): void {
+    if (!activePreset.value) return
+    settingsPerPreset.value[settingsKey.value] = {}
+    loadSettingsForActivePreset()
+  }
+
+  function migrateRenamedPresetSettings(): void {
+    settingsPerPreset.value = renamePresetKeys(settingsPerPreset.value)
+  }
+
+  function migrateGlobalToolEnablement(legacyText: string | null): void {
+    const legacy = readLegacyToolEnablement(legacyText)
+    if (!legacy) return
+    legacyToolEnablement.value = legacy
+    settingsPerPreset.value = seedToolEnablementPerPreset(settingsPerPreset.value, legacy)
+  }
+
+  async function init(): Promise<void> {
+    await preference.init()
+    migrateRenamedPresetSettings()
+    migrateGlobalToolEnablement(preference.legacyRaw)
+    legacyToolField.forget()
+    // The catalogue may have been there first, and its preset then found nothing stored.
+    loadSettingsForActivePreset()
+  }
+
+  /** Of a preset that needn't be active; any variant's when there are none under its own name. */
+  function findSettingsForPreset(name: string): SettingsBag | undefined {
+    const bags = settingsPerPreset.value
+    return bags[name] ?? bags[Object.keys(bags).find((key) => key.startsWith(`${name}:`)) ?? '']
+  }
+
+  /** What the preset would make live, without making it live. */
+  function settingsForPreset(name: string, variant: string | null): { preset: ChatPreset; settings: ChatSettings } | undefined {
+    const base = presets.presets.find((preset) => preset.type === 'chat' && preset.name === name)
+    const chosen = base?.variants?.some((item) => item.name === variant) ? variant : base && getFirstVariantName(base)
+    const preset = presets.resolvePresetVariant(name, chosen ?? undefined)
+    if (preset?.type !== 'chat') return undefined
+    const saved = settingsPerPreset.value[keyOf(name, chosen)] ?? {}
+    return { preset, settings: settingsOfPreset({ preset, saved }, copyOfLive(), world, presetDefaults()).settings }
+  }
+
+  /** What a session that isn't open would run on. */
+  function inferenceForSettings(presetName: string, sessionSettings: AgentSessionSettings): StoredSessionInference {
+    const base = findSettingsForPreset(presetName) ?? {}
+    const bag = sessionSettingsToBag(sessionSettings, base, inference.value.embeddingBackend)
+    const { providers, selectedProviderId } = neighbours.cloudMode
+    const provider = providers.find(({ id }) => id === (bag.cloudProviderId ?? selectedProviderId))
+    const preset = presets.presets.find((item): item is ChatPreset => item.type === 'chat' && item.name === presetName)
+    const defaults = { toolsOffByDefault: false, legacyToolEnablement: legacyToolEnablement.value }
+    return inferStoredSession(bag, preset, world.withProvider(provider), defaults)
+  }
+
+  /** What can be served now: a sent session is checked against it. */
+  const settingsAvailability = computed(() => {
+    const nameAndType = ({ name, type }: { name: string; type: string }) => ({ name, type })
+    const locals: LocalBackend[] = ['llamaCPP', 'karvex']
+    return {
+      models: world.models.map(nameAndType),
+      embeddingModels: world.embeddingModels.map(nameAndType),
+      services: locals.flatMap((backend) => {
+        const service = serviceOf(backend, world)
+        return service ? [{ backend, isSetUp: service.isSetUp, devices: service.devices }] : []
+      }),
+      cloudEnabled: world.isCloudOn,
+      cloudProviderIds: neighbours.cloudMode.providers.map(({ id }) => id),
+      embeddingBackend: inference.value.embeddingBackend,
+    }
+  })
+
+  return {
+    /** What the store offers. */
+    members: {
+      settingsPerPreset, loadSettingsForActivePreset, resetActivePresetSettings, migrateRenamedPresetSettings,
+      migrateGlobalToolEnablement, settingsAvailability, inferenceForSettings,
+      bindSessionSettings: (next: SessionSettingsBinding | null) => void (binding.value = next),
+      sessionSettingsPinned: computed(() => boundSession.value?.pinned() === true),
+    },
+    init,
+    isLoading: () => loads > 0,
+    findSettingsForPreset,
+    settingsForPreset,
+    mergeInto: (presetName: string, values: SettingsBag) => {
+      for (const key of [presetName, ...Object.keys(settingsPerPreset.value).filter((item) => item.startsWith(`${presetName}:`))]) {
+        merge(key, values)
+      }
+    },
+  }
+}
+
+function keyOf(presetName: string, variant: string | null | undefined): string {
+  return variant ? `${presetName}:${variant}` : presetName
+}

@@ -1,0 +1,128 @@
+/**
+ * The documents that chats can search. The list is shared; which of them a conversation searches belongs to that
+ * conversation, and the check marks show the choice of the one on screen. Part of the chat settings store.
+ */
+import { computed, shallowRef } from 'vue'
+import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig } from '../../../../common/types/rag.ts'
+import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../fileBackedPreference.ts'
+import { backendToService } from '../backends.ts'
+import { useConversations } from '../conversations.ts'
+import { STORAGE_KEY, type LiveSettings } from './live.ts'
+
+const SECTION = 'textInference'
+
+export type DocumentToIndex = Pick<IndexedDocument, 'filename' | 'filepath' | 'type' | 'isChecked'>
+
+/** Runs the indexing of one document, in the partner's retrieval mode with what comes before and after it. */
+type IndexWithWarmup = (index: (config?: TrevaneKmIngestConfig) => Promise<IndexedDocument>) => Promise<IndexedDocument>
+
+export function setUpDocuments({ inference }: LiveSettings) {
+  const conversations = useConversations()
+  /** Replaced whole at every change: their texts are long, and nobody follows single fields. */
+  const documents = shallowRef<IndexedDocument[]>([])
+  const preference = makeFileBackedPreference({
+    section: SECTION, refs: { ragList: documents }, legacyKey: STORAGE_KEY, legacySlim: true, api: documentFile,
+    errorScope: 'rag-documents',
+  })
+
+  const checked = computed(() => new Set(conversations.getThreadRagHashes(conversations.activeKey)))
+  const ragList = computed(() => documents.value.map((document) => ({ ...document, isChecked: checked.value.has(document.hash) })))
+
+  /** In the order of the list; a document that was deleted has left no mark here. */
+  function checkedHashes(conversationKey: string): string[] {
+    const chosen = conversations.getThreadRagHashes(conversationKey)
+    return documents.value.flatMap(({ hash }) => (chosen.includes(hash) ? [hash] : []))
+  }
+
+  function changeSelection(conversationKey: string, change: (chosen: Set<string>) => void): void {
+    if (!conversationKey) return
+    const chosen = new Set(conversations.getThreadRagHashes(conversationKey))
+    change(chosen)
+    const inOrder = documents.value.flatMap(({ hash }) => (chosen.delete(hash) ? [hash] : []))
+    // What is left over may be a document whose list couldn't be read this time.
+    conversations.setThreadRagHashes(conversationKey, [...chosen, ...inOrder])
+  }
+
+  function replaceDocument(next: IndexedDocument): void {
+    documents.value = documents.value.map((document) => (document.hash === next.hash ? next : document))
+  }
+
+  /** Answers the entry in the list. A file that is there already isn't added again. */
+  async function addDocument(document: DocumentToIndex, indexWithWarmup: IndexWithWarmup): Promise<IndexedDocument> {
+    // Indexing takes its time, and the user may have gone on to another conversation.
+    const conversationKey = conversations.activeKey
+    const file: IndexedDocument = { splitDB: [], hash: '', ...document }
+    const indexed = await indexWithWarmup((config) => hostApi.addDocumentToRAGList(file, config))
+    const known = documents.value.find(({ hash }) => hash === indexed.hash)
+    const { splitDB, mergedGroups, mergedGroupsMeta } = indexed
+    const entry = known && (known.mergedGroups || !mergedGroups ? known : { ...known, splitDB, mergedGroups, mergedGroupsMeta })
+    if (!entry) documents.value = [...documents.value, indexed]
+    else if (entry !== known) replaceDocument(entry)
+    if (indexed.isChecked) changeSelection(conversationKey, (chosen) => chosen.add(indexed.hash))
+    return { ...(entry ?? indexed), isChecked: checkedHashes(conversationKey).includes(indexed.hash) }
+  }
+
+  function updateFileCheckStatus(hash: string, isChecked: boolean): void {
+    const isListed = documents.value.some((document) => document.hash === hash)
+    changeSelection(conversations.activeKey, (chosen) => void (isChecked && isListed ? chosen.add(hash) : chosen.delete(hash)))
+  }
+
+  /** Other conversations keep their mark on it, which finds nothing any more. */
+  function deleteFile(hash: string): void {
+    documents.value = documents.value.filter((document) => document.hash !== hash)
+    changeSelection(conversations.activeKey, (chosen) => chosen.delete(hash))
+  }
+
+  function deleteAllFiles(): void {
+    documents.value = []
+    uncheckAllFiles()
+  }
+
+  function uncheckAllFiles(): void {
+    changeSelection(conversations.activeKey, (chosen) => chosen.clear())
+  }
+
+  function checkAllFiles(): void {
+    changeSelection(conversations.activeKey, (chosen) => documents.value.forEach(({ hash }) => chosen.add(hash)))
+  }
+
+  /** Searches the checked documents at once; a chat turn has the main process do it. */
+  async function embedInputUsingRag(prompt: string, useGroupRetrieval = false): Promise<RagSourceDocument[]> {
+    const chosen = ragList.value.filter(({ isChecked }) => isChecked)
+    const { activeEmbeddingModel, embeddingBackend, runningOnKarvexNpu } = inference.value
+    if (chosen.length === 0) throw new Error('No documents selected')
+    if (!activeEmbeddingModel) throw new Error('No embedding model selected')
+    const server = await hostApi.getEmbeddingServerUrl(backendToService[embeddingBackend] ?? '')
+    if (!server.success) throw new Error(server.error)
+    const inquiry: EmbedInquiry = {
+      prompt, ragList: chosen, backendBaseUrl: server.url, embeddingModel: activeEmbeddingModel, useGroupRetrieval,
+      ...retrievalSize(runningOnKarvexNpu),
+    }
+    return hostApi.embedInputUsingRag(inquiry)
+  }
+
+  return {
+    /** What the store offers. */
+    members: {
+      ragList, embedInputUsingRag, updateFileCheckStatus, deleteFile, deleteAllFiles, checkAllFiles, uncheckAllFiles,
+    },
+    init: preference.init,
+    documents, replaceDocument, addDocument, checkedHashes,
+  }
+}
+
+/** An NPU reads slowly, and its window is small. */
+export function retrievalSize(isOnNpu: boolean): { maxResults: number; perDocResults: number } {
+  return isOnNpu ? { maxResults: 2, perDocResults: 1 } : { maxResults: 8, perDocResults: 5 }
+}
+
+/** The documents have a file of their own in place of a section of the preferences. */
+const documentFile: FileBackedPreferencesApi = {
+  async read() {
+    const answer = await hostApi.ragDocuments.read()
+    if (!answer.success) return answer
+    return { success: true, sections: answer.section ? { [SECTION]: answer.section } : {} }
+  },
+  migrate: (_section, payload) => hostApi.ragDocuments.migrate(payload),
+  write: (_section, value) => hostApi.ragDocuments.write(value),
+}

@@ -1,0 +1,64 @@
+/**
+ * Everything that the main process needs for a turn beside its messages. It comes from what the turn took at its start; only
+ * the tools are asked for now, because MCP servers come and go.
+ */
+import { withResponseLanguageAtStart } from '../../../../common/lib/chat/responseLanguage.ts'
+import type { ChatTurnRequest } from '../../../../common/types/chat.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { t } from '../../../lib/texts.ts'
+import { useActivities } from '../../activities.ts'
+import { useI18N } from '../../i18n.ts'
+import { neighbours } from '../collaborators.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../conversations.ts'
+import { describeForHomeAgent } from './homeAgentPicture.ts'
+import { buildChatModelConfig, buildChatRagRequest } from './modelConfig.ts'
+import type { ChatTurnSettings } from './turnSettings.ts'
+import { resolveTurnTools } from './turnTools.ts'
+
+/** The transport adds the rest. */
+export type ChatTurnExtras = Omit<ChatTurnRequest, 'conversationKey' | 'trigger' | 'messages'>
+
+export interface TurnContext {
+  /** The question that documents are searched for. */
+  ragQuery?: string
+  /** The thread as the model will read it, a new prompt included. */
+  messages: readonly Pick<ZmbxUiMessage, 'role'>[]
+}
+
+export async function buildTurnExtras(turn: ChatTurnSettings, { ragQuery, messages }: TurnContext): Promise<ChatTurnExtras> {
+  const { conversationKey, settings, screenshotWindow } = turn
+  const { chatTools, developerSettings, speech } = neighbours
+  const conversations = useConversations()
+  const isHomeAgent = turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME
+
+  const tools = await useActivities().track(
+    { category: 'tools', label: t('COM_ACTIVITY_PREPARING_TOOLS'), scope: { kind: 'chat', conversationKey } },
+    () => resolveTurnTools(turn))
+  const offers = (name: string) => tools.some((tool) => tool.name === name)
+  const meta = conversations.getThreadMeta(conversationKey)
+
+  return {
+    model: buildChatModelConfig(turn),
+    systemPrompt: withResponseLanguageAtStart(settings.systemPrompt, useI18N().langName, messages),
+    tools,
+    repairData: tools.length === 0 ? undefined : {
+      comfyUI: offers('comfyUI') ? chatTools.createToolRepairData(settings) : undefined,
+      comfyUiImageEdit: offers('comfyUiImageEdit') ? chatTools.createEditToolRepairData(settings) : undefined,
+    },
+    rag: ragQuery ? buildChatRagRequest(ragQuery, turn) : undefined,
+    keepModelsLoaded: developerSettings.keepModelsLoaded,
+    mediaAgent: offers('media') ? chatTools.serializeMediaAgentInner(settings) : undefined,
+    persist: {
+      meta: meta ?? null,
+      ragHashes: conversations.getThreadRagHashes(conversationKey),
+      lastMainKey: conversations.lastMainKey,
+    },
+    includeMcpInstructions: settings.mcpToolsEnabled,
+    screenshotWindow: screenshotWindow ?? undefined,
+    conversationLabel: offers('synthesizeTextToSpeech')
+      ? speech.conversationLabelForTtsFile(conversationKey, conversations.conversationList[conversationKey] ?? [], meta)
+      : undefined,
+    homeAgentInference: isHomeAgent ? describeForHomeAgent(turn) : undefined,
+    homeAgentDiagnostics: isHomeAgent,
+  }
+}

@@ -1,0 +1,67 @@
+/**
+ * What one chat turn runs on, taken when it starts. Turns of several conversations are prepared side by side, and the user
+ * goes on clicking meanwhile: a turn reads nothing of the live settings after this. Part of the chat settings store.
+ */
+import { toRaw } from 'vue'
+import type { ScreenshotWindow } from '../../../../common/types/hardware.ts'
+import type { ChatPreset } from '../../../../common/types/preset.ts'
+import { useConversations } from '../conversations.ts'
+import type { PresetSettingsPart } from '../settings/bags.ts'
+import type { ChatSettings } from '../settings/chatSettings.ts'
+import type { setUpCoupling } from '../settings/coupling.ts'
+import { inferChat, type ChatInference } from '../settings/inference.ts'
+import type { LiveSettings } from '../settings/live.ts'
+
+/** Plain data. */
+export interface ChatTurnSettings extends ChatInference {
+  conversationKey: string
+  /** With its variant applied. */
+  preset: ChatPreset | null
+  settings: ChatSettings
+  /** Of the documents that this conversation searches; empty when its preset searches none. */
+  documentHashes: string[]
+  willUseRag: boolean
+  /** The only window that the screenshot tool may look at. */
+  screenshotWindow: ScreenshotWindow | null
+}
+
+export function setUpTurns(
+  { settings, activePreset, world, screenshotWindow }: LiveSettings,
+  { settingsForPreset }: PresetSettingsPart,
+  { resolvePresetForConversation, ensureGlobalsMatchConversation, stampMetaForConversation }: ReturnType<typeof setUpCoupling>,
+  checkedHashes: (conversationKey: string) => string[]
+) {
+  const conversations = useConversations()
+
+  function freeze(conversationKey: string, preset: ChatPreset | null, source: ChatSettings): ChatTurnSettings {
+    const copy = structuredClone(toRaw(source))
+    const documentHashes = preset?.enableRAG ? checkedHashes(conversationKey) : []
+    return {
+      ...inferChat(copy, preset, world),
+      conversationKey, preset, settings: copy, documentHashes, willUseRag: documentHashes.length > 0,
+      screenshotWindow: screenshotWindow.value,
+    }
+  }
+
+  /** What a turn of the conversation on screen would run on now. */
+  function liveTurn(): ChatTurnSettings {
+    return freeze(conversations.activeKey, activePreset.value, settings)
+  }
+
+  /**
+   * The first step of a turn. The conversation on screen gets the live settings, which are first brought in line with it; any
+   * other gets its own preset's, and the user's stay where they are.
+   */
+  function startTurn(conversationKey: string): ChatTurnSettings {
+    stampMetaForConversation(conversationKey)
+    if (conversationKey !== conversations.activeKey) {
+      const choice = resolvePresetForConversation(conversationKey)
+      const own = choice && settingsForPreset(choice.presetName, choice.variant)
+      if (own) return freeze(conversationKey, own.preset, own.settings)
+    }
+    ensureGlobalsMatchConversation(conversationKey)
+    return freeze(conversationKey, activePreset.value, settings)
+  }
+
+  return { liveTurn, startTurn }
+}

@@ -1,0 +1,84 @@
+/**
+ * Which tools a turn may call. Only their descriptions are made here; the main process has the bodies. A tool that can't
+ * serve is left out, and an MCP server that doesn't answer costs only its own tools.
+ */
+import { isToolEnabled } from '../../../../common/lib/chat/toolEnablement.ts'
+import { MCP_TOOL_PREFIX } from '../../../../common/lib/chat/toolParts.ts'
+import { serializeToolSet, type DescribedTool } from '../../../../common/lib/chat/toolSpecs.ts'
+import type { ChatToolSpec } from '../../../../common/types/chat.ts'
+import type { McpServerInfo } from '../../../../common/types/mcp.ts'
+import type { ZmbxToolName } from '../../../../common/types/message.ts'
+import { useProductMode } from '../../productMode.ts'
+import { neighbours } from '../collaborators.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
+import type { ChatTurnSettings } from './turnSettings.ts'
+
+/** Tools of a modelling program's server that need accounts elsewhere, and would only fill the context. */
+const UNWANTED_MCP_TOOLS = /hyper|rodin|sketchfab|hunyuan|polyhaven/i
+
+export async function resolveTurnTools(turn: ChatTurnSettings): Promise<ChatToolSpec[]> {
+  if (!useProductMode().toolCallingAllowed || !turn.modelSupportsToolCalling) return []
+  return [
+    ...(turn.settings.zmbxToolsEnabled ? serializeToolSet(builtInTools(turn)) : []),
+    ...(turn.settings.mcpToolsEnabled ? await mcpTools() : []),
+  ]
+}
+
+function builtInTools(turn: ChatTurnSettings): Record<string, DescribedTool> {
+  const { zmbxTools, homeAgentTools } = neighbours.chatTools
+  const isOffered = offeredTools(turn)
+  const tools = Object.entries(zmbxTools(turn.settings)).filter(([name]) => isOffered[name])
+  return { ...Object.fromEntries(tools), ...(turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME && homeAgentTools) }
+}
+
+function offeredTools({ settings, modelSupportsVision, screenshotWindow }: ChatTurnSettings): Record<string, boolean> {
+  const { chatTools, speech } = neighbours
+  const isOn = (name: ZmbxToolName) => isToolEnabled(settings.builtinToolEnablement, name)
+  const creates = isOn('comfyUI') && chatTools.createToolRepairData(settings) !== undefined
+  const edits = isOn('comfyUiImageEdit') && chatTools.createEditToolRepairData(settings) !== undefined
+  const browses = isOn('browseWeb')
+  // One specialist stands in for both media tools, and runs them itself.
+  const delegates = settings.toolDelegationEnabled
+  return {
+    comfyUI: creates && !delegates,
+    comfyUiImageEdit: edits && !delegates,
+    media: delegates && (creates || edits),
+    visualizeObjectDetections: isOn('visualizeObjectDetections'),
+    captureScreenshot: isOn('captureScreenshot') && screenshotWindow !== null && modelSupportsVision,
+    searchWeb: browses,
+    browseWeb: browses,
+    interactWithWebPage: browses,
+    screenshotWebPage: browses && modelSupportsVision,
+    synthesizeTextToSpeech: isOn('synthesizeTextToSpeech') && speech.synthesizeToolAvailable,
+    transcribeAudio: isOn('transcribeAudio') && speech.transcriptionAvailable,
+  } satisfies Record<ZmbxToolName, boolean>
+}
+
+async function mcpTools(): Promise<ChatToolSpec[]> {
+  const servers = await attempt('Failed to list MCP servers:', () => hostApi.mcp.listServers())
+  const tools: ChatToolSpec[] = []
+  for (const server of servers ?? []) tools.push(...await toolsOfServer(server))
+  return tools
+}
+
+async function toolsOfServer({ id, name: serverName }: McpServerInfo): Promise<ChatToolSpec[]> {
+  const status = await attempt(`Failed to get MCP server status for ${id}:`, () => hostApi.mcp.getServerStatus(id))
+  if (status?.state !== 'running') return []
+  const tools = await attempt(`Failed to list MCP tools for ${id}:`, () => hostApi.mcp.listServerTools(id))
+  return (tools ?? [])
+    .filter(({ name }) => !UNWANTED_MCP_TOOLS.test(name))
+    .map(({ name, description, inputSchema }) => ({
+      name: `${MCP_TOOL_PREFIX}${id}__${name}`,
+      description: description || `${serverName} tool: ${name}`,
+      inputSchema: { ...inputSchema, properties: inputSchema.properties ?? {}, additionalProperties: false },
+    }))
+}
+
+async function attempt<Answer>(complaint: string, ask: () => Promise<Answer>): Promise<Answer | undefined> {
+  try {
+    return await ask()
+  } catch (error) {
+    console.error(complaint, error)
+    return undefined
+  }
+}

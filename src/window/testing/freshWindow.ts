@@ -1,0 +1,42 @@
+/** A window on a fresh computer: nothing installed, nothing stored, Shared Use off. Tests change what they are about. */
+import { createPinia, setActivePinia } from 'pinia'
+import { LocalSettingsSchema } from '../../common/types/settings.ts'
+import { upperStores } from '../store/upperStores.ts'
+import { fakeHostApi, kernelSnapshot, type Answers, type FakeHostApi } from './hostApi.ts'
+
+const settings = LocalSettingsSchema.parse({})
+
+/** What the main process answers there. */
+export const freshAnswers: Answers = {
+  getDemoModeSettings: () => ({ ...settings, source: 'user', sharedInstall: false, profile: null }),
+  getInitialPage: () => null,
+  getLocalSettings: () => settings,
+  getLocaleSettings: () => ({ locale: 'en-US', languageOverride: null }),
+  updateLocalSettings: () => ({ success: true }),
+  'kernel:getSnapshot': () => kernelSnapshot(),
+  getServices: () => [],
+  getBackendLaunchSettings: () => settings,
+  migrateBackendLaunchSettings: () => ({ success: true }),
+  updateServiceSettings: () => undefined,
+  getComfyUiDefaultParameters: () => '',
+  getLlamaCppDefaultParameters: () => '',
+  resolveBackendVersion: () => undefined,
+  detectTrevaneSsd: () => ({ detected: false }),
+  detectOem: () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
+  reloadPresets: () => [],
+  loadUserPresets: () => [],
+  'preferences:read': () => ({ success: true, sections: {} }),
+  'preferences:migrate': () => ({ success: true }),
+  'preferences:write': () => ({ success: true }),
+}
+
+/** New stores, empty browser storage, and a main process that gives these answers before the usual ones. */
+export function freshWindow(answers: Answers = {}): FakeHostApi {
+  localStorage.clear()
+  sessionStorage.clear()
+  globalThis.__ZMBX_DEMO_MODE__ = false
+  globalThis.__ZMBX_SHARED_USE__ = null
+  for (const name of Object.keys(upperStores)) Reflect.deleteProperty(upperStores, name)
+  setActivePinia(createPinia())
+  return fakeHostApi({ ...freshAnswers, ...answers })
+}

@@ -1,0 +1,78 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { SharedUseOptionsSchema } from '../../common/types/settings.ts'
+import { useGlobalSetup } from '../store/globalSetup.ts'
+import { toast } from '../store/toast.ts'
+import { fakeHostApi, kernelSnapshot, type FakeHostApi } from '../testing/hostApi.ts'
+import App from './App.vue'
+
+let host: FakeHostApi
+
+beforeEach(() => {
+  vi.stubGlobal('envVars', {
+    productVersion: '1.4.0',
+    gitTag: 'v1.4.0',
+    gitCommit: '',
+    debugToolsEnabled: false,
+    platformTitle: 'for Linux',
+  })
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  host = fakeHostApi({
+    'kernel:getSnapshot': () => kernelSnapshot(),
+    reloadPresets: () => [],
+    loadUserPresets: () => [],
+  })
+  setActivePinia(createPinia())
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+const names = (app: ReturnType<typeof mount>) =>
+  app.findAll('header button').map((button) => button.attributes('aria-label'))
+
+test('the title bar is there in every state, so that the window can always be closed', async () => {
+  const app = mount(App)
+  const setup = useGlobalSetup()
+  expect([app.text(), names(app)]).toEqual([
+    expect.stringContaining('Checking the backends'),
+    ['Developer tools', 'Minimize', 'Full screen', 'Close'],
+  ])
+
+  setup.errorMessage = 'The disk is full.'
+  setup.loadingState = 'failed'
+  await flushPromises()
+  expect(app.get('main').text()).toContain('The disk is full.')
+  await app.get('[aria-label="Close"]').trigger('click')
+  expect(host.calls).toContainEqual(['lifecycle:requestClose'])
+
+  setup.loadingState = 'running'
+  await flushPromises()
+  expect(names(app)).toContain('App Settings')
+  app.unmount()
+})
+
+test('a kiosk window can neither be put away nor leave full screen', () => {
+  vi.stubGlobal('__ZMBX_SHARED_USE__', SharedUseOptionsSchema.parse({ demoModeKiosk: true }))
+  const app = mount(App)
+  expect(names(app)).toEqual(['Developer tools', 'Close'])
+  app.unmount()
+})
+
+test('what the main process says is shown, and its log lines stand in the console', () => {
+  const app = mount(App)
+  const shown = [vi.spyOn(toast, 'warning'), vi.spyOn(toast, 'show')].map((spy) =>
+    spy.mockImplementation(() => ({ hide: () => {} }))
+  )
+  host.push('show-toast', { type: 'warning', message: 'Low memory' })
+  host.push('show-toast', { type: 'other', message: 'Done' })
+  host.push('debugLog', { level: 'error', source: 'ai-backend', message: 'broken' })
+  host.push('debugLog', { level: 'error', source: 'ai-backend', message: 'onednn_verbose,exec' })
+  expect(shown.map((spy) => spy.mock.calls)).toEqual([[['Low memory', { duration: 10_000 }]], [['Done']]])
+  expect(vi.mocked(console.error).mock.calls.filter(([line]) => String(line).includes('ai-backend'))).toEqual([
+    ['[ai-backend] broken'],
+  ])
+  app.unmount()
+})

@@ -1,0 +1,14 @@
+/**
+ * What the main area shows in each mode. A view is loaded with its first use (`defineAsyncComponent`), so the window's
+ * first script stays small. Modes with the same key share one instance: chat and audio do, each image mode has its own.
+ */
+import type { Component } from 'vue'
+import type { ModeType } from '../../common/types/preset.ts'
+
+interface ModeView {
+  component: Component
+  key: string
+  props?: Record<string, unknown>
+}
+
+export const modeViews: Partial<Record<ModeType, ModeView>> = {}
