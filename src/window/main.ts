@@ -6,7 +6,6 @@
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { isEphemeralSession, pickSharedUseOptions } from '../common/lib/sharedUse/options.ts'
-import type { ModeType } from '../common/types/preset.ts'
 import type { DemoModeSettings } from '../common/types/sharedUse.ts'
 import './assets/tokens.css'
 import './assets/base.css'
@@ -16,6 +15,12 @@ import { captureErrors } from './lib/errorCapture.ts'
 import { startKernelLedgerProjection } from './lib/kernelLedger.ts'
 import { t, type MessageKey } from './lib/texts.ts'
 import { useBackendServices } from './store/backendServices.ts'
+import { connectChatCollaborators } from './store/chat/collaborators.ts'
+import { useConversations } from './store/chat/conversations.ts'
+import { readModelsOnDisk } from './store/chat/modelsOnDisk.ts'
+import { startQueueActivityProjection } from './store/chat/queueActivities.ts'
+import { useTextInference } from './store/chat/textInference.ts'
+import { useOpenAiCompatibleChat } from './store/chat/turns/openAiCompatibleChat.ts'
 import { useErrors } from './store/errors.ts'
 import { useGlobalSetup } from './store/globalSetup.ts'
 import { useI18N } from './store/i18n.ts'
@@ -29,23 +34,28 @@ import SharedUseUnknown from './views/SharedUseUnknown.vue'
 
 const ROOT = '#app'
 
-const startPage = hostApi.getInitialPage().catch(() => null)
-const sharedUse = await hostApi.getDemoModeSettings().catch((error: unknown) => {
-  console.error('[start] The Shared Use settings could not be read:', error)
-  return null
-})
-if (sharedUse) {
-  setSharedUse(sharedUse)
-  await start(await startPage)
-} else createApp(SharedUseUnknown).mount(ROOT)
+const sharedUse = await readSharedUse()
+if (sharedUse) await start(sharedUse)
+else createApp(SharedUseUnknown).mount(ROOT)
 
-async function start(page: ModeType | null): Promise<void> {
+async function readSharedUse(): Promise<DemoModeSettings | null> {
+  try {
+    return await hostApi.getDemoModeSettings()
+  } catch (error) {
+    console.error('[start] The Shared Use settings could not be read:', error)
+    return null
+  }
+}
+
+async function start(settings: DemoModeSettings): Promise<void> {
+  setSharedUse(settings)
   const app = createApp(App).use(createPinia())
   captureErrors(app)
 
   // The first use of the presets store starts the loading of the catalogue, which goes on beside the rest.
   const prompt = usePromptStore()
-  if (page) prompt.setCurrentMode(page)
+  const startPage = await hostApi.getInitialPage().catch(() => null)
+  if (startPage) prompt.setCurrentMode(startPage)
   else prompt.alignModeToActivePreset()
 
   // Before the stores have their data, so that a question asked meanwhile is answered.
@@ -62,15 +72,23 @@ async function start(page: ModeType | null): Promise<void> {
     }
   }
 
-  // One after the other: what follows depends on the product mode.
+  // Asks for running turns before the threads are read, so that no answer falls in between.
+  useOpenAiCompatibleChat()
+  // One after the other: what follows depends on the open conversation and on the product mode.
+  await hydrate('MODE_CHAT', () => useConversations().init())
   await hydrate('SETUP_WIZARD_MODE_SECTION', () => useProductMode().hydrateFromMain())
   // Each has a section or a file of its own.
   await Promise.all([
     hydrate('SETTINGS_THEME', () => useTheme().init()),
     hydrate('SETTINGS_IMAGE_PRESET', () => usePresets().init()),
     hydrate('SETTINGS_BACKEND_STATUS', () => useBackendServices().init()),
+    hydrate('MODE_CHAT', async () => {
+      connectChatCollaborators({ models: await readModelsOnDisk() })
+      await useTextInference().init()
+    }),
   ])
 
+  startQueueActivityProjection()
   startKernelLedgerProjection()
   await language
   openWorkbench()

@@ -1,6 +1,7 @@
 /** A main process that isn't there: enough answers for the window to run in an ordinary browser tab. */
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
+import { fakeChat } from './fakeChat.ts'
 
 globalThis.envVars = { productVersion: '0.1.0', gitTag: 'v0.1.0', gitCommit: '4f1c2ab', debugToolsEnabled: true }
 
@@ -12,7 +13,7 @@ const presetFiles = import.meta.glob<string>(['../../../modes/base/presets/*.jso
   eager: true,
 })
 
-fakeHostApi({
+const host = fakeHostApi({
   getInitialPage: async () => null,
   getDemoModeSettings: async () => ({ ...settings, source: 'user', sharedInstall: false, profile: null }),
   getLocalSettings: async () => settings,
@@ -35,6 +36,15 @@ fakeHostApi({
       isRequired: true,
       devices: [],
     },
+    {
+      serviceName: 'llamacpp-backend',
+      status: 'running',
+      baseUrl: 'http://127.0.0.1:9998',
+      port: 9998,
+      isSetUp: true,
+      isRequired: false,
+      devices: [{ id: 'Vulkan0', name: 'Graphics Card 16 GB', selected: true }],
+    },
   ],
   getComfyUiDefaultParameters: async () => '',
   getLlamaCppDefaultParameters: async () => '',
@@ -44,6 +54,15 @@ fakeHostApi({
   reloadPresets: async () => Object.values(presetFiles).map((content) => ({ content, image: null })),
   loadUserPresets: async () => [],
   'kernel:getSnapshot': async () => kernelSnapshot(),
+  'conversations:bootstrap': async () => ({ status: 'empty' }),
+  'conversations:save': async () => ({ success: true }),
+  'conversations:delete': async () => ({ success: true }),
+  'conversations:saveLastMainKey': async () => ({ success: true }),
+  'ragDocuments:read': async () => ({ success: true, section: null }),
+  'ragDocuments:write': async () => ({ success: true }),
+  setLastChatBackendLoadActive: async () => ({ success: true }),
+  rememberChatBackendLoad: async () => ({ success: true }),
+  selectDevice: async () => undefined,
   'preferences:read': async () => ({ success: true, sections }),
   'preferences:migrate': async () => ({ success: true }),
   'preferences:write': async (section, value) => {
@@ -52,3 +71,4 @@ fakeHostApi({
     return { success: true }
   },
 })
+fakeChat(host)

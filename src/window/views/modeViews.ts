@@ -2,7 +2,7 @@
  * What the main area shows in each mode. A view is loaded with its first use (`defineAsyncComponent`), so the window's
  * first script stays small. Modes with the same key share one instance: chat and audio do, each image mode has its own.
  */
-import type { Component } from 'vue'
+import { defineAsyncComponent, type Component } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
 
 interface ModeView {
@@ -11,4 +11,6 @@ interface ModeView {
   props?: Record<string, unknown>
 }
 
-export const modeViews: Partial<Record<ModeType, ModeView>> = {}
+const chat: ModeView = { component: defineAsyncComponent(() => import('./chat/Chat.vue')), key: 'chat' }
+
+export const modeViews: Partial<Record<ModeType, ModeView>> = { chat, audio: chat }

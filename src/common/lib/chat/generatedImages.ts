@@ -42,7 +42,7 @@ export async function attachGeneratedImageFollowUps(
 }
 
 /** The newest picture of the conversation, for a tool that edits one: generated or attached by the user. */
-export function findSourceImage(messages: readonly ModelMessage[]): string | undefined {
+export function findSourceImage(messages: readonly { role: string; content: unknown }[]): string | undefined {
   for (const { role, content } of messages.toReversed()) {
     if (!Array.isArray(content)) continue
     const parts: unknown[] = content

@@ -71,6 +71,8 @@ export interface ChatCollaborators {
     clear(key: string): void
     /** Stops its turn, ignores what still arrives and forgets it. */
     drop(key: string): void
+    /** A running turn ends by storing the thread as it was at its start; what was stored meanwhile has to be stored again. */
+    storeAgain?(key: string): void
   }
   agentMode: {
     sessions: Readonly<Record<string, AgentSession>>

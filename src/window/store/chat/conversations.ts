@@ -116,6 +116,7 @@ export const useConversations = defineStore('conversations', () => {
     if (deletedKeys.has(key)) return
     conversationRagSelection.value = { ...conversationRagSelection.value, [key]: [...new Set(hashes)] }
     save(key)
+    neighbours.openChats.storeAgain?.(key)
   }
 
   /** The time in milliseconds, which is stored nowhere else; never one that a thread has or had. */
@@ -151,11 +152,11 @@ export const useConversations = defineStore('conversations', () => {
     const stored = await readConversations()
     if (stored) {
       const { threads } = stored
-      conversationList.value = Object.fromEntries(threads.map(({ id, messages }) => [id, messages]))
       conversationThreadMeta.value = Object.fromEntries(threads.flatMap(({ id, meta }) =>
         meta ? [[id, { ...meta, presetName: currentPresetName(meta.presetName) }]] : []))
       conversationRagSelection.value = Object.fromEntries(threads.flatMap(({ id, ragHashes }) =>
         ragHashes.length > 0 ? [[id, ragHashes]] : []))
+      conversationList.value = Object.fromEntries(threads.map(({ id, messages }) => [id, messages]))
       if (stored.lastMainKey) lastMainKey.value = stored.lastMainKey
     }
     if (hasThread(HOME_AGENT_CONVERSATION_KEY) && getThreadKind(HOME_AGENT_CONVERSATION_KEY) === 'main') {
@@ -175,7 +176,7 @@ export const useConversations = defineStore('conversations', () => {
     if (hasThread(activeKey.value)) return
     const next = latestMainKey() ?? Object.keys(conversationList.value).at(-1)
     if (next !== undefined) activeKey.value = next
-  })
+  }, { flush: 'sync' })
 
   watch(activeKey, (key) => {
     if (!hasThread(key) || getThreadKind(key) !== 'main') return

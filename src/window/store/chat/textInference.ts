@@ -93,7 +93,7 @@ export const useTextInference = defineStore('textInference', () => {
 
   connectUpperStores({
     loadChatSettings: async () => loadSettingsForActivePreset(),
-    mergeChatSettings: presetSettings.mergeInto,
+    mergeChatSettings: presetSettings.mergeIntoPreset,
     applyInferenceProfile: loadMemory.applyInferenceProfile,
   })
 
@@ -153,7 +153,7 @@ export const useTextInference = defineStore('textInference', () => {
     toggleMetrics: () => void (settings.metricsEnabled = !settings.metricsEnabled),
     formatRagSources,
     addDocumentToRagList: (document: DocumentToIndex) => documents.addDocument(document, warmup.indexWithKmWarmup),
-    startTurn: turns.startTurn,
+    ...turns,
     ...setUpToolSwitches(live, presetSettings.findSettingsForPreset),
     ...setUpTextSize(),
     ...presetSettings.members,

@@ -15,7 +15,7 @@ import { makeFileBackedPreference } from '../../fileBackedPreference.ts'
 import { captureLegacyFields } from '../../legacyFields.ts'
 import { usePresets } from '../../presets.ts'
 import { useProductMode } from '../../productMode.ts'
-import { backendToService, type LocalBackend } from '../backends.ts'
+import { backendToService, isLocalBackend, type LocalBackend } from '../backends.ts'
 import { neighbours } from '../collaborators.ts'
 import type { ChatSettings, SettingsBag } from './chatSettings.ts'
 import { serviceOf } from './inference.ts'
@@ -55,11 +55,17 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
 
   function loadSettingsForActivePreset(): void {
-    const preset = activePreset.value
-    if (!preset) return
+    if (!activePreset.value) return
     loads++
-    void nextTick(() => loads--)
+    try {
+      load(activePreset.value)
+    } finally {
+      // After the writes: only then does the next tick come after the reactions to them.
+      void nextTick(() => loads--)
+    }
+  }
 
+  function load(preset: ChatPreset): void {
     const defaults = settingsPerPreset.value[settingsKey.value] ?? {}
     const session = boundSession.value
     const ofSession = session?.load(defaults, inference.value.embeddingBackend) ?? null
@@ -90,9 +96,16 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     return structuredClone(toRaw(settings))
   }
 
+  /** Before models and services are known, what is stored of them stays. */
   function currentBag(): SettingsBag {
     const { device } = inference.value
-    return { ...copyOfLive(), selectedDeviceId: device?.id ?? null, selectedDeviceUuid: device?.uuid ?? null }
+    const { selectedModels, ...others } = copyOfLive()
+    const knowsDevices = !isLocalBackend(settings.backend) || serviceOf(settings.backend, world) !== undefined
+    return {
+      ...others,
+      ...(world.models.length > 0 && { selectedModels }),
+      ...(knowsDevices && { selectedDeviceId: device?.id ?? null, selectedDeviceUuid: device?.uuid ?? null }),
+    }
   }
 
   function sessionBag(): SettingsBag {
@@ -102,6 +115,12 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   /** Fields that other stores keep there stay. */
   function merge(key: string, values: SettingsBag): void {
     settingsPerPreset.value[key] = { ...settingsPerPreset.value[key], ...values }
+  }
+
+  /** Into its variants' settings, too. */
+  function mergeIntoPreset(name: string, values: SettingsBag): void {
+    const ofVariants = Object.keys(settingsPerPreset.value).filter((key) => key.startsWith(`${name}:`))
+    for (const key of [name, ...ofVariants]) merge(key, values)
   }
 
   function save(): void {
@@ -119,9 +138,13 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
   watch([settings, () => neighbours.cloudMode.selectedProviderId], save, { deep: true })
 
-  watch(() => [inference.value.device?.id, inference.value.device?.uuid], ([id, uuid]) => {
+  /** Preferred models and stored devices can only be found once there are any. */
+  watch([() => world.models.length > 0, () => world.services.length > 0], loadSettingsForActivePreset)
+
+  watch(() => [inference.value.device?.id, inference.value.device?.uuid], ([id, uuid], [idBefore]) => {
     const key = settingsKey.value
-    if (loads > 0 || key === '' || id === undefined) return
+    // The first one that becomes known is nobody's choice.
+    if (loads > 0 || key === '' || id === undefined || idBefore === undefined) return
     const session = boundSession.value
     if (session) session.save(sessionBag(), inference.value.embeddingBackend)
     else merge(key, { selectedDeviceId: id, selectedDeviceUuid: uuid ?? null })
@@ -209,11 +232,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     isLoading: () => loads > 0,
     findSettingsForPreset,
     settingsForPreset,
-    mergeInto: (presetName: string, values: SettingsBag) => {
-      for (const key of [presetName, ...Object.keys(settingsPerPreset.value).filter((item) => item.startsWith(`${presetName}:`))]) {
-        merge(key, values)
-      }
-    },
+    mergeIntoPreset,
   }
 }
 

@@ -2,8 +2,12 @@
  * The documents that chats can search. The list is shared; which of them a conversation searches belongs to that
  * conversation, and the check marks show the choice of the one on screen. Part of the chat settings store.
  */
-import { computed, shallowRef } from 'vue'
-import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig } from '../../../../common/types/rag.ts'
+import { computed, shallowRef, type ShallowRef } from 'vue'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import type {
+  EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument, TrevaneKmIngestConfig,
+} from '../../../../common/types/rag.ts'
+import type { IpcFail } from '../../../../common/types/rows.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../fileBackedPreference.ts'
 import { backendToService } from '../backends.ts'
 import { useConversations } from '../conversations.ts'
@@ -21,7 +25,7 @@ export function setUpDocuments({ inference }: LiveSettings) {
   /** Replaced whole at every change: their texts are long, and nobody follows single fields. */
   const documents = shallowRef<IndexedDocument[]>([])
   const preference = makeFileBackedPreference({
-    section: SECTION, refs: { ragList: documents }, legacyKey: STORAGE_KEY, legacySlim: true, api: documentFile,
+    section: SECTION, refs: { ragList: documents }, legacyKey: STORAGE_KEY, legacySlim: true, api: makeDocumentFile(documents),
     errorScope: 'rag-documents',
   })
 
@@ -117,12 +121,27 @@ export function retrievalSize(isOnNpu: boolean): { maxResults: number; perDocRes
 }
 
 /** The documents have a file of their own in place of a section of the preferences. */
-const documentFile: FileBackedPreferencesApi = {
-  async read() {
-    const answer = await hostApi.ragDocuments.read()
-    if (!answer.success) return answer
-    return { success: true, sections: answer.section ? { [SECTION]: answer.section } : {} }
-  },
-  migrate: (_section, payload) => hostApi.ragDocuments.migrate(payload),
-  write: (_section, value) => hostApi.ragDocuments.write(value),
+function makeDocumentFile(documents: ShallowRef<IndexedDocument[]>): FileBackedPreferencesApi {
+  let isUnread = false
+  return {
+    async read() {
+      const answer = await hostApi.ragDocuments.read().catch((error: unknown): IpcFail => ({ success: false, error: extractMessage(error) }))
+      if (!answer.success) {
+        isUnread = true
+        return answer
+      }
+      // What was added while the list couldn't be read joins it; it must not take its place.
+      if (isUnread) documents.value = joinLists(answer.section, documents.value)
+      isUnread = false
+      return { success: true, sections: answer.section ? { [SECTION]: answer.section } : {} }
+    },
+    migrate: (_section, payload) => hostApi.ragDocuments.migrate(payload),
+    write: (_section, value) => hostApi.ragDocuments.write(value),
+  }
+}
+
+function joinLists(stored: RagDocumentSection | null, added: IndexedDocument[]): IndexedDocument[] {
+  // This window wrote them.
+  const earlier = (stored?.ragList ?? []) as IndexedDocument[]
+  return [...earlier.filter(({ hash }) => !added.some((document) => document.hash === hash)), ...added]
 }

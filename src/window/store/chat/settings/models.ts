@@ -11,7 +11,7 @@ export interface ListedModel extends Omit<Model, 'type'> {
   isPredefined?: boolean
 }
 
-export interface OfferedModel extends Omit<ListedModel, 'type' | 'backend' | 'toolParser'> {
+export interface OfferedModel extends Omit<ListedModel, 'type'> {
   /** The backend that runs it; of an embedding model, too. */
   type: LlmBackend
   downloaded: boolean
@@ -31,7 +31,7 @@ export function offeredChatModels(
   provider: CloudProvider | undefined,
   isFavorite: FavoriteLookup
 ): OfferedModel[] {
-  const local = models.flatMap(({ backend: _, toolParser: _parser, type, ...model }): OfferedModel[] =>
+  const local = models.flatMap(({ type, ...model }): OfferedModel[] =>
     isLlmBackend(type) ? [{ ...model, type, downloaded: model.downloaded ?? false, favorite: isMarked(model.name, type) }] : [])
   if (!provider) return local
   return [...local, ...cloudModelNames(provider).map((name) => cloudModel(name, provider, isFavorite))]

@@ -73,8 +73,7 @@ export function settingsOfPreset(
     ...tools(preset, saved, known, defaults),
     systemPrompt: (preset.advancedMode ? saved.systemPrompt : undefined) ?? (preset.systemPrompt || DEFAULT_SYSTEM_PROMPT),
     metricsEnabled: saved.metricsEnabled ?? false,
-    temperature: saved.temperature ?? preset.temperature ?? current.temperature,
-    temperatureFromModel: saved.temperatureFromModel,
+    ...temperature(preset, saved, current),
     reasoningEffort: saved.reasoningEffort,
     reasoningEffortFromModel: saved.reasoningEffortFromModel,
     thinkingEnabled: saved.thinkingEnabled ?? true,
@@ -156,9 +155,22 @@ function limits(
   return { maxTokens, contextSizeEdited, contextSize: saved.contextSize ?? requested, requestedContextSize: requested }
 }
 
-function tools(preset: ChatPreset, saved: SavedSettings, { modelSupportsToolCalling }: ChatInference, defaults: PresetDefaults) {
-  const isOn =
-    !defaults.toolsOffByDefault && modelSupportsToolCalling && (preset.toolsEnabledByDefault ?? preset.requiresToolCalling === true)
+/** A temperature that stays as it was is still known to come from a model, if it did. */
+function temperature(
+  preset: ChatPreset,
+  saved: SavedSettings,
+  current: ChatSettings
+): Pick<ChatSettings, 'temperature' | 'temperatureFromModel'> {
+  const own = saved.temperature ?? preset.temperature
+  return own === undefined
+    ? { temperature: current.temperature, temperatureFromModel: current.temperatureFromModel }
+    : { temperature: own, temperatureFromModel: saved.temperatureFromModel }
+}
+
+function tools(preset: ChatPreset, saved: SavedSettings, known: ChatInference, defaults: PresetDefaults) {
+  // Before the models are known none is held to be unable.
+  const canCall = known.activeLlmModel === undefined || known.modelSupportsToolCalling
+  const isOn = !defaults.toolsOffByDefault && canCall && (preset.toolsEnabledByDefault ?? preset.requiresToolCalling === true)
   return {
     zmbxToolsEnabled: saved.zmbxToolsEnabled ?? isOn,
     mcpToolsEnabled: saved.mcpToolsEnabled ?? isOn,

@@ -1,14 +1,9 @@
 /** Which tools and media workflows chats may use, and whether answers are spoken. Part of the chat settings store. */
 import { isToolEnabled } from '../../../../common/lib/chat/toolEnablement.ts'
+import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../../common/lib/chat/workflowChoices.ts'
 import { readSettingsBag, type SettingsBag } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
 import { defaultSpeakReplies } from './presetSettings.ts'
-
-/** By slot: a tool's name and a media type. */
-const INITIAL_WORKFLOWS = new Map([
-  ['comfyUI:image', 'Draft Image'],
-  ['comfyUiImageEdit:image', 'Edit By Prompt'],
-])
 
 export function setUpToolSwitches(
   { settings }: LiveSettings,
@@ -24,22 +19,18 @@ export function setUpToolSwitches(
     return (saved.zmbxToolsEnabled ?? settings.zmbxToolsEnabled) && (saved.speakReplies ?? defaultSpeakReplies(presetName))
   }
 
-  function getDefaultWorkflow(slot: string, available: readonly string[]): string | undefined {
-    const wished = [settings.builtinToolDefaultPresets[slot], INITIAL_WORKFLOWS.get(slot)]
-    return wished.find((name) => name !== undefined && available.includes(name)) ?? available[0]
-  }
-
   return {
     isBuiltinToolEnabled,
     setBuiltinToolEnabled(toolName: string, isOn: boolean): void {
       settings.builtinToolEnablement = { ...settings.builtinToolEnablement, [toolName]: isOn }
     },
     speakRepliesAllowed,
-    isWorkflowPresetEnabled: (name: string) => settings.builtinToolPresetEnablement[name] ?? true,
+    isWorkflowPresetEnabled: (name: string) => isWorkflowEnabled(settings.builtinToolPresetEnablement, name),
     setWorkflowPresetEnabled(name: string, isOn: boolean): void {
       settings.builtinToolPresetEnablement = { ...settings.builtinToolPresetEnablement, [name]: isOn }
     },
-    getDefaultWorkflow,
+    getDefaultWorkflow: (slot: string, available: readonly string[]) =>
+      resolveDefaultWorkflow(settings.builtinToolDefaultPresets, slot, available),
     setDefaultWorkflow(slot: string, name: string): void {
       settings.builtinToolDefaultPresets = { ...settings.builtinToolDefaultPresets, [slot]: name }
     },

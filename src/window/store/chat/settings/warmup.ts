@@ -79,7 +79,9 @@ export function setUpWarmup(deps: WarmupDeps) {
     const isWarm = model !== undefined && mergedGroupsMeta?.warmedModels?.includes(model) === true
     if (!mergedGroups?.length || isWarm || queue.includes(hash)) return
     queue.push(hash)
+    const shown = kmWarmupStatus.value
     if (!isWarming) void warmQueue()
+    else if (shown?.total) kmWarmupStatus.value = { ...shown, total: shown.total + 1 }
   }
 
   async function warmQueue(): Promise<void> {

@@ -1,0 +1,15 @@
+import { connectChatCollaborators } from '../../store/chat/collaborators.ts'
+import { usePresets } from '../../store/presets.ts'
+import { createToolCatalogue } from './toolCatalogue.ts'
+import { homeAgentTools } from './toolDescriptions.ts'
+
+/** Gives the chat stores the descriptions of their tools, and the presets from which some of them are made. */
+export function connectChatTools(): void {
+  const presets = usePresets()
+  const catalogue = createToolCatalogue({
+    presets: () => presets.presets,
+    isHidden: presets.isPresetHidden,
+    sizesOf: () => [],
+  })
+  connectChatCollaborators({ chatTools: { ...catalogue, homeAgentTools } })
+}

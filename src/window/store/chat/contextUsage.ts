@@ -1,0 +1,65 @@
+/** What the gauge of the context window says. Its host passes the figures; the gauge only draws this. */
+
+export interface ContextProps {
+  /** What the context holds now. */
+  usedTokens: number
+  /** The window in force; 0: unknown. */
+  maxTokens: number
+  /** The largest that the model supports. */
+  maxContextSize?: number
+  /** The server chooses the window when it runs. */
+  dynamicContext?: boolean
+  /** An agent has shortened its context and not called its model since. */
+  usedTokensUnknown?: boolean
+  /** Of the last model call. */
+  usage?: { inputTokens?: number; outputTokens?: number }
+}
+
+export interface ContextRow {
+  label: string
+  value: string
+}
+
+export interface ContextUsage {
+  /** 0 to 1. */
+  share: number
+  text: string
+  /** The accessible name. */
+  name: string
+  rows: ContextRow[]
+  /** A sentence below the rows. */
+  note?: string
+}
+
+const UNKNOWN = '—'
+const DYNAMIC_NOTE = 'The context size is determined automatically at runtime based on the available VRAM.'
+const compact = new Intl.NumberFormat('en-US', { notation: 'compact' })
+
+/** English in every language: 4.1K, 33K, 1.5M. */
+export function compactTokens(count: number): string {
+  return compact.format(count)
+}
+
+export function contextUsage({
+  usedTokens, maxTokens, maxContextSize, dynamicContext, usedTokensUnknown, usage,
+}: ContextProps): ContextUsage {
+  const used = usedTokensUnknown ? UNKNOWN : compactTokens(usedTokens)
+  const row = (label: string, count: number | undefined) => (count === undefined ? [] : [{ label, value: compactTokens(count) }])
+  // A window as large as the model's isn't named twice.
+  const configured = dynamicContext
+    ? [{ label: 'Configured Context Size', value: 'Dynamic' }]
+    : row('Configured Context Size', maxTokens === maxContextSize ? undefined : maxTokens)
+  return {
+    share: maxTokens > 0 ? Math.min(1, Math.max(0, usedTokens / maxTokens)) : 0,
+    text: maxTokens > 0 ? `${used}/${compactTokens(maxTokens)}` : UNKNOWN,
+    name: `Context usage: ${used} of ${compactTokens(maxTokens)} tokens`,
+    rows: [
+      ...row('Max Context for Model', maxContextSize),
+      ...configured,
+      { label: 'Used Context', value: used },
+      ...row('Input', usage?.inputTokens),
+      ...row('Output', usage?.outputTokens),
+    ],
+    note: dynamicContext ? DYNAMIC_NOTE : undefined,
+  }
+}

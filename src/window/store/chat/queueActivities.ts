@@ -1,0 +1,79 @@
+/**
+ * Says what waits and for what. A chat turn without its place in the Turn Queue gets a line of its own in its conversation;
+ * a tool that makes media has a line already, which speaks of the queue until the tool's run starts.
+ */
+import type { KernelPayloadOf } from '../../../common/types/kernel.ts'
+import type { TurnWork } from '../../../common/types/lifecycle.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
+import { useActivities } from '../activities.ts'
+import { useI18N } from '../i18n.ts'
+import { queueOrdinal } from './history/labels.ts'
+
+type QueueEvent = KernelPayloadOf<'queue-event'>
+
+const WAITING_FOR: Record<TurnWork, MessageKey> = {
+  agent: 'COM_ACTIVITY_TURN_QUEUED_FOR_AGENT',
+  chat: 'COM_ACTIVITY_TURN_QUEUED_FOR_CHAT',
+  summary: 'COM_ACTIVITY_TURN_QUEUED_FOR_SUMMARY',
+  generation: 'COM_ACTIVITY_TURN_QUEUED_FOR_GENERATION',
+}
+
+let unsubscribe: (() => void) | undefined
+/** Activities by the turn that waits. */
+const waitingTurns = new Map<string, string>()
+/** By the run that waits: its tool's activity, and what that said before. */
+const parkedRuns = new Map<string, { activityId: string; label: string }>()
+
+/** Once in the window's life, when the stores have their data. */
+export function startQueueActivityProjection(): void {
+  unsubscribe ??= hostApi.onKernelEvent((event) => {
+    if (event.type !== 'queue-event') return
+    if (event.kind === 'text') showWaitingTurn(event)
+    else showParkedRun(event)
+  })
+}
+
+/** The activities stay as they are. */
+export function stopQueueActivityProjection(): void {
+  unsubscribe?.()
+  unsubscribe = undefined
+  waitingTurns.clear()
+  parkedRuns.clear()
+}
+
+/** `holder`: what the member does that has the place. */
+export function turnQueuedLabel(position: number, holder: TurnWork | undefined): string {
+  const key = holder ? WAITING_FOR[holder] : 'COM_ACTIVITY_TURN_QUEUED'
+  return t(key, { position: queueOrdinal(position, useI18N().langName) })
+}
+
+/** The position tells, not the action: every event of a member that waits carries one. */
+function showWaitingTurn({ runKey, work, conversationKey, position, holder }: QueueEvent): void {
+  if (work !== 'chat' || conversationKey === undefined) return
+  const activities = useActivities()
+  const known = waitingTurns.get(runKey)
+  if (position === undefined) {
+    if (known !== undefined) activities.end(known)
+    waitingTurns.delete(runKey)
+    return
+  }
+  const label = turnQueuedLabel(position, holder)
+  if (known !== undefined) activities.update(known, { label })
+  else waitingTurns.set(runKey, activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } }))
+}
+
+function showParkedRun({ runKey, action, activityId, queueDepth }: QueueEvent): void {
+  if (activityId === undefined) return
+  const activities = useActivities()
+  if (action === 'enqueued') {
+    const activity = activities.activeItems.find(({ id }) => id === activityId)
+    if (!activity) return
+    if (!parkedRuns.has(runKey)) parkedRuns.set(runKey, { activityId, label: activity.label })
+    // The run that executes now comes before those that wait.
+    activities.update(activityId, { label: t('COM_ACTIVITY_QUEUED_BEHIND', { count: queueDepth + 1 }) })
+  } else if (action === 'started' || action === 'finished') {
+    const parked = parkedRuns.get(runKey)
+    parkedRuns.delete(runKey)
+    if (parked) activities.update(parked.activityId, { label: parked.label })
+  }
+}

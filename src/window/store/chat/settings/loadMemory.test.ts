@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
+import { openChatWindow } from '../testing.ts'
+
+const small = { serviceName: 'llamacpp-backend', llmModelName: 'own/small/small.gguf', contextSize: 8192 }
+
+test('the main process knows the last local choice, and when it rests', async () => {
+  const { host, chat } = await openChatWindow()
+  const heard = async (change: object) => {
+    host.calls.length = 0
+    Object.assign(chat, change)
+    await nextTick()
+    return host.calls.map(([channel, value]) => [channel, value])
+  }
+  expect([await heard({ contextSize: 4096 }), await heard({ backend: 'cloud' }), await heard({ backend: 'llamaCPP' })]).toEqual([
+    [['rememberChatBackendLoad', { ...small, contextSize: 4096 }]],
+    [['setLastChatBackendLoadActive', false]],
+    [['setLastChatBackendLoadActive', true], ['rememberChatBackendLoad', { ...small, contextSize: 4096 }]],
+  ])
+})
+
+test('a choice that is taken back isn\'t remembered', async () => {
+  const { host, chat } = await openChatWindow()
+  host.calls.length = 0
+  const releases = [chat.pauseChatBackendSelectionMemory(), chat.pauseChatBackendSelectionMemory()]
+  chat.backend = 'karvex'
+  await nextTick()
+  releases[0]()
+  releases[0]()
+  await nextTick()
+  expect(host.callsOf('rememberChatBackendLoad')).toEqual([])
+  chat.backend = 'llamaCPP'
+  releases[1]()
+  await nextTick()
+  expect(host.callsOf('rememberChatBackendLoad')).toEqual([[small]])
+})
+
+test('without a model there is nothing to remember', async () => {
+  const { host, chat } = await openChatWindow({ models: [] })
+  chat.contextSize = 2048
+  await nextTick()
+  expect(host.callsOf('rememberChatBackendLoad')).toEqual([])
+})

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { chatPreset } from '../../../testing/presets.ts'
+import { service } from '../../../testing/services.ts'
+import { useActivities } from '../../activities.ts'
+import { useDialogStore } from '../../dialog.ts'
+import { toast } from '../../toast.ts'
+import { aloneWindow, type CheckedModel, type ModelReference } from '../collaborators.ts'
+import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
+
+const EYES = { repo_id: 'own/eyes/eyes.gguf', type: 'ggufLLM', backend: 'llama_cpp', model_path: '/models' }
+const PROJECTOR = { ...EYES, repo_id: 'own/eyes/mmproj.gguf' }
+const EMBEDDING = { ...EYES, repo_id: 'own/embed/embed.gguf', type: 'embedding' }
+
+let requested: unknown[][]
+
+beforeEach(() => {
+  requested = []
+  vi.spyOn(toast, 'error').mockReturnValue({ hide: () => {} })
+})
+afterEach(() => void vi.restoreAllMocks())
+
+/** A computer on which no model lies yet; one document is chosen. */
+async function open({ neighbours, answers, ...options }: ChatWindowOptions = {}) {
+  const opened = await openChatWindow({
+    ...options,
+    answers: { 'ragDocuments:read': () => ({ success: true, section: { ragList: [{ hash: 'a' }] } }), ...answers },
+    neighbours: {
+      models: {
+        models: localModels,
+        checkModelAlreadyLoaded: async (models: ModelReference[]): Promise<CheckedModel[]> =>
+          models.map((model) => ({ ...model, model_path: '/models', already_loaded: false })),
+      },
+      downloads: { ...aloneWindow().downloads, requestDownload: async (...request) => void requested.push(request) },
+      ...neighbours,
+    },
+  })
+  opened.chat.selectModel('llamaCPP', EYES.repo_id)
+  return opened
+}
+
+test('a turn asks once for everything it lacks, and for a projector only when it sends a picture', async () => {
+  const { chat, conversations } = await open()
+  await chat.checkModelAvailability()
+  await chat.checkModelAvailability({ needsVision: true, conversationKey: 'here' })
+  chat.checkAllFiles()
+  const turn = chat.startTurn(conversations.activeKey)
+  // What the user clicks now is none of that turn's business.
+  chat.selectModel('llamaCPP', 'own/small/small.gguf')
+  chat.uncheckAllFiles()
+  await chat.checkModelAvailability({ turn })
+  chat.backend = 'cloud'
+  await chat.checkModelAvailability()
+  expect(requested).toEqual([
+    [[EYES], undefined], [[EYES, PROJECTOR], { conversationKey: 'here' }], [[EYES, EMBEDDING], undefined],
+  ])
+})
+
+test('a declined download reaches the caller as a cancellation', async () => {
+  const { chat } = await open({
+    neighbours: { downloads: { ...aloneWindow().downloads, requestDownload: () => Promise.reject(createCancellation()) } },
+  })
+  expect(isCancellation(await chat.checkModelAvailability().catch((error: unknown) => error))).toBe(true)
+})
+
+test('each conversation shows its own preparation, which ends with its own turn', async () => {
+  const { chat, conversations } = await open()
+  const first = conversations.activeKey
+  const other = conversations.createConversation()
+  const labels = (key: string) => useActivities().activeItems
+    .filter(({ scope }) => scope.kind === 'chat' && scope.conversationKey === key).map(({ label }) => label)
+
+  chat.startBackendPreparation(chat.startTurn(first))
+  conversations.activeKey = other
+  chat.startBackendPreparation(chat.startTurn(other))
+  chat.completeBackendPreparation(first)
+  chat.completeBackendPreparation(first)
+  expect([labels(first), labels(other), chat.isPreparingBackend]).toEqual([[], [`Loading ${EYES.repo_id} model...`], true])
+
+  chat.completeBackendPreparation(other)
+  chat.contextSize = 4096
+  const messages = [chat.preparationMessage]
+  chat.updateLastUsedConfig()
+  messages.push(chat.preparationMessage)
+  expect([messages, chat.isPreparingBackend]).toEqual([['Adjusting context size to 4096...', 'Preparing llamaCPP - GGUF backend...'], false])
+})
+
+test('the window can load a model itself, and points out a copy that is too old to draft', async () => {
+  const info = service('karvex-backend', { ksrvMtpStaleModel: 'maker/int4' })
+  const { host, chat, backends } = await open({
+    presets: [chatPreset('Assistant', { backends: ['karvex'], enableRAG: true })], services: [info],
+    answers: { ensureBackendReadiness: () => ({ success: true, service: info }) },
+    neighbours: { developerSettings: { keepModelsLoaded: true } },
+  })
+  const notices: (string | null)[] = []
+  for (let round = 0; round < 2; round++) {
+    await chat.prepareBackendIfNeeded({ remember: false })
+    notices.push(useDialogStore().warning?.message ?? null)
+    useDialogStore().closeWarningDialog()
+  }
+  expect(host.callsOf('ensureBackendReadiness')[0]).toEqual(['karvex-backend', 'maker/int4', undefined, 8192, undefined, true, { remember: false }])
+  expect([notices[0]?.includes('maker/int4'), notices[1], backends.lastUsedBackend, chat.isPreparingBackend]).toEqual([true, null, 'karvex-backend', false])
+})
+
+test('a failed load is shown once and ends the preparation', async () => {
+  const { chat } = await open({ answers: { ensureBackendReadiness: () => ({ success: false, error: 'Not enough memory' }) } })
+  await expect(chat.prepareBackendIfNeeded()).rejects.toThrow('Not enough memory')
+  expect([vi.mocked(toast.error).mock.calls, chat.isPreparingBackend, useActivities().activeItems]).toEqual([[['Not enough memory']], false, []])
+})
+
+test('without a local embedding model a cloud chat goes on without documents', async () => {
+  const { chat } = await open({ neighbours: { models: { models: [], checkModelAlreadyLoaded: async () => [] } } })
+  chat.backend = 'cloud'
+  chat.checkAllFiles()
+  await chat.prepareBackendIfNeeded()
+  expect(vi.mocked(toast.error).mock.calls).toEqual([['RAG needs a local embedding model. Install one to use documents with Hybrid Cloud.']])
+})

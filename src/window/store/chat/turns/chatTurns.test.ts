@@ -1,0 +1,276 @@
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createCancellation } from '../../../../common/lib/appErrors.ts'
+import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
+import { answerChunks, fakeChatEngine } from '../../../testing/chatEngine.ts'
+import { kernelSnapshot } from '../../../testing/hostApi.ts'
+import { useActivities } from '../../activities.ts'
+import { useConfirmations } from '../../confirmations.ts'
+import { useErrors } from '../../errors.ts'
+import { aloneWindow, type ChatCollaborators } from '../collaborators.ts'
+import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
+import { useOpenAiCompatibleChat } from './openAiCompatibleChat.ts'
+
+const image = { type: 'file' as const, mediaType: 'image/png', url: 'zmbx-media://input/a.png' }
+
+beforeEach(() => {
+  for (const level of ['warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+async function openChat(options: ChatWindowOptions = {}) {
+  const window = await openChatWindow(options)
+  const engine = fakeChatEngine(window.host)
+  window.host.answer(options.answers ?? {})
+  const turns = useOpenAiCompatibleChat()
+  await flushPromises()
+  const key = window.conversations.activeKey
+  return {
+    ...window, engine, turns, key,
+    /** Asks, and lets the turn run until its answer is finished. */
+    async converse(question: string, answer: string, at = key) {
+      const turn = turns.generate(question, at === key ? {} : { conversationKey: at })
+      await flushPromises()
+      engine.say(at, ...answerChunks(engine.turnIdOf(at)!, answer))
+      engine.end(at)
+      await turn
+    },
+    labels: () => useActivities().activeItems.map(({ label }) => label),
+    reports: () => useErrors().recentErrors.map(({ code, surface, userMessage }) => ({ code, surface, userMessage })),
+  }
+}
+
+/** Who says what, in short. */
+function talk(messages: readonly ZmbxUiMessage[] | undefined): string[] {
+  return (messages ?? []).map(({ role, parts }) =>
+    `${role}: ${parts.map((part) => ('text' in part ? part.text : part.type === 'file' ? part.url : '')).join('')}`)
+}
+
+test('a question gets its answer: composed, sent whole, streamed, kept', async () => {
+  const { turns, engine, key, conversations, labels } = await openChat()
+  turns.fileInput = [{ ...image, mediaType: 'audio/wav', url: 'zmbx-media://input/a.wav' }]
+  const turn = turns.generate('Why?')
+  expect(turns.processing).toBe(true)
+  await flushPromises()
+  const [request] = engine.requests
+  expect(request).toMatchObject({
+    conversationKey: key, trigger: 'submit-message', model: { backend: 'llamaCPP' }, persist: { meta: { presetName: 'Assistant' } },
+    messages: [{ role: 'user', metadata: { model: 'own/small/small.gguf' }, parts: [{ mediaType: 'audio/wav' }, { type: 'text', text: 'Why?' }] }],
+  })
+  expect([turns.fileInput, talk(turns.messages)]).toEqual([[], ['user: zmbx-media://input/a.wavWhy?']])
+
+  const [start, ...rest] = answerChunks('turn1', 'Because', ' so.')
+  engine.say(key, start!)
+  expect(labels()).toEqual(['Processing prompt…'])
+  engine.say(key, ...rest)
+  engine.end(key)
+  await turn
+  expect([turns.processing, labels(), turns.error, turns.unsentPrompt]).toEqual([false, [], undefined, undefined])
+  expect(turns.messages?.at(-1)).toMatchObject({ id: 'turn1-assistant', role: 'assistant', metadata: { model: 'own/small/small.gguf' } })
+  expect(talk(conversations.conversationList[key])).toEqual(['user: zmbx-media://input/a.wavWhy?', 'assistant: Because so.'])
+})
+
+test('what the model does is told from its chunks', async () => {
+  const { turns, engine, key, labels } = await openChat()
+  void turns.generate('Why?')
+  await flushPromises()
+  const call = { toolCallId: 'call', toolName: 'browseWeb' }
+  const seen = (['start', 'reasoning', 'reasoning', 'text', 'reasoning', 'tool', 'result', 'text', 'finish'] as const).map((step, index) => {
+    vi.spyOn(Date, 'now').mockReturnValue(1000 * index)
+    const id = `part${index}`
+    const chunks: Record<typeof step, ZmbxUiMessageChunk[]> = {
+      start: [{ type: 'start', messageId: 'a' }],
+      reasoning: [{ type: 'reasoning-start', id }, { type: 'reasoning-delta', id, delta: '.' }],
+      text: [{ type: 'text-start', id }, { type: 'text-delta', id, delta: '.' }],
+      tool: [{ type: 'tool-input-available', ...call, input: {} }],
+      result: [{ type: 'tool-output-available', toolCallId: 'call', output: {} }],
+      finish: [{ type: 'finish' }],
+    }
+    engine.say(key, ...chunks[step])
+    return [step, labels().join(), turns.reasoningInProgress && turns.reasoningStartedAt]
+  })
+  expect(seen).toEqual([
+    ['start', 'Processing prompt…', false], ['reasoning', '', 1000], ['reasoning', '', 1000], ['text', '', false], ['reasoning', '', 4000],
+    ['tool', '', false], ['result', 'Processing results…', false], ['text', '', false], ['finish', '', false],
+  ])
+})
+
+const refusing = (error: unknown) => ({ downloads: { ...aloneWindow().downloads, requestDownload: async () => { throw error } } })
+const missingModel: Partial<ChatCollaborators> = {
+  models: { models: localModels, checkModelAlreadyLoaded: async (models) => models.map((model) => ({ ...model, model_path: '', already_loaded: false })) },
+}
+
+test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: boolean; told: string[] }>([
+  { when: 'the download is declined', told: [], options: { neighbours: { ...missingModel, ...refusing(createCancellation()) } } },
+  { when: 'the download fails', told: ['inference/preparation-failed'], options: { neighbours: { ...missingModel, ...refusing(new Error('no disk')) } } },
+  {
+    when: 'the turn can’t be put together', told: [],
+    options: { neighbours: { developerSettings: { get keepModelsLoaded(): boolean { throw new Error('broken') } } } },
+  },
+  { when: 'the main process refuses', refuse: true, told: ['inference/stream-failed'] },
+  { when: 'it is stopped in time', stop: true, told: [] },
+])('a prompt is back in the field when $when', async ({ options, stop, refuse, told }) => {
+  const { turns, host, labels, reports } = await openChat(options)
+  if (refuse) host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'Invalid request' }) })
+  const attached = { ...image, mediaType: 'audio/wav' }
+  turns.fileInput = [attached]
+  const turn = turns.generate('Look at this').catch(() => {})
+  if (stop) turns.stop()
+  await turn
+  expect({ messages: turns.messages, files: turns.fileInput, busy: turns.processing, activities: labels(), told: reports().map(({ code }) => code) })
+    .toEqual({ messages: [], files: [attached], busy: false, activities: [], told })
+  expect([turns.unsentPrompt, turns.restorePrompt('typed since'), turns.unsentPrompt]).toEqual(['Look at this', 'Look at this\n\ntyped since', undefined])
+})
+
+test('a field that still holds the prompt doesn’t get it twice', async () => {
+  const { turns, chat } = await openChat()
+  chat.selectModel('llamaCPP', 'own/small/small.gguf')
+  turns.fileInput = [image]
+  await expect(turns.generate('Look')).rejects.toMatchObject({ code: 'inference/vision-unsupported' })
+  expect(turns.restorePrompt('Look ')).toBe('Look ')
+})
+
+test('after a stop the words stay, nothing is reported, and the next question waits for the main process', async () => {
+  const { turns, engine, key, reports } = await openChat()
+  const asked = useConfirmations()
+  const turn = turns.generate('Count')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn1', 'One, two').slice(0, 4))
+  await flushPromises()
+  const card = asked.request({ conversationKey: key, title: 'May I?', summaryMarkdown: '', origin: 'desktop' })
+  turns.stop()
+  expect(turns.processing).toBe(false)
+  expect(await card).toBe(false)
+  await turn
+  const next = turns.generate('Go on')
+  await flushPromises()
+  expect(engine.requests).toHaveLength(1)
+  engine.say(key, { type: 'text-delta', id: 'text', delta: ' late' }, { type: 'abort' })
+  engine.end(key)
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn2', 'Three'))
+  engine.end(key)
+  await next
+  expect(talk(turns.messages)).toEqual(['user: Count', 'assistant: One, two', 'user: Go on', 'assistant: Three'])
+  expect(reports()).toEqual([])
+})
+
+test('a second question to a running turn is refused and given back, and the turn goes on', async () => {
+  const { turns, engine, key, reports } = await openChat()
+  const first = turns.generate('One')
+  await flushPromises()
+  await turns.generate('Two')
+  expect([reports()[0]?.userMessage, turns.processing, turns.unsentPrompt]).toEqual([
+    'Generation failed: A chat turn is already running for this conversation', true, 'Two',
+  ])
+  engine.say(key, ...answerChunks('turn1', 'Yes'))
+  engine.end(key)
+  await first
+  expect([talk(turns.messages), turns.processing]).toEqual([['user: One', 'assistant: Yes'], false])
+})
+
+test('conversations don’t disturb each other', async () => {
+  const { turns, engine, key, conversations, reports, converse } = await openChat()
+  turns.fileInput = [{ ...image, mediaType: 'audio/wav' }]
+  const remote = conversations.createConversation({ kind: 'homeAgent' })
+  const there = turns.generate('From the phone', { conversationKey: remote })
+  await flushPromises()
+  expect([turns.processing, turns.fileInput.length, engine.requests[0]?.messages[0]?.parts]).toEqual([
+    false, 1, [{ type: 'text', text: 'From the phone' }],
+  ])
+  const here = turns.generate('From the desk')
+  await flushPromises()
+  turns.stop()
+  await here
+  // A stop here doesn't silence a failure there, which is told only to whoever asked.
+  engine.say(remote, { type: 'error', errorText: 'vk::DeviceLost: ErrorDeviceLost' })
+  engine.end(remote)
+  await there
+  expect(reports()).toEqual([{
+    code: 'inference/stream-failed', surface: 'silent',
+    userMessage: expect.stringMatching(/^Generation failed: vk::DeviceLost: ErrorDeviceLost\. The GPU was reset/),
+  }])
+  expect([turns.error, turns.consumeTurnError(remote)?.code, turns.consumeTurnError(remote)]).toEqual([undefined, 'inference/stream-failed', undefined])
+  engine.end(key)
+  await converse('Still there?', 'Yes', remote)
+  expect(talk(turns.getMessagesForKey(remote))).toEqual(['user: From the phone', 'user: Still there?', 'assistant: Yes'])
+})
+
+test('an answer is redone from its question; a refusal brings the old one back', async () => {
+  const { turns, engine, key, host, converse } = await openChat()
+  await converse('One', 'Yes')
+  const again = turns.regenerate('turn1-assistant')
+  await flushPromises()
+  expect([engine.requests[1]?.trigger, talk(engine.requests[1]?.messages)]).toEqual(['regenerate-message', ['user: One']])
+  engine.say(key, ...answerChunks('turn2', 'No'))
+  engine.end(key)
+  await again
+  expect(talk(turns.messages)).toEqual(['user: One', 'assistant: No'])
+  host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'no' }) })
+  await turns.regenerate('turn2-assistant')
+  expect(talk(turns.messages)).toEqual(['user: One', 'assistant: No'])
+})
+
+test('what the user changes during a turn is stored after it, since the turn stores the thread as it was', async () => {
+  const { turns, engine, key, saved, conversations, converse } = await openChat()
+  await converse('One', 'Yes')
+  await converse('Two', 'Yes')
+  const turn = turns.generate('Three')
+  await flushPromises()
+  turns.removeMessage('turn1-assistant')
+  conversations.renameConversationTitle(key, 'Numbers')
+  const before = saved.length
+  engine.say(key, ...answerChunks('turn3', 'No'))
+  engine.end(key)
+  await turn
+  await flushPromises()
+  const final = ['user: Two', 'assistant: Yes', 'user: Three', 'assistant: No']
+  expect([talk(turns.messages), saved.length - before, talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([final, 1, final])
+  expect(saved.at(-1)?.messages[0]).toMatchObject({ metadata: { conversationTitle: 'Numbers' } })
+  turns.removeMessage('nobody')
+  turns.removeMessage(turns.messages![0]!.id)
+  expect(talk(turns.messages)).toEqual(final.slice(1))
+})
+
+test('a conversation that was deleted or cleared during its turn doesn’t come back', async () => {
+  const { turns, engine, key, conversations, host, saved } = await openChat()
+  const other = conversations.createConversation({ presetName: 'Assistant' })
+  for (const end of [conversations.clearConversation, conversations.deleteConversation]) {
+    void turns.generate('One')
+    await flushPromises()
+    engine.say(key, ...answerChunks(engine.turnIdOf(key)!, 'Yes').slice(0, 4))
+    end(key)
+    await flushPromises()
+    engine.say(key, { type: 'text-delta', id: 'text', delta: 'more' })
+    engine.end(key)
+    await flushPromises()
+    expect([conversations.conversationList[key] ?? [], saved.findLast(({ id }) => id === key)?.messages]).toEqual([[], []])
+  }
+  expect([conversations.activeKey, host.callsOf('chat:cancelTurn').length, turns.messages]).toEqual([other, 2, []])
+})
+
+test('after a reload a running turn goes on behind its history, and one that ended meanwhile is read again', async () => {
+  const said = (id: string, role: 'user' | 'assistant', text: string): ZmbxUiMessage => ({ id, role, parts: [{ type: 'text', text }] })
+  const thread = [said('u1', 'user', 'One'), said('a1', 'assistant', 'Yes'), said('u2', 'user', 'Two')]
+  const chunks = answerChunks('live', 'Half').slice(0, 4)
+  let isReadAgain = false
+  const { turns, host, conversations } = await openChat({
+    answers: {
+      'kernel:getSnapshot': () => kernelSnapshot({ chatTurns: ['live', 'ended'].map((turnId) => ({ conversationKey: turnId, turnId, chunks })) }),
+      'chat:resumeTurn': (key) => key === 'live' ? { success: true, active: true, turnId: 'live', chunks, sequence: 7 } : { success: true, active: false },
+      'conversations:bootstrap'() {
+        const messages = isReadAgain ? [...thread, said('ended-assistant', 'assistant', 'Done')] : thread
+        isReadAgain = true
+        return { status: 'ok', lastMainKey: null, threads: ['ended', 'live'].map((id) => ({ id, meta: null, ragHashes: [], messages })) }
+      },
+    },
+  })
+  conversations.activeKey = 'live'
+  await flushPromises()
+  expect([turns.processing, talk(turns.messages)]).toEqual([true, ['user: One', 'assistant: Yes', 'user: Two', 'assistant: Half']])
+  host.emit({ type: 'chat-chunk', conversationKey: 'live', turnId: 'live', chunk: { type: 'text-delta', id: 'text', delta: ' twice' } }, 7)
+  host.emit({ type: 'chat-chunk', conversationKey: 'live', turnId: 'live', chunk: { type: 'text-delta', id: 'text', delta: ' and half' } })
+  host.emit({ type: 'chat-turn-done', conversationKey: 'live', turnId: 'live' })
+  await flushPromises()
+  expect([turns.processing, talk(conversations.conversationList.live).at(-1), talk(turns.getMessagesForKey('ended')).at(-1)])
+    .toEqual([false, 'assistant: Half and half', 'assistant: Done'])
+})

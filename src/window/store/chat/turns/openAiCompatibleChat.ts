@@ -1,0 +1,163 @@
+/**
+ * The one owner of chat turns in the window. Each conversation has its own open chat (openChat.ts), made when it is first
+ * needed; what this store shows without naming a conversation is that of the one on screen. The turns themselves run in the
+ * main process, which also writes the thread files.
+ */
+import type { FileUIPart } from 'ai'
+import { defineStore } from 'pinia'
+import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import type { AppError } from '../../../../common/types/errors.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { useProductMode } from '../../productMode.ts'
+import { connectChatCollaborators, neighbours } from '../collaborators.ts'
+import { useConversations } from '../conversations.ts'
+import { useTextInference } from '../textInference.ts'
+import { buildChatModelConfig } from '../turn/modelConfig.ts'
+import { followMainTurns } from './mainTurns.ts'
+import { createOpenChat, type OpenChat } from './openChat.ts'
+import { resumeTurns } from './resumeTurns.ts'
+import { ask, askAgain } from './runTurn.ts'
+
+export type { ZmbxMetadata, ZmbxUiMessage } from '../../../../common/types/message.ts'
+export { inferenceFailureHint } from './turnFailures.ts'
+
+export interface GenerateOptions {
+  /** Runs the turn there, as a remote channel does: it takes nothing from the composer and fails in silence. */
+  conversationKey?: string
+  /** Whether the composer is emptied with the send; by default for a turn of the conversation on screen. */
+  clearInputs?: boolean
+  files?: FileUIPart[]
+}
+
+export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () => {
+  const conversations = useConversations()
+  const settings = useTextInference()
+  const mainTurns = followMainTurns()
+  const chats = shallowReactive(new Map<string, OpenChat>())
+  /** The composer's attachments. They stay until their message is in the transcript. */
+  const fileInput = shallowRef<FileUIPart[]>([])
+  const current = computed(() => chats.get(conversations.activeKey))
+
+  function open(key: string): OpenChat {
+    const known = chats.get(key)
+    if (known) return known
+    conversations.ensureConversationBucket(key)
+    const chat = createOpenChat(key, mainTurns)
+    chats.set(key, chat)
+    return chat
+  }
+
+  async function generate(question: string, { conversationKey, clearInputs, files }: GenerateOptions = {}): Promise<void> {
+    const isSideChannel = conversationKey !== undefined
+    const chat = open(conversationKey ?? conversations.activeKey)
+    const composed = isSideChannel ? [] : fileInput.value
+    const sent = files?.length ? files : composed
+    let isInTranscript = false
+    try {
+      await chat.operate(async (signal) => {
+        isInTranscript = await ask(chat, signal, { question, files: sent, isSideChannel }, () => {
+          if (clearInputs ?? !isSideChannel) fileInput.value = fileInput.value.filter((file) => !composed.includes(file))
+        })
+      })
+    } finally {
+      if (!isInTranscript && !isSideChannel) {
+        chat.unsentPrompt.value = question
+        fileInput.value = [...new Set([...composed, ...fileInput.value])]
+      }
+    }
+  }
+
+  async function regenerate(messageId: string): Promise<void> {
+    const chat = open(conversations.activeKey)
+    await chat.operate((signal) => askAgain(chat, signal, messageId))
+  }
+
+  /** An answer goes with its prompt. */
+  function removeMessage(messageId: string): void {
+    const chat = current.value
+    const index = chat?.thread.messages.findIndex(({ id }) => id === messageId) ?? -1
+    if (!chat || index < 0) return
+    // The answer that is being written would come back with its next word.
+    if (index === chat.thread.messages.length - 1) chat.stop()
+    chat.edit(chat.thread.messages.toSpliced(Math.max(0, index - 1), Math.min(index, 1) + 1))
+    conversations.updateConversation(chat.thread.messages, chat.key)
+  }
+
+  /** What the field holds now, with the prompt that didn't get into the transcript back in it. */
+  function restorePrompt(typed: string): string {
+    const chat = current.value
+    const unsent = chat?.unsentPrompt.value ?? ''
+    if (chat) chat.unsentPrompt.value = undefined
+    if (!unsent || typed.trim() === unsent.trim()) return typed
+    return typed.trim() ? `${unsent}\n\n${typed}` : unsent
+  }
+
+  function consumeTurnError(key: string): AppError | undefined {
+    const chat = chats.get(key)
+    const error = chat?.turnError.value
+    if (chat) chat.turnError.value = undefined
+    return error
+  }
+
+  /** A title-like summary of a conversation's text. */
+  async function summarizeMessages(messagesText: string): Promise<string> {
+    const model = buildChatModelConfig(settings.liveTurn())
+    const reply = await hostApi.chat.summarize({ messagesText, model })
+    if (!reply.success) throw new Error(reply.error || 'summarize failed')
+    return reply.data
+  }
+
+  connectChatCollaborators({
+    openChats: {
+      retitle(key, title) {
+        const chat = chats.get(key)
+        const [first, ...others] = chat?.thread.messages ?? []
+        if (first) chat?.edit([{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others])
+      },
+      clear(key) {
+        const chat = chats.get(key)
+        chat?.stop()
+        chat?.edit([])
+      },
+      drop(key) {
+        chats.get(key)?.close()
+        chats.delete(key)
+      },
+      storeAgain(key) {
+        const chat = chats.get(key)
+        chat?.edit(chat.thread.messages)
+      },
+    },
+  })
+
+  watch(() => conversations.activeKey, (key) => void (key && open(key)), { immediate: true })
+  void resumeTurns(open, mainTurns)
+
+  const contextUsage = computed(() => {
+    const view = current.value?.thread.view
+    return usageOf(view?.newest) ?? usageOf(view?.earlier.findLast(usageOf))
+  })
+
+  return {
+    fileInput, contextUsage, generate, regenerate, removeMessage, restorePrompt, consumeTurnError, summarizeMessages,
+    messages: computed(() => current.value?.thread.messages),
+    /** The same for who draws it: the newest message apart from the earlier ones, which don't change while it grows. */
+    thread: computed(() => current.value?.thread.view),
+    usedTokens: computed(() => (contextUsage.value?.inputTokens ?? 0) + (contextUsage.value?.outputTokens ?? 0)),
+    canTranscribeAttachments: computed(() =>
+      useProductMode().toolCallingAllowed && settings.modelSupportsToolCalling && settings.zmbxToolsEnabled &&
+      settings.isBuiltinToolEnabled('transcribeAudio') && neighbours.speech.transcriptionAvailable),
+    processing: computed(() => current.value?.isBusy.value ?? false),
+    reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
+    reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
+    error: computed(() => current.value?.thread.error?.message),
+    unsentPrompt: computed(() => current.value?.unsentPrompt.value),
+    stop: () => current.value?.stop(),
+    getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>
+      chats.get(key)?.thread.messages ?? conversations.conversationList[key],
+  }
+})
+
+function usageOf(message: ZmbxUiMessage | undefined) {
+  return message?.metadata?.usage
+}

@@ -1,0 +1,184 @@
+/**
+ * One conversation that is open for turns, with everything that belongs to it alone: its live messages, what it is busy
+ * with, its failure, its sources. Nothing of it is shared with another conversation, so none can disturb another.
+ */
+import { computed, effectScope, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { repairMessages } from '../../../../common/lib/chat/messageRepair.ts'
+import type { AppError } from '../../../../common/types/errors.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { createKernelChatTransport } from '../../../lib/chatTransport.ts'
+import { useActivities } from '../../activities.ts'
+import { useConfirmations } from '../../confirmations.ts'
+import { useConversations } from '../conversations.ts'
+import { useTextInference } from '../textInference.ts'
+import { ChatThread } from './chatThread.ts'
+import { createChunkObserver } from './chunkObserver.ts'
+import type { followMainTurns } from './mainTurns.ts'
+import { reportStreamFailure } from './turnFailures.ts'
+
+export type OpenChat = ReturnType<typeof createOpenChat>
+
+export function createOpenChat(key: string, mainTurns: ReturnType<typeof followMainTurns>) {
+  const activities = useActivities()
+  const conversations = useConversations()
+  const observer = createChunkObserver(key, () => useTextInference().completeBackendPreparation(key))
+  /** Operations under way; a stopped one isn't any more, though it may take a moment to notice. */
+  const running = shallowReactive(new Set<AbortController>())
+  const turnError = shallowRef<AppError>()
+  /** A prompt that was sent and never got into the transcript. */
+  const unsentPrompt = ref<string>()
+  let ragActivity: string | undefined
+  let ragSource: string | null = null
+  let exchange: { signal: AbortSignal; settled: Promise<void> } | undefined
+  let isAccepted = false
+  let isEdited = false
+
+  const thread = new ChatThread({
+    id: key,
+    messages: conversations.conversationList[key] ?? [],
+    transport: createKernelChatTransport({
+      async submitTurn(request) {
+        const reply = await hostApi.chat.submitTurn(request)
+        if (reply.success) {
+          isAccepted = true
+          mainTurns.began(key, reply.turnId)
+          // The prompt is stored there now, so it belongs to the conversation here, too.
+          conversations.applyConversationMessages(thread.messages, key)
+        }
+        return reply
+      },
+      resumeTurn: (conversationKey) => hostApi.chat.resumeTurn(conversationKey),
+      cancelTurn: (conversationKey, turnId) => hostApi.chat.cancelTurn(conversationKey, turnId),
+      subscribe: (listener) => hostApi.onKernelEvent(listener),
+      // What comes after a stop belongs to nobody.
+      onChunk: (chunk) => running.size > 0 && observer.observe(chunk),
+      onRag(_key, sourceText) {
+        ragSource = sourceText
+        endRagActivity()
+      },
+    }),
+    onError: fail,
+  })
+
+  const scope = effectScope(true)
+  const isBusy = scope.run(() => {
+    const busy = computed(() => running.size > 0)
+    watch(busy, (isBusyNow) => !isBusyNow && settle(), { flush: 'sync' })
+    return busy
+  })!
+
+  /** Whatever the turn left behind: a status line that stands still, a question that nobody waits for. */
+  function settle(): void {
+    observer.settle()
+    activities.endScope(({ scope: of, category }) =>
+      of.kind === 'chat' && of.conversationKey === key && (category === 'inference' || category === 'tools'))
+    useConfirmations().cancelForConversation(key, false)
+  }
+
+  function fail(error: unknown): void {
+    turnError.value = reportStreamFailure(error, key)
+  }
+
+  /** Counts the conversation as busy while the work lasts. A stop ends it quietly. */
+  async function operate(work: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const operation = new AbortController()
+    running.add(operation)
+    try {
+      await work(operation.signal)
+    } catch (error) {
+      if (!isCancellation(error)) throw error
+    } finally {
+      running.delete(operation)
+    }
+  }
+
+  /** Streams a turn, and answers whether the main process has taken it: only then is its prompt stored. */
+  async function converse(signal: AbortSignal, start: () => Promise<void>): Promise<boolean> {
+    if (exchange && !exchange.signal.aborted) {
+      fail(new Error('A chat turn is already running for this conversation'))
+      return false
+    }
+    await exchange?.settled
+    await orStopped(mainTurns.ended(key), signal)
+    isAccepted = false
+    await stream(signal, start)
+    return isAccepted
+  }
+
+  async function stream(signal: AbortSignal, start: () => Promise<void>): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    exchange = { signal, settled: promise }
+    try {
+      await start()
+    } finally {
+      exchange = undefined
+      resolve()
+    }
+  }
+
+  /** Takes over what a turn has left, also a stopped or failed one. */
+  function keepResult(): void {
+    const messages = repairMessages([...thread.messages])
+    const answer = messages.at(-1)
+    if (ragSource && answer?.role === 'assistant' && answer.metadata) {
+      messages[messages.length - 1] = { ...answer, metadata: { ...answer.metadata, ragSource } }
+    }
+    ragSource = null
+    thread.messages = messages
+    conversations.applyConversationMessages(messages, key)
+    void saveEdits()
+  }
+
+  /** The main process stores the thread at a turn's end as it knows it, so an edit made meanwhile is stored after it. */
+  function edit(messages: ZmbxUiMessage[]): void {
+    thread.messages = messages
+    isEdited ||= exchange !== undefined || mainTurns.isRunning(key)
+    void saveEdits()
+  }
+
+  async function saveEdits(): Promise<void> {
+    if (!isEdited) return
+    await mainTurns.ended(key)
+    if (!isEdited || exchange) return
+    isEdited = false
+    conversations.updateConversation(thread.messages, key)
+  }
+
+  function beginRagActivity(label: string): void {
+    endRagActivity()
+    ragActivity = activities.begin({ category: 'rag', label, scope: { kind: 'chat', conversationKey: key } })
+  }
+
+  function endRagActivity(): void {
+    if (ragActivity !== undefined) activities.end(ragActivity)
+    ragActivity = undefined
+  }
+
+  function stop(): void {
+    for (const operation of running) operation.abort(createCancellation())
+    running.clear()
+    void thread.stop()
+  }
+
+  return {
+    key, thread, isBusy, turnError, unsentPrompt, operate, converse, keepResult, edit, stop, beginRagActivity, endRagActivity,
+    /** Picks up the turn that the main process still runs. */
+    resume: (signal: AbortSignal) => stream(signal, () => thread.resumeStream()),
+    reasoningInProgress: observer.reasoningInProgress,
+    reasoningStartedAt: observer.reasoningStartedAt,
+    close() {
+      stop()
+      scope.stop()
+    },
+  }
+}
+
+/** What is waited for may go on, but a stopped turn doesn't wait for it. */
+export function orStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    if (signal.aborted) return reject(signal.reason)
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    work.then(resolve, reject)
+  })
+}

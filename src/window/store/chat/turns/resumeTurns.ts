@@ -1,0 +1,45 @@
+/**
+ * Takes over the turns that went on in the main process while the window was reloaded. The snapshot is asked for when the
+ * store is made, which is before the stored threads are read: so an answer that ends in between is either in the thread, or
+ * known to be missing and read again.
+ */
+import { restoreMissingHistory } from '../../../../common/lib/chat/messageHistory.ts'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import type { ChatTurnSnapshot } from '../../../../common/types/kernel.ts'
+import { useErrors } from '../../errors.ts'
+import { readConversations } from '../conversationBootstrap.ts'
+import { useConversations } from '../conversations.ts'
+import type { followMainTurns } from './mainTurns.ts'
+import type { OpenChat } from './openChat.ts'
+
+export async function resumeTurns(open: (key: string) => OpenChat, mainTurns: ReturnType<typeof followMainTurns>): Promise<void> {
+  const snapshot = await hostApi.getKernelSnapshot().catch(() => undefined)
+  const turns = snapshot?.state.chatTurns ?? []
+  if (turns.length === 0) return
+  await useConversations().init()
+  for (const turn of turns) {
+    mainTurns.began(turn.conversationKey, turn.turnId)
+    resume(open(turn.conversationKey), turn).catch((failure: unknown) => useErrors().report(failure, {
+      category: 'inference',
+      code: 'inference/chat-resume-failed',
+      userMessage: `Could not resume the interrupted chat turn: ${extractMessage(failure)}`,
+      surface: 'silent',
+      context: { conversationKey: turn.conversationKey },
+    }))
+  }
+}
+
+async function resume(chat: OpenChat, { turnId }: ChatTurnSnapshot): Promise<void> {
+  const { thread, key } = chat
+  const stored = useConversations().conversationList[key] ?? []
+  if (stored.length > 0) thread.messages = thread.messages.length > 0 ? restoreMissingHistory(stored, thread.messages) : stored
+  await chat.operate(async (signal) => {
+    await chat.resume(signal)
+    if (thread.messages.at(-1)?.id === `${turnId}-assistant`) return chat.keepResult()
+    const threads = (await readConversations())?.threads ?? []
+    const written = threads.find(({ id }) => id === key)?.messages
+    if (!written) return
+    thread.messages = written
+    chat.keepResult()
+  })
+}

@@ -1,0 +1,117 @@
+/**
+ * The way of a question to its answer. Everything that a turn runs on is taken at its start; from there it neither reads the
+ * live settings nor touches another conversation. Until the main process has stored the prompt, every end gives it back.
+ */
+import type { FileUIPart } from 'ai'
+import { isCancellation } from '../../../../common/lib/appErrors.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { t } from '../../../lib/texts.ts'
+import { toast } from '../../toast.ts'
+import { isLocalBackend } from '../backends.ts'
+import { useTextInference } from '../textInference.ts'
+import { buildChatRagRequest } from '../turn/modelConfig.ts'
+import { buildTurnExtras, type ChatTurnExtras } from '../turn/turnExtras.ts'
+import type { ChatTurnSettings } from '../turn/turnSettings.ts'
+import { orStopped, type OpenChat } from './openChat.ts'
+import { refuseDuringWarmup, refuseImages, reportPreparationFailure } from './turnFailures.ts'
+
+export interface TurnInput {
+  question: string
+  files: FileUIPart[]
+  /** Of a remote conversation: its failures are told there, not here. */
+  isSideChannel: boolean
+}
+
+interface Exchange {
+  turn: ChatTurnSettings
+  question: string
+  /** The thread as the model will read it. */
+  messages: readonly ZmbxUiMessage[]
+  surface: 'toast' | 'silent'
+  start(extras: ChatTurnExtras): Promise<void>
+}
+
+/** `onSent` is called when the prompt stands in the transcript. Answers whether it stays there. */
+export async function ask(
+  chat: OpenChat, signal: AbortSignal, { question, files, isSideChannel }: TurnInput, onSent: () => void
+): Promise<boolean> {
+  const { thread } = chat
+  const surface = isSideChannel ? 'silent' : 'toast'
+  const turn = beginTurn(chat, surface)
+  chat.turnError.value = undefined
+  if (!isSideChannel && !turn.modelSupportsVision && files.some(isImage)) throw refuseImages(chat.key)
+
+  const prompt: ZmbxUiMessage = {
+    id: thread.generateId(),
+    role: 'user',
+    metadata: { model: turn.activeModel, timestamp: Date.now() },
+    parts: [...files, { type: 'text', text: question }],
+  }
+  const isStored = await exchange(chat, signal, {
+    turn, question, messages: [...thread.messages, prompt], surface,
+    async start(extras) {
+      onSent()
+      await thread.sendMessage(prompt, { body: extras })
+    },
+  })
+  if (!isStored) thread.messages = thread.messages.filter(({ id }) => id !== prompt.id)
+  chat.keepResult()
+  return isStored
+}
+
+export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: string): Promise<void> {
+  const { thread } = chat
+  const turn = beginTurn(chat, 'toast')
+  if (turn.preset?.sttPreset) {
+    toast.warning('A transcript cannot be regenerated — record or upload the audio again.')
+    return
+  }
+  const before = thread.messages
+  const index = before.findIndex(({ id }) => id === messageId)
+  if (index < 0) throw new Error(`This conversation has no message ${messageId}`)
+  const messages = before.slice(0, index)
+  const prompt = messages.findLast(({ role }) => role === 'user')
+  const isStored = await exchange(chat, signal, {
+    turn, question: prompt ? textOf(prompt) : '', messages, surface: 'toast',
+    start: (extras) => thread.regenerate({ messageId, body: extras }),
+  })
+  if (!isStored) thread.messages = before
+  chat.keepResult()
+}
+
+function beginTurn({ key }: OpenChat, surface: 'toast' | 'silent'): ChatTurnSettings {
+  const settings = useTextInference()
+  const turn = settings.startTurn(key)
+  if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)
+  return turn
+}
+
+/** Answers whether the main process has taken the turn. */
+async function exchange(
+  chat: OpenChat, signal: AbortSignal, { turn, question, messages, surface, start }: Exchange
+): Promise<boolean> {
+  const settings = useTextInference()
+  const needsVision = messages.some(({ parts }) => parts.some(isImage))
+  try {
+    await orStopped(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
+  } catch (error) {
+    throw isCancellation(error) ? error : reportPreparationFailure(error, chat.key, surface)
+  }
+  if (isLocalBackend(turn.settings.backend)) settings.startBackendPreparation(turn)
+  if (question && buildChatRagRequest(question, turn)) chat.beginRagActivity(t('COM_ACTIVITY_SEARCHING_DOCS'))
+  try {
+    const extras = await orStopped(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
+    return await chat.converse(signal, () => start(extras))
+  } finally {
+    settings.completeBackendPreparation(chat.key)
+    chat.endRagActivity()
+  }
+}
+
+export function textOf({ parts }: ZmbxUiMessage): string {
+  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
+}
+
+function isImage(part: { type: string; mediaType?: string }): boolean {
+  return part.type === 'file' && part.mediaType?.startsWith('image/') === true
+}

@@ -1,0 +1,59 @@
+/** How the failures of chat turns are told. A conversation that isn't on screen keeps its own for whoever asked there. */
+import { createAppError, extractMessage } from '../../../../common/lib/appErrors.ts'
+import type { AppError, AppErrorSurface } from '../../../../common/types/errors.ts'
+import { t } from '../../../lib/texts.ts'
+import { useErrors } from '../../errors.ts'
+import { useConversations } from '../conversations.ts'
+
+const DEVICE_LOST = /device[ _]?lost/i
+
+/** What the user can do about a failure of the model's server, if anything is known. */
+export function inferenceFailureHint(message: string): string | undefined {
+  return DEVICE_LOST.test(message)
+    ? 'The GPU was reset during generation. Update your GPU drivers to the latest version; ' +
+      'if it keeps happening, reduce the context size or try a smaller model.'
+    : undefined
+}
+
+export function reportStreamFailure(failure: unknown, conversationKey: string): AppError {
+  const message = extractMessage(failure)
+  const hint = inferenceFailureHint(message)
+  return useErrors().report(failure, {
+    category: 'inference',
+    code: 'inference/stream-failed',
+    userMessage: `Generation failed: ${message}${hint ? `. ${hint}` : ''}`,
+    surface: useConversations().activeKey === conversationKey ? 'toast' : 'silent',
+    context: { conversationKey },
+  })
+}
+
+export function reportPreparationFailure(failure: unknown, conversationKey: string, surface: AppErrorSurface): AppError {
+  return useErrors().report(failure, {
+    category: 'inference',
+    code: 'inference/preparation-failed',
+    userMessage: `Could not start generation: ${extractMessage(failure)}`,
+    surface,
+    context: { conversationKey },
+  })
+}
+
+/** Document pre-reading holds the model that the question would need. */
+export function refuseDuringWarmup(conversationKey: string, surface: AppErrorSurface): AppError {
+  return useErrors().report(createAppError({
+    category: 'validation',
+    code: 'inference/km-warmup-in-progress',
+    severity: 'warning',
+    userMessage: t('KM_WARMUP_BLOCKED'),
+    surface,
+    context: { conversationKey },
+  }))
+}
+
+export function refuseImages(conversationKey: string): AppError {
+  return useErrors().report(createAppError({
+    category: 'validation',
+    code: 'inference/vision-unsupported',
+    userMessage: 'The selected model does not support image inputs. Please remove the images or select a vision-capable model.',
+    context: { conversationKey },
+  }))
+}

@@ -1,0 +1,20 @@
+import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+
+const LETTERS_A_LINE = 76
+/** Name, actions and the air around them. */
+const FRAME = 4
+
+/** About how many lines a message takes; good enough for the scroll bar until it is drawn. */
+export function expectedLines({ parts }: ZmbxUiMessage): number {
+  let lines = FRAME
+  for (const part of parts) {
+    if (part.type !== 'text') continue
+    let start = 0
+    for (let end = part.text.indexOf('\n'); end >= 0; end = part.text.indexOf('\n', start)) {
+      lines += Math.ceil((end - start) / LETTERS_A_LINE)
+      start = end + 1
+    }
+    lines += Math.ceil((part.text.length - start) / LETTERS_A_LINE)
+  }
+  return lines
+}
