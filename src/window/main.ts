@@ -93,6 +93,7 @@ async function start(settings: DemoModeSettings): Promise<void> {
   await language
   openWorkbench()
   app.mount(ROOT)
+  performance.mark('window-open')
   if (missing.length > 0) toast.warning(t('WINDOW_READ_FAILED', { what: missing.map((key) => t(key)).join(', ') }))
 }
 

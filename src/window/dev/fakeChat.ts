@@ -1,6 +1,6 @@
 /**
  * A model that talks, for the window without its main process: it answers every prompt at the speed of a fast graphics card.
- * The address may ask for more: `?words=12000` for the length of an answer, `?messages=1000` for a long conversation.
+ * The address may ask for more: `?tokens=12000` for the length of an answer, `?messages=1000` for a long conversation.
  */
 import catalogue from '../../../external/models.json'
 import type { ChatTurnRequest } from '../../common/types/chat.ts'
@@ -62,7 +62,7 @@ export function fakeChat(host: FakeHostApi): void {
 
 async function answer(engine: FakeChatEngine, request: ChatTurnRequest, turnId: string, isStopped: () => boolean): Promise<void> {
   const key = request.conversationKey
-  const tokens = tokensOf(Number(address.get('words') ?? 600))
+  const tokens = tokensOf(Number(address.get('tokens') ?? 600))
   await pause(200)
   engine.say(
     key, { type: 'start', messageId: `${turnId}-assistant`, messageMetadata: { model: request.model.modelId, timestamp: Date.now() } },

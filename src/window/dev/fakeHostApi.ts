@@ -1,4 +1,5 @@
 /** A main process that isn't there: enough answers for the window to run in an ordinary browser tab. */
+import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
 import { fakeChat } from './fakeChat.ts'
@@ -13,6 +14,27 @@ const presetFiles = import.meta.glob<string>(['../../../modes/base/presets/*.jso
   eager: true,
 })
 
+const services: ApiServiceInformation[] = [
+  {
+    serviceName: 'ai-backend',
+    status: 'running',
+    baseUrl: 'http://127.0.0.1:9999',
+    port: 9999,
+    isSetUp: true,
+    isRequired: true,
+    devices: [],
+  },
+  {
+    serviceName: 'llamacpp-backend',
+    status: 'running',
+    baseUrl: 'http://127.0.0.1:9998',
+    port: 9998,
+    isSetUp: true,
+    isRequired: false,
+    devices: [{ id: 'Vulkan0', name: 'Graphics Card 16 GB', selected: true }],
+  },
+]
+
 const host = fakeHostApi({
   getInitialPage: async () => null,
   getDemoModeSettings: async () => ({ ...settings, source: 'user', sharedInstall: false, profile: null }),
@@ -26,26 +48,7 @@ const host = fakeHostApi({
     modelFolderReadOnly: false,
   }),
   getGitHubRepoUrl: async () => 'https://example.org/zembrix/blob/v0.1.0/',
-  getServices: async () => [
-    {
-      serviceName: 'ai-backend',
-      status: 'running',
-      baseUrl: 'http://127.0.0.1:9999',
-      port: 9999,
-      isSetUp: true,
-      isRequired: true,
-      devices: [],
-    },
-    {
-      serviceName: 'llamacpp-backend',
-      status: 'running',
-      baseUrl: 'http://127.0.0.1:9998',
-      port: 9998,
-      isSetUp: true,
-      isRequired: false,
-      devices: [{ id: 'Vulkan0', name: 'Graphics Card 16 GB', selected: true }],
-    },
-  ],
+  getServices: async () => services,
   getComfyUiDefaultParameters: async () => '',
   getLlamaCppDefaultParameters: async () => '',
   resolveBackendVersion: async () => undefined,
@@ -53,7 +56,7 @@ const host = fakeHostApi({
   detectTrevaneSsd: async () => ({ detected: false }),
   reloadPresets: async () => Object.values(presetFiles).map((content) => ({ content, image: null })),
   loadUserPresets: async () => [],
-  'kernel:getSnapshot': async () => kernelSnapshot(),
+  'kernel:getSnapshot': async () => kernelSnapshot({ services }),
   'conversations:bootstrap': async () => ({ status: 'empty' }),
   'conversations:save': async () => ({ success: true }),
   'conversations:delete': async () => ({ success: true }),

@@ -8,7 +8,7 @@ import highMemoryPresets from '../../../modes/base/presets/_highMemory.json'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { Preset } from '../../common/types/preset.ts'
 import { backendToService } from '../lib/chatBackends.ts'
-import { MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE, presetToMode } from '../lib/presets/modes.ts'
+import { presetToMode } from '../lib/presets/modes.ts'
 import { t } from '../lib/texts.ts'
 import { useBackendServices } from './backendServices.ts'
 import { useDialogStore } from './dialog.ts'
@@ -69,9 +69,7 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
     const mode = usePromptStore().currentMode
     const active = presets.activePreset
     if (active && presetToMode(active) === mode) return loadSettings(active)
-    const categories = MODE_TO_CATEGORIES[mode]
-    const next =
-      presets.getLastUsedPreset(categories) ?? presets.getPresetsByCategories(categories, MODE_TO_PRESET_TYPE[mode])[0]?.name
+    const next = presets.firstPresetOf(mode)
     if (next !== undefined) await switchPreset(next, { skipMemoryAlert: true })
   }
 

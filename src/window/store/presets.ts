@@ -4,8 +4,9 @@
  */
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { AUDIO_CATEGORY, type ChatPreset, type ComfyUiPreset, type Preset } from '../../common/types/preset.ts'
+import { AUDIO_CATEGORY, type ChatPreset, type ComfyUiPreset, type ModeType, type Preset } from '../../common/types/preset.ts'
 import { trevanePresetHidden } from '../lib/presets/gates.ts'
+import { MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE } from '../lib/presets/modes.ts'
 import { useBackendServices } from './backendServices.ts'
 import { setUpCatalog } from './presets/catalog.ts'
 import { setUpSelection } from './presets/selection.ts'
@@ -68,6 +69,12 @@ export const usePresets = defineStore('presets', () => {
       .sort((a, b) => b.displayPriority - a.displayPriority)
   }
 
+  /** What a mode opens with: the preset last used there, else the first of its list. */
+  function firstPresetOf(mode: ModeType): string | undefined {
+    const categories = MODE_TO_CATEGORIES[mode]
+    return selection.getLastUsedPreset(categories) ?? getPresetsByCategories(categories, MODE_TO_PRESET_TYPE[mode])[0]?.name
+  }
+
   const selectableChatTypePresets = computed(() =>
     catalog.presets.value.filter((preset): preset is ChatPreset =>
       preset.type === 'chat' &&
@@ -87,6 +94,7 @@ export const usePresets = defineStore('presets', () => {
     ...selection,
     isPresetHidden,
     getPresetsByCategories,
+    firstPresetOf,
     selectableChatTypePresets,
     chatPresets,
     audioPresets,

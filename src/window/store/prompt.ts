@@ -5,7 +5,7 @@
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
-import { MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE, presetToMode } from '../lib/presets/modes.ts'
+import { MODE_TO_PRESET_TYPE, presetToMode } from '../lib/presets/modes.ts'
 import { useBackendServices } from './backendServices.ts'
 import { useDialogStore } from './dialog.ts'
 import { usePresets } from './presets.ts'
@@ -53,9 +53,7 @@ export const usePromptStore = defineStore('prompt', () => {
       return
     }
     if (!switching.isSwitching) {
-      const categories = MODE_TO_CATEGORIES[mode]
-      const name =
-        presets.getLastUsedPreset(categories) ?? presets.getPresetsByCategories(categories, MODE_TO_PRESET_TYPE[mode])[0]?.name
+      const name = presets.firstPresetOf(mode)
       if (name !== undefined) void switching.switchPreset(name)
       return
     }

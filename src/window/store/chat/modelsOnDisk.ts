@@ -18,7 +18,9 @@ export async function readModelsOnDisk(): Promise<ChatCollaborators['models']> {
   const models = [...catalogue, ...found.filter(({ name }) => !known.has(name))]
     // A projector is a part of its model.
     .filter(({ name }) => !/mmproj/i.test(name))
-    .map((model) => ({ ...model, supportsVision: model.supportsVision ?? Boolean(model.mmproj), downloaded: names.has(model.name) }))
+    .map((model) => ({
+      ...model, supportsVision: model.supportsVision ?? Boolean(model.mmproj), downloaded: names.has(model.name), isPredefined: known.has(model.name),
+    }))
   return reactive({
     models,
     checkModelAlreadyLoaded: async (wanted) =>

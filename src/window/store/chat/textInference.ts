@@ -152,7 +152,8 @@ export const useTextInference = defineStore('textInference', () => {
 
     toggleMetrics: () => void (settings.metricsEnabled = !settings.metricsEnabled),
     formatRagSources,
-    addDocumentToRagList: (document: DocumentToIndex) => documents.addDocument(document, warmup.indexWithKmWarmup),
+    addDocumentToRagList: (document: DocumentToIndex, conversationKey?: string) =>
+      documents.addDocument(document, warmup.indexWithKmWarmup, conversationKey),
     ...turns,
     ...setUpToolSwitches(live, presetSettings.findSettingsForPreset),
     ...setUpTextSize(),

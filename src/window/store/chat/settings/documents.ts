@@ -51,10 +51,13 @@ export function setUpDocuments({ inference }: LiveSettings) {
     documents.value = documents.value.map((document) => (document.hash === next.hash ? next : document))
   }
 
-  /** Answers the entry in the list. A file that is there already isn't added again. */
-  async function addDocument(document: DocumentToIndex, indexWithWarmup: IndexWithWarmup): Promise<IndexedDocument> {
-    // Indexing takes its time, and the user may have gone on to another conversation.
-    const conversationKey = conversations.activeKey
+  /**
+   * Answers the entry in the list. A file that is there already isn't added again. Indexing takes its time, and the user may
+   * go on to another conversation meanwhile; of several files, the later ones are still for the first.
+   */
+  async function addDocument(
+    document: DocumentToIndex, indexWithWarmup: IndexWithWarmup, conversationKey = conversations.activeKey
+  ): Promise<IndexedDocument> {
     const file: IndexedDocument = { splitDB: [], hash: '', ...document }
     const indexed = await indexWithWarmup((config) => hostApi.addDocumentToRAGList(file, config))
     const known = documents.value.find(({ hash }) => hash === indexed.hash)

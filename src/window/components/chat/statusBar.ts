@@ -1,0 +1,20 @@
+/** What the row above the prompt says about the model, its engine and its device. */
+import type { InferenceDevice } from '../../../common/types/services.ts'
+
+export interface DeviceBadge {
+  name: string
+  category: 'gpu' | 'npu' | 'cpu'
+  categoryLabel: string
+}
+
+/** A device's record doesn't say what it is, so its names have to. */
+export function classifyInferenceDevice({ id, name }: Pick<InferenceDevice, 'id' | 'name'>): DeviceBadge {
+  const text = `${id} ${name}`.toUpperCase()
+  const category = text.includes('NPU') ? 'npu' : /\bCPU\b/.test(text) ? 'cpu' : 'gpu'
+  return { name: name || id, category, categoryLabel: category.toUpperCase() }
+}
+
+/** A model's own name, without where it lies and how it is stored. */
+export function shortModelName(name: string): string {
+  return name.split('/').at(-1)!.replace(/\.(?:gguf|bin|safetensors)$/i, '')
+}

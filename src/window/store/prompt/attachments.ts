@@ -1,0 +1,149 @@
+/**
+ * What can be attached to the next prompt, and where it goes: in chats pictures and clips wait for the send while documents
+ * join the searched ones, agents take any file, and image modes take one picture as their reference.
+ */
+import type { FileUIPart } from 'ai'
+import { defineStore } from 'pinia'
+import { computed } from 'vue'
+import { validFileExtensions } from '../../../common/types/rag.ts'
+import { downscaleImageTo1MP, fileToDataUri, saveAudioToMediaInput, saveImageToMediaInput } from '../../lib/images.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { useErrors } from '../errors.ts'
+import { usePresets } from '../presets.ts'
+import { usePromptStore } from '../prompt.ts'
+import { toast } from '../toast.ts'
+import { addDropped, attachDocuments, filePaths } from './documents.ts'
+import { useDownloadGroup } from './downloadGroup.ts'
+import { documentType, sortFiles, type SortedFiles } from './fileKinds.ts'
+import { promptNeighbours } from './neighbours.ts'
+import { useReferenceImage } from './referenceImage.ts'
+import { allowsAttachments, isPromptLocked } from './sharedUse.ts'
+
+const STORABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp']
+
+export const usePromptAttachments = defineStore('promptAttachments', () => {
+  const prompt = usePromptStore()
+  const chat = useOpenAiCompatibleChat()
+  const settings = useTextInference()
+  const presets = usePresets()
+
+  const downloadGroup = useDownloadGroup()
+  const isOpen = computed(() => !isPromptLocked() && !downloadGroup.value)
+  const isChat = computed(() => prompt.currentMode === 'chat')
+  const isAgent = computed(() => prompt.currentMode === 'agent')
+  const isImageMode = computed(() => !isChat.value && !isAgent.value && prompt.currentMode !== 'audio')
+  const canAttachImages = computed(() => (isChat.value ? settings.modelSupportsVision : prompt.currentMode !== 'audio'))
+  const canAttachDocuments = computed(() => isChat.value && settings.activePreset?.enableRAG === true)
+  const canAttachAudio = computed(() => isChat.value && chat.canTranscribeAttachments)
+  const takesReference = computed(() =>
+    isImageMode.value && presets.activePresetWithVariant?.type === 'comfy' &&
+    promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional))
+  /** Whether there is anything to pick; what is dropped or pasted is judged by itself. */
+  const isOffered = computed(() => {
+    if (!isOpen.value) return false
+    if (isImageMode.value) return takesReference.value
+    return isAgent.value || canAttachImages.value || canAttachDocuments.value || canAttachAudio.value
+  })
+  /** For the file dialog. */
+  const accept = computed(() => {
+    if (isAgent.value) return ''
+    if (isImageMode.value) return takesReference.value ? 'image/*' : 'none'
+    return [
+      canAttachImages.value && 'image/*', canAttachAudio.value && 'audio/*',
+      canAttachDocuments.value && validFileExtensions.map((type) => `.${type}`).join(','),
+    ].filter(Boolean).join(',') || 'none'
+  })
+
+  async function pick(files: File[]): Promise<void> {
+    if (files.length === 0) return
+    if (isAgent.value) return void (await promptNeighbours.agentMode.attachFiles(files))
+    const { images, audio, documents } = takeWhatFits(sortFiles(files))
+    await attachImages(images)
+    await attachClips(audio)
+    await attachDocuments(await filePaths(documents))
+  }
+
+  async function drop(files: File[]): Promise<void> {
+    if (files.length === 0 || !isOpen.value || !allowsAttachments()) return
+    if (isAgent.value) return void (await promptNeighbours.agentMode.attachFiles(files))
+    const sorted = sortFiles(files)
+    if (isImageMode.value && takesReference.value) {
+      if (files.some(({ name }) => documentType(name))) toast.error('Only images can be uploaded in this mode.')
+      return attachImages(sorted.images)
+    }
+    const { images, audio, documents } = takeWhatFits(sorted)
+    await attachImages(images)
+    await attachClips(audio)
+    await addDropped(documents, attachDocuments)
+  }
+
+  /** Answers whether there was something to attach; the rest of a paste is for the field. */
+  function paste(files: File[]): boolean {
+    const images = files.filter(({ type }) => type.startsWith('image/'))
+    if (images.length === 0 || !canAttachImages.value || !isOpen.value || !allowsAttachments()) return false
+    void (isAgent.value ? promptNeighbours.agentMode.attachFiles(images) : attachImages(images))
+    return true
+  }
+
+  /** Each kind that the mode can't take is refused by itself; the others go on. */
+  function takeWhatFits({ images, audio, documents }: SortedFiles): SortedFiles {
+    const keep = (files: File[], fits: boolean, complaint: string) => {
+      if (fits || files.length === 0) return files
+      toast.error(complaint)
+      return []
+    }
+    return {
+      images: keep(images, canAttachImages.value,
+        'The current model does not support image attachments. Select a vision model to attach images.'),
+      // Other modes know neither clips nor documents.
+      audio: isChat.value ? keep(audio, canAttachAudio.value,
+        'Audio attachments need the "Transcribe audio" tool. Enable it for this preset to attach a clip.') : [],
+      documents: isChat.value ? keep(documents, canAttachDocuments.value,
+        'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.') : [],
+    }
+  }
+
+  const attachReference = useReferenceImage()
+
+  async function attachImages(images: File[]): Promise<void> {
+    if (images.length === 0) return
+    if (isImageMode.value) return attachReference(images[0])
+    const small = await Promise.all(images.map(downscaleImageTo1MP))
+    const parts: FileUIPart[] = []
+    for (const image of small) {
+      const { type, data } = await asStorable(image)
+      parts.push({ type: 'file', mediaType: type, url: await saveImageToMediaInput(data), filename: image.name })
+    }
+    // A new choice of pictures takes the place of everything that was attached before.
+    chat.fileInput = parts
+  }
+
+  async function attachClips(clips: File[]): Promise<void> {
+    for (const clip of clips) {
+      try {
+        const url = await saveAudioToMediaInput(await fileToDataUri(clip))
+        chat.fileInput = [...chat.fileInput, { type: 'file', mediaType: clip.type, url, filename: clip.name }]
+      } catch (error) {
+        useErrors().report(error, {
+          category: 'inference', code: 'inference/audio-attach-failed', userMessage: `Could not attach ${clip.name}.`,
+        })
+      }
+    }
+  }
+
+  return {
+    canAttachImages, canAttachDocuments, canAttachAudio, isOffered, accept, pick, drop, paste, attachImages,
+    remove: (part: FileUIPart) => void (chat.fileInput = chat.fileInput.filter((pending) => pending !== part)),
+  }
+})
+
+/** The media folder keeps three formats; any other that the browser can read becomes a PNG. */
+async function asStorable(image: File): Promise<{ type: string; data: string }> {
+  if (STORABLE_IMAGES.includes(image.type)) return { type: image.type, data: await fileToDataUri(image) }
+  const picture = await createImageBitmap(image)
+  const canvas = new OffscreenCanvas(picture.width, picture.height)
+  canvas.getContext('2d')?.drawImage(picture, 0, 0)
+  picture.close()
+  return { type: 'image/png', data: await fileToDataUri(await canvas.convertToBlob()) }
+}

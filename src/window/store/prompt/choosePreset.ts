@@ -1,0 +1,45 @@
+/** Choosing a preset by hand, wherever it is offered: whether it can be used now, and what becomes of the conversation. */
+import type { Preset } from '../../../common/types/preset.ts'
+import { mapServiceNameToDisplayName } from '../../lib/labels.ts'
+import { requiredServiceGate, type PresetGate } from '../../lib/presets/gates.ts'
+import { useBackendServices } from '../backendServices.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../chat/conversations.ts'
+import { useOemBranding } from '../oemBranding.ts'
+import { usePresetSwitching } from '../presetSwitching.ts'
+import { toast } from '../toast.ts'
+import { promptNeighbours } from './neighbours.ts'
+
+/** Whether a preset that this computer lists can be used now. */
+export function presetGate(preset: Preset): PresetGate {
+  const { info, trevaneSsdDetected, llamaCppBuildVariant } = useBackendServices()
+  const { homeAgent } = promptNeighbours
+  if (preset.requiresService) return requiredServiceGate(preset.requiresService, info, mapServiceNameToDisplayName)
+  if (preset.type === 'chat' && preset.requiresTrevane) {
+    const isReady = info.some(({ serviceName, llamaCppTrevaneArtifactReady }) =>
+      serviceName === 'llamacpp-backend' && llamaCppTrevaneArtifactReady === true)
+    return gate(trevaneSsdDetected && isReady && llamaCppBuildVariant === 'ssd-offload',
+      'Install and activate the Nimbrel™ build to use this preset.')
+  }
+  if (preset.name !== HOME_AGENT_CHAT_PRESET_NAME) return { enabled: true }
+  if (!homeAgent.masterEnabled) return gate(false, 'Enable the Home Agent in settings to use this preset.')
+  return gate(homeAgent.isAvailable, 'The Home Agent backend is not installed or running yet.')
+}
+
+function gate(enabled: boolean, reason: string): PresetGate {
+  return enabled ? { enabled } : { enabled, reason }
+}
+
+/** Home Agent threads and the Home Agent preset belong together; any other preset continues in a conversation of its own. */
+export async function choosePreset(name: string): Promise<void> {
+  const conversations = useConversations()
+  const leavesHomeAgent = conversations.getThreadKind(conversations.activeKey) === 'homeAgent'
+  const { success, error } = await usePresetSwitching().switchPreset(name)
+  if (!success) {
+    // Without a text the user has declined.
+    if (error) toast.error(`Failed to switch preset: ${error}`)
+    return
+  }
+  if (name === HOME_AGENT_CHAT_PRESET_NAME) conversations.activeKey = promptNeighbours.homeAgent.ensureActiveRemoteConversation()
+  else if (leavesHomeAgent) conversations.addNewConversation()
+  toast.success(`Switched to ${useOemBranding().presetLabel(name)}`)
+}

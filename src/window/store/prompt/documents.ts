@@ -1,0 +1,47 @@
+/** Brings documents into the list that chats search, for the prompt bar and for the documents panel. */
+import { t } from '../../lib/texts.ts'
+import { useConversations } from '../chat/conversations.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useErrors } from '../errors.ts'
+import { toast } from '../toast.ts'
+import { documentType, fileNameOf } from './fileKinds.ts'
+
+/** One after another; one that can't be read doesn't keep the others out. They are for the conversation on screen now. */
+export async function addDocuments(paths: readonly string[]): Promise<void> {
+  const settings = useTextInference()
+  const conversationKey = useConversations().activeKey
+  for (const filepath of paths) {
+    const type = documentType(filepath)
+    if (!type) {
+      toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
+      continue
+    }
+    try {
+      await settings.addDocumentToRagList({ filename: fileNameOf(filepath), filepath, type, isChecked: true }, conversationKey)
+    } catch (error) {
+      useErrors().report(error, { category: 'inference', code: 'inference/rag-add-failed', userMessage: t('RAG_UPLOAD_TYPE_ERROR') })
+    }
+  }
+}
+
+/** For the next prompt: a document that is in the list already only has to be marked. */
+export async function attachDocuments(paths: readonly string[]): Promise<void> {
+  const settings = useTextInference()
+  // Going through the list again, the partner's mode reads what the model hasn't read yet.
+  const listed = settings.isTrevaneKmRag ? [] : settings.ragList.filter(({ filepath }) => paths.includes(filepath))
+  for (const { hash, isChecked } of listed) {
+    if (!isChecked) settings.updateFileCheckStatus(hash, true)
+  }
+  await addDocuments(paths.filter((path) => !listed.some(({ filepath }) => filepath === path)))
+}
+
+/** Dropped files come together or not at all; one that was dragged out of a web page has no place on this computer. */
+export async function addDropped(files: readonly File[], add: (paths: string[]) => Promise<void>): Promise<void> {
+  const paths = await filePaths(files)
+  if (paths.every(documentType)) await add(paths)
+  else toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
+}
+
+export function filePaths(files: readonly File[]): Promise<string[]> {
+  return Promise.all(files.map((file) => hostApi.getFilePath(file)))
+}

@@ -1,0 +1,16 @@
+import { computed, type ComputedRef } from 'vue'
+import { neighbours } from '../chat/collaborators.ts'
+import { useConversations } from '../chat/conversations.ts'
+import { usePromptStore } from '../prompt.ts'
+import { promptNeighbours } from './neighbours.ts'
+
+/** The key under which the work on screen waits for a model download; absent while it waits for none. */
+export function useDownloadGroup(): ComputedRef<string | undefined> {
+  const prompt = usePromptStore()
+  const conversations = useConversations()
+  return computed(() => {
+    const mode = prompt.currentMode
+    const key = mode === 'agent' ? promptNeighbours.agentMode.openSessionId : mode === 'chat' || mode === 'audio' ? conversations.activeKey : null
+    return key && neighbours.downloads.downloadOf(key) ? key : undefined
+  })
+}

@@ -1,0 +1,165 @@
+/**
+ * Starts the real application for a test: the built main process, a headless browser, and folders of its own, so that
+ * nothing of the person who runs the tests is read or touched. The test looks at the window and clicks in it through
+ * `page`, and calls the main process as the window does through `hostApi`.
+ */
+import { spawn, type ChildProcess } from 'node:child_process'
+import { cp, mkdtemp, mkdir, rm } from 'node:fs/promises'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import type { HostApi } from '../../src/common/types/hostApi.ts'
+
+const repository = join(import.meta.dirname, '..', '..')
+/** Another build can be tested by naming its folder. */
+const dist = process.env.ZMBX_TEST_DIST || join(repository, 'dist')
+const DOCUMENT = 'https://zembrix.localhost/'
+const STOP_TIMEOUT_MS = 20_000
+
+export interface AppFolders {
+  home: string
+  /** Everything that the user makes. */
+  userData: string
+  media: string
+  games: string
+  /** The installation's shipped files, a copy for this run. */
+  resources: string
+}
+
+export interface AppOptions {
+  env?: Record<string, string>
+  /** Called before the start, to put files in place. */
+  prepare?(folders: AppFolders): Promise<void> | void
+}
+
+export interface ExitState { code: number | null; signal: NodeJS.Signals | null }
+
+export interface App {
+  folders: AppFolders
+  page: Page
+  /** The page's own `hostApi`. Subscriptions take a function, which can't cross: use `page.evaluate` for those. */
+  hostApi: HostApi
+  process: ChildProcess
+  exited: Promise<ExitState>
+  /** What the main process has printed so far. */
+  output(): string
+  /** Waits until the main process has printed the text. */
+  printed(text: string): Promise<void>
+  /** Starts the application a second time, as a second click on its icon does. */
+  startAgain(): { exited: Promise<ExitState>; output(): string }
+  /** Ends the application, as the system does, unless it has ended by itself, and removes its folders. */
+  stop(): Promise<void>
+}
+
+export async function startApp({ env = {}, prepare }: AppOptions = {}): Promise<App> {
+  const folders = await createFolders()
+  await prepare?.(folders)
+  const port = await freePort()
+  const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port), ...env })
+  try {
+    const browser = await connect(port, main.process)
+    const page = await findWindow(browser)
+    return {
+      ...main, folders, page,
+      hostApi: remoteHostApi(page),
+      startAgain: () => startMain(folders, env),
+      async stop() {
+        const endedBefore = hasEnded(main.process)
+        main.process.kill('SIGTERM')
+        const deadline = setTimeout(() => main.process.kill('SIGKILL'), STOP_TIMEOUT_MS)
+        const { code, signal } = await main.exited
+        clearTimeout(deadline)
+        await browser.close()
+        await rm(folders.home, { recursive: true, force: true, maxRetries: 5 })
+        if (code !== 0 && !endedBefore) throw new Error(`The application ended with ${signal ?? code}:\n${main.output()}`)
+      },
+    }
+  } catch (error) {
+    main.process.kill('SIGKILL')
+    throw new Error(`The application did not start:\n${main.output()}`, { cause: error })
+  }
+}
+
+async function createFolders(): Promise<AppFolders> {
+  const home = await mkdtemp(join(tmpdir(), 'zembrix-e2e-'))
+  const userData = join(home, 'Zembrix')
+  const resources = join(home, 'install', 'resources')
+  await mkdir(resources, { recursive: true })
+  await cp(join(repository, 'release', 'resources'), resources, { recursive: true }).catch(() => {})
+  return { home, userData, media: join(userData, 'media'), games: join(userData, 'games'), resources }
+}
+
+function startMain(folders: AppFolders, env: Record<string, string>) {
+  const child = spawn(process.execPath, ['--enable-source-maps', join(dist, 'main.js')], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      PATH: process.env.PATH, LANG: 'en_US.UTF-8', NODE_NO_WARNINGS: '1',
+      HOME: folders.home,
+      XDG_CONFIG_HOME: join(folders.home, '.config'),
+      XDG_DATA_HOME: join(folders.home, '.local', 'share'),
+      XDG_CACHE_HOME: join(folders.home, '.cache'),
+      XDG_RUNTIME_DIR: folders.home,
+      ZMBX_PACKAGED: '1',
+      ZMBX_RESOURCES_PATH: folders.resources,
+      ...env,
+    },
+  })
+  let text = ''
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (part: string) => { text += part })
+  const exited = new Promise<ExitState>(resolve => child.on('close', (code, signal) => resolve({ code, signal })))
+  return {
+    process: child,
+    exited,
+    output: () => text,
+    async printed(expected: string) {
+      while (!text.includes(expected)) {
+        if (hasEnded(child)) throw new Error(`The application ended without printing "${expected}":\n${text}`)
+        await delay(20)
+      }
+    },
+  }
+}
+
+function hasEnded({ exitCode, signalCode }: ChildProcess): boolean {
+  return exitCode !== null || signalCode !== null
+}
+
+async function connect(port: number, main: ChildProcess): Promise<Browser> {
+  for (;;) {
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    } catch (error) {
+      if (hasEnded(main)) throw error
+      await delay(50)
+    }
+  }
+}
+
+async function findWindow(browser: Browser): Promise<Page> {
+  const [context] = browser.contexts()
+  let page: Page | undefined
+  while (!(page = context.pages().find(open => open.url() === DOCUMENT))) await delay(20)
+  await page.waitForLoadState()
+  return page
+}
+
+/** Collects the names down to a member, then calls that member in the page. */
+function remoteHostApi(page: Page, path: string[] = []): HostApi {
+  const call = (...args: unknown[]) => page.evaluate(([names, values]) => {
+    const member = names.reduce((group: any, name) => group[name], (globalThis as any).hostApi)
+    return member(...values)
+  }, [path, args] as const)
+  return new Proxy(call, {
+    get: (target, name) => typeof name === 'string' && name !== 'then' ? remoteHostApi(page, [...path, name]) : Reflect.get(target, name),
+  }) as unknown as HostApi
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  await new Promise(resolve => server.close(resolve))
+  return port
+}

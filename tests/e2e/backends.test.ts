@@ -1,0 +1,138 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { HostApi } from '../../src/common/types/hostApi.ts'
+import type { SetupProgress } from '../../src/common/types/services.ts'
+import { llamaCppArchive, startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
+import type { FakeLlamaBehaviour } from '../fakes/llama-server/start.ts'
+import { startApp, type App } from './app.ts'
+
+const quick = 'maker/quick-GGUF/quick.gguf'
+const slow = 'maker/slow-GGUF/slow.gguf'
+
+const aiBackend = `
+import sys
+from http.server import BaseHTTPRequestHandler, HTTPServer
+class Handler(BaseHTTPRequestHandler):
+    def do_GET(self): self.send_response(200); self.end_headers()
+HTTPServer(('127.0.0.1', int(sys.argv[sys.argv.index('--port') + 1])), Handler).serve_forever()
+`
+
+let app: App
+let releases: ReleaseServer
+
+beforeAll(async () => {
+  releases = await startReleaseServer()
+  app = await startApp({
+    env: { ZMBX_CODE_HOST: releases.url },
+    async prepare({ resources }) {
+      await mkdir(join(resources, 'service'), { recursive: true })
+      await writeFile(join(resources, 'service', 'web_api.py'), aiBackend)
+      const models: Record<string, FakeLlamaBehaviour> = { [quick]: {}, [slow]: { loadMs: 60_000 } }
+      for (const [model, behaviour] of Object.entries(models)) {
+        const file = join(resources, 'models', 'LLM', 'ggufLLM', model.replace('/', '---'))
+        await mkdir(dirname(file), { recursive: true })
+        await writeFile(file, JSON.stringify(behaviour))
+      }
+    },
+  })
+})
+afterAll(async () => {
+  await app?.stop()
+  releases.stop()
+})
+
+const serviceStates = async () =>
+  Object.fromEntries((await app.hostApi.getServices()).map(({ serviceName, status }) => [serviceName, status]))
+
+/** The process ids of what runs from this installation's folder. */
+function running(program: string): number[] {
+  const rows = execFileSync('ps', ['-Awwo', 'pid=,stat=,command='], { encoding: 'utf8' }).split('\n')
+  return rows
+    .filter((row) => row.includes(join(app.folders.resources, program)) && !/^\s*\d+\s+Z/.test(row))
+    .map((row) => Number.parseInt(row, 10))
+}
+
+async function install(serviceName: SetupProgress['serviceName']): Promise<string[]> {
+  const records = await app.page.evaluate(async (name) => {
+    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
+    const seen: SetupProgress[] = []
+    hostApi.onServiceSetUpProgress((progress) => void seen.push(progress))
+    await hostApi.setUpService(name)
+    while (!seen.some(({ status }) => status !== 'executing')) await new Promise((resolve) => setTimeout(resolve, 10))
+    return seen
+  }, serviceName)
+  return records.map(({ step, status, debugMessage }) => `${step} ${status}: ${debugMessage}`)
+}
+
+test('the required service is installed from the Python of the machine, started and stopped', async () => {
+  await vi.waitFor(async () =>
+    expect(await serviceStates()).toMatchObject({ 'ai-backend': 'notInstalled', 'llamacpp-backend': 'notInstalled' }),
+  )
+  expect((await install('ai-backend')).at(-1)).toBe('end success: service set up completely')
+  expect(await app.hostApi.startService('ai-backend')).toBe('running')
+  expect(await app.hostApi.getBackendAuthToken('ai-backend')).toMatch(/^[0-9a-f]{64}$/)
+  expect(running('service')).toHaveLength(1)
+  expect(await app.hostApi.stopService('ai-backend')).toBe('stopped')
+  expect(running('service')).toEqual([])
+})
+
+test('llama.cpp is downloaded with progress and serves a model', async () => {
+  const archive = llamaCppArchive()
+  releases.answer((_, response) => {
+    response.writeHead(200, { 'content-length': archive.length })
+    response.write(archive.subarray(0, archive.length / 2))
+    setTimeout(() => response.end(archive.subarray(archive.length / 2)), 1200)
+  })
+  await app.hostApi.updateServiceSettings({ serviceName: 'llamacpp-backend', version: 'b10666' })
+  const records = await install('llamacpp-backend')
+  expect(records).toContainEqual(expect.stringMatching(/^download executing: downloading LlamaCPP: \d+% of/))
+  expect(records.at(-1)).toBe('end success: service set up completely')
+
+  const answer = await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)
+  expect(answer).toMatchObject({ success: true, service: { status: 'running', installedVersion: { version: 'b10666' } } })
+  const { baseUrl } = (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'llamacpp-backend')!
+  const chat = await fetch(`${baseUrl}/v1/chat/completions`, {
+    method: 'POST',
+    body: JSON.stringify({ messages: [{ role: 'user', content: 'hello' }] }),
+  })
+  expect(await chat.json()).toMatchObject({ choices: [{ message: { content: 'You said: hello' } }] })
+})
+
+/** Begins to load the slow model; gives its server and the answer to come. */
+async function beginToLoad() {
+  const [before] = running('LlamaCPP')
+  const answer = app.hostApi.ensureBackendReadiness('llamacpp-backend', slow)
+  const pid = await vi.waitFor(() => {
+    const [now] = running('LlamaCPP')
+    if (now === undefined || now === before) throw new Error('no new server yet')
+    return now
+  }, 10_000)
+  return { pid, answer }
+}
+
+test('a model can be stopped while it loads', async () => {
+  const { answer } = await beginToLoad()
+  expect(await app.hostApi.stopService('llamacpp-backend')).toBe('stopped')
+  expect(await answer).toEqual({ success: false, error: 'Loading the model was stopped' })
+  expect(running('LlamaCPP')).toEqual([])
+})
+
+test('a server that is killed is reported as failed, with its last lines', async () => {
+  const { pid, answer } = await beginToLoad()
+  process.kill(pid, 'SIGKILL')
+  expect(await answer).toEqual({
+    success: false,
+    error: expect.stringMatching(/^Model failed to load.+exited unexpectedly[^]+Last output from llama-server:\n.+loading model/) as string,
+  })
+})
+
+test('nothing outlives the application', async () => {
+  await app.hostApi.startService('ai-backend')
+  await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)
+  expect([...running('service'), ...running('LlamaCPP')]).toHaveLength(2)
+  app.process.kill('SIGTERM')
+  await app.exited
+  expect([...running('service'), ...running('LlamaCPP')]).toEqual([])
+})

@@ -1,0 +1,89 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ChatTurnRequest } from '../../src/common/types/chat.ts'
+import type { HostApi } from '../../src/common/types/hostApi.ts'
+import type { KernelEvent } from '../../src/common/types/kernel.ts'
+import type { IndexedDocument } from '../../src/common/types/rag.ts'
+import { writePdf } from '../../src/main/rag/testing/writePdf.ts'
+import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { startApp, type App, type AppFolders } from './app.ts'
+
+/** The page as the test's functions see it there. */
+type Page = typeof globalThis & { hostApi: HostApi; events: KernelEvent[] }
+
+const CHAT_MODEL = 'maker/chat-GGUF/chat.gguf'
+const EMBEDDING_MODEL = 'maker/embed-GGUF/embed.gguf'
+
+let app: App
+
+async function prepare({ resources, home }: AppFolders) {
+  const models = join(resources, 'models', 'LLM')
+  const files = {
+    [join(models, 'ggufLLM', CHAT_MODEL.replace('/', '---'))]: '{}',
+    [join(models, 'embedding', 'llamaCPP', EMBEDDING_MODEL.replace('/', '---'))]: '{}',
+    [join(home, 'lamps.pdf')]: writePdf([['About this book'], ['Big lamps burn three litres', 'of oil each night.']]),
+    [join(home, 'broken.docx')]: 'no document',
+  }
+  for (const [file, content] of Object.entries(files)) {
+    await mkdir(dirname(file), { recursive: true })
+    await writeFile(file, content)
+  }
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  await mkdir(dirname(server), { recursive: true })
+  await installFakeLlamaServer(server)
+}
+
+beforeAll(async () => {
+  app = await startApp({ prepare })
+  await app.page.waitForFunction(() => 'hostApi' in globalThis, undefined, { polling: 20 })
+  await app.printed('startup step: ready')
+})
+afterAll(() => app?.stop())
+
+const stub = (filename: string, type: IndexedDocument['type']): IndexedDocument => ({
+  filename, filepath: join(app.folders.home, filename), type, splitDB: [], hash: '', isChecked: true,
+})
+
+/** Asks in a new conversation and gives what the window heard about the documents, and the answer. */
+async function ask(query: string, documentHashes: string[]) {
+  const request: ChatTurnRequest = {
+    conversationKey: query, trigger: 'submit-message', systemPrompt: 'Be brief.', tools: [],
+    messages: [{ id: 'question', role: 'user', parts: [{ type: 'text', text: query }] }],
+    model: { backend: 'llamaCPP', modelId: CHAT_MODEL, readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL } },
+    rag: {
+      query, documentHashes, useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend',
+      embeddingModel: EMBEDDING_MODEL, maxResults: 8, perDocResults: 5,
+    },
+  }
+  return app.page.evaluate(async turn => {
+    const { hostApi } = globalThis as Page
+    const events: KernelEvent[] = []
+    const done = new Promise<void>(resolve => hostApi.onKernelEvent(event => {
+      events.push(event)
+      if (event.type === 'chat-turn-done') resolve()
+    }))
+    await hostApi.chat.submitTurn(turn)
+    await done
+    return {
+      sources: events.flatMap(event => (event.type === 'chat-rag' ? [event.sourceText] : [])),
+      answer: events.flatMap(event => (event.type === 'chat-chunk' && event.chunk.type === 'text-delta' ? [event.chunk.delta] : [])).join(''),
+    }
+  }, request)
+}
+
+test('a document is read, and a chat answers from it and names the page', async () => {
+  const [broken, lamps] = await Promise.allSettled([
+    app.hostApi.addDocumentToRAGList(stub('broken.docx', 'docx')),
+    app.hostApi.addDocumentToRAGList(stub('lamps.pdf', 'pdf')),
+  ])
+  expect(broken).toMatchObject({ status: 'rejected', reason: { message: expect.stringContaining("“broken.docx” is damaged or isn't a Word document.") } })
+  if (lamps.status === 'rejected') throw lamps.reason
+  await app.hostApi.ragDocuments.write({ ragList: [lamps.value] })
+
+  const question = 'How many litres of oil do big lamps burn each night'
+  expect(await ask(question, [lamps.value.hash])).toEqual({
+    sources: ['lamps.pdf (Page 2, Lines 1-2)'], answer: `You said: ${question}`,
+  })
+  expect(await ask('Something else', ['deleted'])).toEqual({ sources: [null], answer: 'You said: Something else' })
+})

@@ -1,0 +1,137 @@
+import { execFileSync } from 'node:child_process'
+import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterEach, expect, test } from 'vitest'
+import { startApp, type App, type AppFolders } from './app.ts'
+
+let app: App
+afterEach(() => app.stop())
+
+/** One red and one blue pixel. */
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADUlEQVR42mP4zwAE/wEHAAH/PX2MSQAAAABJRU5ErkJggg=='
+
+async function fillMediaFolder({ media, userData }: AppFolders) {
+  await mkdir(media, { recursive: true })
+  await writeFile(join(media, 'two pixels.png'), Buffer.from(PICTURE, 'base64'))
+  await cp(join(import.meta.dirname, 'fixtures', 'film.webm'), join(media, 'film.webm'))
+  await writeFile(join(userData, 'secret.txt'), 'secret')
+}
+
+test('the window opens with the whole bridge, and shows pictures and films of the media folder', async () => {
+  app = await startApp({ prepare: fillMediaFolder })
+  const { page } = app
+
+  expect(await page.evaluate(() => {
+    const count = (group: object): number =>
+      Object.values(group).reduce((sum, member) => sum + (typeof member === 'function' ? 1 : count(member)), 0)
+    const { hostApi } = globalThis as unknown as { hostApi: Record<string, object> }
+    const groups = Object.entries(hostApi).filter(([, member]) => typeof member === 'object')
+    return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
+  })).toEqual({
+    all: 238, agentMode: 20, artifact: 4, cameraCapture: 4, chat: 6, cloudProvider: 4, comfyui: 10, conversations: 5,
+    demoMode: 5, games: 9, homeAgent: 14, lifecycle: 5, mcp: 13, mediaItems: 4, notifications: 2, permissions: 10,
+    preferences: 3, ragDocuments: 3, safeStorage: 2, screenshot: 4, webBrowser: 10,
+  })
+
+  const pixelsOf = (url: string) => page.evaluate(async (source) => {
+    const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src: source })
+    await image.decode()
+    const canvas = new OffscreenCanvas(image.width, image.height)
+    const context = canvas.getContext('2d')!
+    context.drawImage(image, 0, 0)
+    return [...context.getImageData(0, 0, image.width, image.height).data]
+  }, url)
+  expect(await pixelsOf('https://media.zembrix.localhost/media/two%20pixels.png')).toEqual([255, 0, 0, 255, 0, 0, 255, 255])
+
+  expect(await page.evaluate(async () => {
+    const image = Object.assign(new Image(), { src: 'zmbx-media://media/two%20pixels.png' })
+    await image.decode()
+    return [image.width, image.height]
+  })).toEqual([2, 1])
+
+  // The film is red, green, blue and white for a second each.
+  expect(await page.evaluate(async () => {
+    const video = Object.assign(document.createElement('video'), { muted: true, src: 'zmbx-media://media/film.webm' })
+    const happened = (event: string) => new Promise((resolve, reject) => {
+      video.addEventListener(event, resolve, { once: true })
+      video.addEventListener('error', () => reject(new Error(video.error?.message)), { once: true })
+    })
+    await happened('loadeddata')
+    video.currentTime = 2.5
+    await happened('seeked')
+    return [Math.round(video.duration), video.currentTime]
+  })).toEqual([4, 2.5])
+
+  const statusOf = (url: string) => page.evaluate(async address => (await fetch(address)).status, url)
+  expect(await statusOf('https://media.zembrix.localhost/media/..%2Fsecret.txt')).toBe(404)
+  expect(await statusOf('https://media.zembrix.localhost/media/film.webm')).toBe(200)
+})
+
+test('a second start hands over to the first and ends', async () => {
+  app = await startApp()
+  const second = app.startAgain()
+
+  expect(await second.exited).toEqual({ code: 0, signal: null })
+  expect(second.output()).toContain('only allows a single instance')
+  expect(app.process.exitCode).toBeNull()
+})
+
+test('closing the window quits in good order', async () => {
+  app = await startApp()
+  await app.page.evaluate(() => (globalThis as any).hostApi.requestAppClose())
+
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  expect(app.output()).toContain('Teardown finished')
+})
+
+test('with work in flight, closing asks first', async () => {
+  app = await startApp()
+  await app.page.evaluate(() => {
+    const { hostApi } = globalThis as any
+    hostApi.reportInFlightWork([{ kind: 'prompt-run', sessionId: 's', name: 'Test run', state: { status: 'step', index: 1, count: 3 } }])
+    hostApi.lifecycle.onAskClose((question: unknown) => { (globalThis as any).question = question })
+  })
+  await app.page.evaluate(() => window.close())
+  const question = await app.page.waitForFunction(() => (globalThis as any).question)
+
+  expect(await question.jsonValue()).toMatchObject({ items: [{ kind: 'prompt-run', name: 'Test run' }], more: 0 })
+  expect(app.process.exitCode).toBeNull()
+})
+
+/** Ids of the processes that use the application's folders: the browser names its profile on its command line. */
+function processesOf({ home }: AppFolders): string[] {
+  const all = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n')
+  return all.filter(line => line.includes(home) && !line.includes('<defunct>')).map(line => line.trim())
+}
+
+async function waitUntilGone(folders: AppFolders) {
+  for (let left = 100; left > 0 && processesOf(folders).length > 0; left--) await delay(50)
+  return processesOf(folders)
+}
+
+test('SIGTERM stops everything the application started', async () => {
+  app = await startApp()
+  expect(processesOf(app.folders)).not.toEqual([])
+  app.process.kill('SIGTERM')
+
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  expect(app.output()).toMatch(/Received SIGTERM, stopping backends[^]*Teardown finished/)
+  expect(await waitUntilGone(app.folders)).toEqual([])
+})
+
+test('a main process that is killed takes its browser with it', async () => {
+  app = await startApp()
+  app.process.kill('SIGKILL')
+
+  expect(await waitUntilGone(app.folders)).toEqual([])
+})
+
+test('a browser that dies is reported, and the application ends', async () => {
+  app = await startApp()
+  const browser = processesOf(app.folders).find(line => !line.includes('--type=') && !line.includes('main.js'))
+  process.kill(Number(browser?.split(' ')[0]), 'SIGKILL')
+
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  expect(app.output()).toContain('render-process-gone: reason=')
+})

@@ -1,0 +1,41 @@
+/// <reference path="../../src/window/globals.d.ts" />
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { startApp, type App } from './app.ts'
+
+let app: App
+afterEach(() => app.stop())
+
+test('the window opens although its preferences are damaged, and keeps the language that the user chooses', async () => {
+  app = await startApp({
+    async prepare({ userData }) {
+      await mkdir(userData, { recursive: true })
+      await writeFile(join(userData, 'preferences.json'), '{ damaged')
+    },
+  })
+  const { page } = app
+  await page.getByRole('button', { name: 'App Settings' }).click()
+  await page.getByRole('button', { name: 'Language' }).click()
+  await page.getByRole('menuitemradio', { name: '日本語' }).click()
+  await page.locator('html[lang="ja"]').waitFor()
+  await page.reload()
+  await page.locator('html[lang="ja"]').waitFor()
+  await page.getByRole('button', { name: 'App Settings' }).waitFor()
+})
+
+test('an ephemeral Shared Use run starts locked, and what it stores is not in the place of the user', async () => {
+  app = await startApp({
+    async prepare({ resources }) {
+      await writeFile(join(resources, 'settings.json'), JSON.stringify({ isDemoModeEnabled: true, demoModeKiosk: true }))
+    },
+  })
+  const { page } = app
+  await page.getByRole('button', { name: 'Close' }).waitFor()
+  expect(await page.evaluate(() => ({
+    ephemeral: globalThis.__ZMBX_DEMO_MODE__,
+    kiosk: globalThis.__ZMBX_SHARED_USE__?.demoModeKiosk,
+    stored: [localStorage.getItem('locale'), sessionStorage.getItem('locale')],
+  }))).toEqual({ ephemeral: true, kiosk: true, stored: [null, 'en-US'] })
+  expect(await page.getByRole('button', { name: 'Minimize' }).count()).toBe(0)
+})
