@@ -3,8 +3,7 @@
  * the packages when they are missing or the lock file has changed, and hands over to the Node.js that they bring.
  */
 import { spawn, spawnSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -23,11 +22,24 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => c
 child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
 
 function installPackages() {
-  const stamp = join(root, 'node_modules', '.installed-from')
-  const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.json'))).digest('hex')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
+  if (packagesAreInstalled()) return
   console.log('Installing packages…')
   const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: root, stdio: 'inherit', shell: windows })
   if (result.status !== 0) process.exit(result.status ?? 1)
-  writeFileSync(stamp, lock)
+}
+
+/** npm keeps a copy of the lock file that it installed from; packages for other systems are missing there. */
+function packagesAreInstalled() {
+  try {
+    const wanted = readPackages('package-lock.json')
+    const installed = readPackages('node_modules/.package-lock.json')
+    return Object.entries(wanted).every(([path, { version, optional }]) =>
+      path === '' || (installed[path] ? installed[path].version === version : optional))
+  } catch {
+    return false
+  }
+}
+
+function readPackages(file) {
+  return JSON.parse(readFileSync(join(root, file), 'utf8')).packages
 }

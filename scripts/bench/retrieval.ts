@@ -2,6 +2,7 @@
  * Reading 1,000 pages and searching 100,000 chunks, both asked as the application asks: in the retrieval worker, from
  * a process that has other things to do.
  */
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -11,6 +12,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { IndexedDocument } from '../../src/common/types/rag.ts'
 import { createRetrievalWorker } from '../../src/main/kernel/retrievalWorker.ts'
 import { createDocumentIndex, type DocumentIndex } from '../../src/main/rag/documentIndex.ts'
+import { readPdf } from '../../src/main/rag/reading/pdf.ts'
 import { findBestChunks } from '../../src/main/rag/search/bestChunks.ts'
 import { EmbeddingCache } from '../../src/main/rag/search/embeddingCache.ts'
 import { writePdf } from '../../src/main/rag/testing/writePdf.ts'
@@ -33,8 +35,10 @@ export async function bench(): Promise<BenchRow[]> {
   }).listen(0, '127.0.0.1')
   worker.spawnRetrievalUtilityProcess()
   try {
+    await once(server, 'listening')
     const index = createDocumentIndex(worker.handleUtilityFunction)
-    return [...await benchReading(index, folder), ...await benchSearch(index, folder, server.address() as AddressInfo)]
+    const { port } = server.address() as AddressInfo
+    return [...await benchReading(index, folder), ...await benchSearch(index, folder, port)]
   } finally {
     worker.kill()
     server.close()
@@ -44,38 +48,43 @@ export async function bench(): Promise<BenchRow[]> {
 
 async function benchReading({ ingestDocument }: DocumentIndex, folder: string): Promise<BenchRow[]> {
   const filepath = join(folder, 'book.pdf')
-  const lines = Array.from({ length: 45 }, (_, line) => `Line ${line} says what a line of a usual book says, and then some more words.`)
-  writeFileSync(filepath, writePdf(Array.from({ length: PAGES }, () => lines)))
-  const stub: IndexedDocument = { filename: 'book.pdf', filepath, type: 'pdf', splitDB: [], hash: '', isChecked: true }
+  const lines = Array.from({ length: 45 }, (_, line) => `Line ${line} says what a line says, and some more words.`)
+  const book = writePdf(Array.from({ length: PAGES }, () => lines))
+  writeFileSync(filepath, book)
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
-  const time = await measure(() => ingestDocument(stub))
+  const time = await measure(() =>
+    ingestDocument({ filename: 'book.pdf', filepath, type: 'pdf', splitDB: [], hash: '', isChecked: true }))
   delay.disable()
+  const bare = await measure(() => readPdf(book))
   return [
-    { name: `${PAGES} pages of a PDF document, ready to be searched`, value: milliseconds(time), reference: 'at most 5 s' },
-    { name: 'longest wait of the main process meanwhile', value: milliseconds(delay.max / 1e6), reference: 'at most 50 ms' },
+    { name: `${PAGES} pages of a PDF document`, value: ms(time), reference: `${ms(bare)} for PDFium alone` },
+    { name: 'longest wait of the main process meanwhile', value: ms(delay.max / 1e6), reference: 'at most 50 ms' },
   ]
 }
 
 /** The vectors come from the disk, as after a restart; a real server would need minutes to make them. */
-async function benchSearch({ retrieveChunks }: DocumentIndex, folder: string, { port }: AddressInfo): Promise<BenchRow[]> {
+async function benchSearch({ retrieveChunks }: DocumentIndex, folder: string, port: number): Promise<BenchRow[]> {
   const texts = Array.from({ length: CHUNKS }, (_, chunk) => `Chunk ${chunk} `.padEnd(500, 'of a long document '))
   const rows = new Float32Array(CHUNKS * DIMENSIONS)
   for (let chunk = 0; chunk < CHUNKS; chunk += 1) rows.set(vectorOf(chunk), chunk * DIMENSIONS)
   await (await EmbeddingCache.open(folder, 'model', DIMENSIONS)).add(texts, rows)
+  const source = '/library.txt'
+  const splitDB = texts.map((pageContent, line) =>
+    ({ pageContent, metadata: { source, loc: { lines: { from: line, to: line } } } }))
   const library: IndexedDocument = {
-    filename: 'library.txt', filepath: '/library.txt', type: 'txt', hash: 'library', isChecked: true,
-    splitDB: texts.map((pageContent, line) => ({ pageContent, metadata: { source: '/library.txt', loc: { lines: { from: line, to: line } } } })),
+    filename: 'library.txt', filepath: source, type: 'txt', hash: 'library', isChecked: true, splitDB,
   }
   const search = () => retrieveChunks({
-    prompt: 'Which?', ragList: [library], backendBaseUrl: `http://127.0.0.1:${port}`, embeddingModel: 'model', useGroupRetrieval: false,
+    prompt: 'Which?', ragList: [library], useGroupRetrieval: false,
+    backendBaseUrl: `http://127.0.0.1:${port}`, embeddingModel: 'model',
   })
   const first = await measure(search)
   const later = await median(search)
   const bare = await median(async () => findBestChunks(vectorOf(0), rows, 6))
   return [
-    { name: 'first search over 100,000 chunks', value: milliseconds(first), reference: 'sends them and reads their vectors' },
-    { name: 'every later search', value: milliseconds(later), reference: `comparing the vectors alone ${milliseconds(bare)}; at most 200 ms` },
+    { name: 'first search over 100,000 chunks', value: ms(first), reference: 'sends them and reads their vectors' },
+    { name: 'every later one', value: ms(later), reference: `${ms(bare)} for the comparison alone; at most 200 ms` },
   ]
 }
 
@@ -100,6 +109,6 @@ async function measure(run: () => Promise<unknown>): Promise<number> {
   return performance.now() - start
 }
 
-function milliseconds(value: number): string {
+function ms(value: number): string {
   return `${value.toFixed(0)} ms`
 }

@@ -17,6 +17,9 @@ const local: ChatModelConfig = {
   readiness: { serviceName: 'llamacpp-backend', llmModelName: MODEL },
 }
 
+/** By the clock: a window that nobody sees may draw no frames. */
+const polling = 20
+
 let app: App
 let provider: ModelEndpoint
 
@@ -40,7 +43,7 @@ afterAll(async () => {
 
 /** Keeps what the main process tells the window from here on. */
 async function collectEvents() {
-  await app.page.waitForFunction(() => 'hostApi' in globalThis)
+  await app.page.waitForFunction(() => 'hostApi' in globalThis, undefined, { polling })
   await app.page.evaluate(() => {
     const page = globalThis as Page
     page.events = []
@@ -67,7 +70,7 @@ async function finished(turnId: string) {
     const own = (globalThis as Page).events.filter(event => 'turnId' in event && event.turnId === id)
     if (own.at(-1)?.type !== 'chat-turn-done') return undefined
     return own.flatMap(event => (event.type === 'chat-chunk' ? [event.chunk] : []))
-  }, turnId)
+  }, turnId, { polling })
   const chunks = (await handle.jsonValue()) ?? []
   return {
     last: chunks.at(-1)?.type,
@@ -80,7 +83,7 @@ async function finished(turnId: string) {
 const heard = (turnId: string, text: string) => app.page.waitForFunction(([id, expected]) =>
   (globalThis as Page).events.some(event =>
     event.type === 'chat-chunk' && event.turnId === id && event.chunk.type === 'text-delta' && event.chunk.delta.includes(expected)),
-[turnId, text] as const)
+[turnId, text] as const, { polling })
 
 async function storedAnswer(conversationKey: string): Promise<string> {
   const stored = await app.hostApi.conversations.bootstrap()
@@ -132,6 +135,8 @@ test('a window that reloads picks the running answer up again', async () => {
 })
 
 test('a provider answers beside the local model, with the key that was saved for it', async () => {
+  // A test machine has no key ring.
+  await app.hostApi.safeStorage.enablePlainTextEncryption()
   expect(await app.hostApi.cloudProvider.saveKey('custom', ' sk-secret ')).toEqual({ success: true })
   const model: ChatModelConfig = {
     backend: 'cloud', modelId: 'maker/large', extractReasoning: true,
@@ -152,5 +157,5 @@ test('the conversations are there after a restart', async () => {
   await cp(userData, kept, { recursive: true })
   await app.stop()
   app = await startApp({ prepare: folders => cp(kept, folders.userData, { recursive: true }) })
-  expect(await storedAnswer('6')).toBe('From afar.')
+  expect(await storedAnswer('3')).toBe('Far far away')
 })

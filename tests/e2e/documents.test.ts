@@ -37,6 +37,11 @@ async function prepare({ resources, home }: AppFolders) {
 beforeAll(async () => {
   app = await startApp({ prepare })
   await app.page.waitForFunction(() => 'hostApi' in globalThis, undefined, { polling: 20 })
+  await app.page.evaluate(() => {
+    const page = globalThis as Page
+    page.events = []
+    page.hostApi.onKernelEvent(event => void page.events.push(event))
+  })
   await app.printed('startup step: ready')
 })
 afterAll(() => app?.stop())
@@ -50,26 +55,27 @@ async function ask(query: string, documentHashes: string[]) {
   const request: ChatTurnRequest = {
     conversationKey: query, trigger: 'submit-message', systemPrompt: 'Be brief.', tools: [],
     messages: [{ id: 'question', role: 'user', parts: [{ type: 'text', text: query }] }],
-    model: { backend: 'llamaCPP', modelId: CHAT_MODEL, readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL } },
+    model: {
+      backend: 'llamaCPP', modelId: CHAT_MODEL,
+      readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL },
+    },
     rag: {
       query, documentHashes, useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend',
       embeddingModel: EMBEDDING_MODEL, maxResults: 8, perDocResults: 5,
     },
   }
-  return app.page.evaluate(async turn => {
-    const { hostApi } = globalThis as Page
-    const events: KernelEvent[] = []
-    const done = new Promise<void>(resolve => hostApi.onKernelEvent(event => {
-      events.push(event)
-      if (event.type === 'chat-turn-done') resolve()
-    }))
-    await hostApi.chat.submitTurn(turn)
-    await done
-    return {
-      sources: events.flatMap(event => (event.type === 'chat-rag' ? [event.sourceText] : [])),
-      answer: events.flatMap(event => (event.type === 'chat-chunk' && event.chunk.type === 'text-delta' ? [event.chunk.delta] : [])).join(''),
-    }
-  }, request)
+  const submitted = await app.hostApi.chat.submitTurn(request)
+  if (!submitted.success) throw new Error(submitted.error)
+  const heard = await app.page.waitForFunction(turnId => {
+    const own = (globalThis as Page).events.filter(event => 'turnId' in event && event.turnId === turnId)
+    return own.at(-1)?.type === 'chat-turn-done' ? own : undefined
+  }, submitted.turnId, { polling: 20 })
+  const events = (await heard.jsonValue()) ?? []
+  const chunks = events.flatMap(event => (event.type === 'chat-chunk' ? [event.chunk] : []))
+  return {
+    sources: events.flatMap(event => (event.type === 'chat-rag' ? [event.sourceText] : [])),
+    answer: chunks.map(chunk => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
+  }
 }
 
 test('a document is read, and a chat answers from it and names the page', async () => {
@@ -77,7 +83,8 @@ test('a document is read, and a chat answers from it and names the page', async 
     app.hostApi.addDocumentToRAGList(stub('broken.docx', 'docx')),
     app.hostApi.addDocumentToRAGList(stub('lamps.pdf', 'pdf')),
   ])
-  expect(broken).toMatchObject({ status: 'rejected', reason: { message: expect.stringContaining("“broken.docx” is damaged or isn't a Word document.") } })
+  const reason = expect.stringContaining("“broken.docx” is damaged or isn't a Word document.")
+  expect(broken).toMatchObject({ status: 'rejected', reason: { message: reason } })
   if (lamps.status === 'rejected') throw lamps.reason
   await app.hostApi.ragDocuments.write({ ragList: [lamps.value] })
 

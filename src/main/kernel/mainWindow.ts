@@ -3,6 +3,7 @@
  * go. The document is loaded separately, once everything it calls exists. A new window can't answer what an old one was
  * asked, so creating it first settles all open questions.
  */
+import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ShellWindow, WindowOptions } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 import { createConsoleRelay } from './consoleRelay.ts'
@@ -18,10 +19,8 @@ export interface MainWindowDeps {
   /** Whether the window may close now. When not, the user is asked. */
   mayClose(): boolean
   onSessionEnd(): void
-  /** Shared Use locks the window to the whole screen. */
-  isKiosk(): boolean
-  /** The user's own choice for developer tools at the start; nothing when none was made. */
-  readOpenDevConsole(): Promise<boolean | undefined>
+  /** The stored settings for developers, as the window wrote them. */
+  readDeveloperSettings(): Promise<unknown>
   isDevelopment: boolean
   openExternal(url: string): void
   showErrorBox(title: string, message: string): void
@@ -57,7 +56,6 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     if (newWindow ? opensOutside(url) : /^https?:/i.test(url)) deps.openExternal(url)
     return 'refuse'
   })
-  if (deps.isKiosk()) await window.setFullScreen(true)
   return window
 }
 
@@ -80,7 +78,9 @@ function onLoaded(window: ShellWindow, deps: MainWindowDeps) {
   setTimeout(async () => {
     if (window.destroyed) return
     try {
-      if (await deps.readOpenDevConsole() ?? deps.isDevelopment) await window.openDeveloperTools()
+      const stored = await deps.readDeveloperSettings()
+      const choice = isRecord(stored) ? stored.openDevConsoleOnStartup : undefined
+      if (typeof choice === 'boolean' ? choice : deps.isDevelopment) await window.openDeveloperTools()
     } catch (error) {
       appLoggerInstance.error(`Failed to check developer settings: ${error}`, 'host-backend')
     }

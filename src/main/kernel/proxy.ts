@@ -2,7 +2,6 @@
  * The proxy that the environment names, for everything the application requests: its own downloads and the browser's.
  * An application started from a desktop launcher doesn't see what only a login shell's profile exports.
  */
-import { setGlobalProxyFromEnv } from 'node:http'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 
 export interface ProxySettings {
@@ -28,7 +27,8 @@ export function configureProxyFromEnv(env: Environment = process.env): ProxySett
   const proxy = readProxyFromEnv(env)
   if (!proxy) return undefined
   const { server, bypass } = proxy
-  setGlobalProxyFromEnv({
+  // Importing the module would load the whole web client at every start, 20 ms before the browser can be started.
+  process.getBuiltinModule('node:http').setGlobalProxyFromEnv({
     http_proxy: server, https_proxy: server, no_proxy: bypass ? `${bypass},${LOOPBACK}` : LOOPBACK,
   })
   appLoggerInstance.info(`Proxy: ${withoutCredentials(server)}${bypass ? `, bypassed for ${bypass}` : ''}`, 'proxy')

@@ -9,8 +9,7 @@ const inMedia = (...path: string[]) => join(root, 'media', ...path)
 const media = createZmbxMedia({ media: () => join(root, 'media'), games: () => join(root, 'games') })
 
 beforeAll(() => {
-  mkdirSync(inMedia('clips'), { recursive: true })
-  writeFileSync(join(root, 'secret'), 'secret')
+  mkdirSync(inMedia(), { recursive: true })
   for (const name of ['film.mp4', 'VOICE.M4A']) writeFileSync(inMedia(name), '0123456789')
 })
 afterAll(() => rmSync(root, { recursive: true }))
@@ -34,29 +33,12 @@ test.each([
   expect(media.getLocalPathFromZmbxMediaUrl(url)).toBe(path)
 })
 
-async function request(path: string, range?: string) {
-  const headers: Record<string, string> = range ? { Range: range } : {}
-  const { status, headers: answered, body } = await media.serve({ url: `zmbx-media://media/${path}`, method: 'GET', headers })
-  return [status, answered['Content-Range'], new TextDecoder().decode(body)]
-}
+test('the page gets the file behind an address, and nothing for one that leads nowhere', async () => {
+  const serve = (path: string) => media.serve({ url: `zmbx-media://media/${path}`, method: 'GET', headers: {} })
+  const headers = { 'Access-Control-Allow-Origin': '*' }
 
-test.each([
-  [undefined, [200, undefined, '0123456789']],
-  ['bytes=0-', [206, 'bytes 0-9/10', '0123456789']],
-  ['bytes=3-5', [206, 'bytes 3-5/10', '345']],
-  ['bytes=8-20', [206, 'bytes 8-9/10', '89']],
-  ['bytes=-4', [206, 'bytes 6-9/10', '6789']],
-  ['bytes=10-', [416, 'bytes */10', '']],
-  ['bytes=0-1,4-5', [200, undefined, '0123456789']],
-])('a player that asks for %s gets that part', async (range, answer) => {
-  expect(await request('film.mp4', range)).toEqual(answer)
-})
-
-test('addresses that lead nowhere are not found; a missing file fails the request', async () => {
-  const notFound = [404, undefined, 'Not Found']
-  expect(await request('..%2Fsecret')).toEqual(notFound)
-  expect(await request('clips')).toEqual(notFound)
-  await expect(request('missing.png')).rejects.toThrow('ENOENT')
+  expect(await serve('film.mp4')).toEqual({ status: 200, headers, body: { file: inMedia('film.mp4') } })
+  expect(await serve('..%2Fsecret')).toEqual({ status: 404, headers, body: new TextEncoder().encode('Not Found') })
 })
 
 test('files become data URIs: sound by its type, anything else as a picture', async () => {

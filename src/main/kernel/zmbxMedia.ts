@@ -4,7 +4,7 @@
  * one resolver, so nothing outside the two folders is ever served. Older records leave the folder's name out; those
  * addresses mean the media folder.
  */
-import { open, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { SchemeRequest, SchemeResponse } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
@@ -15,7 +15,7 @@ export interface MediaRoots { media(): string; games(): string }
 export interface ZmbxMedia {
   /** The file behind an address, or nothing when the address is malformed or leads out of its folder. */
   getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined
-  /** Answers what the page requests under the scheme. Rejects when the file can't be read. */
+  /** Answers what the page requests under the scheme. */
   serve(request: SchemeRequest): Promise<SchemeResponse>
   readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
 }
@@ -53,31 +53,6 @@ export const AUDIO_ATTACHMENT_EXTENSIONS: Record<string, string> = {
   'audio/x-flac': '.flac',
 }
 
-/** What the page is told, beside the table above: here a video is a video, and a game's page a page. */
-const SERVED_TYPES: Record<string, string> = {
-  ...MEDIA_MIME_BY_EXTENSION,
-  '.webm': 'video/webm',
-  '.mp4': 'video/mp4',
-  '.mov': 'video/quicktime',
-  '.mkv': 'video/x-matroska',
-  '.avif': 'image/avif',
-  '.bmp': 'image/bmp',
-  '.svg': 'image/svg+xml',
-  '.ico': 'image/x-icon',
-  '.glb': 'model/gltf-binary',
-  '.gltf': 'model/gltf+json',
-  '.html': 'text/html; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.json': 'application/json',
-  '.txt': 'text/plain; charset=utf-8',
-  '.wasm': 'application/wasm',
-}
-
-/** A player asks for "the rest" of a film. It gets it in pieces, so that no film ever lies in memory as a whole. */
-const MAX_PIECE_BYTES = 4 * 1024 * 1024
-
 export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
   function getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined {
     if (typeof url !== 'string' || !url.startsWith(SCHEME) || !URL.canParse(url)) return undefined
@@ -94,9 +69,13 @@ export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
 
   return {
     getLocalPathFromZmbxMediaUrl,
-    async serve({ url, headers }) {
-      const path = getLocalPathFromZmbxMediaUrl(url)
-      return path === undefined ? notFound() : serveFile(path, rangeHeader(headers))
+    async serve({ url }) {
+      const file = getLocalPathFromZmbxMediaUrl(url)
+      // Any page may read it: nothing outside the two folders is served.
+      const headers = { 'Access-Control-Allow-Origin': '*' }
+      return file === undefined
+        ? { status: 404, headers, body: new TextEncoder().encode('Not Found') }
+        : { status: 200, headers, body: { file } }
     },
     async readZmbxMediaAsDataUri(url) {
       const path = getLocalPathFromZmbxMediaUrl(url)
@@ -117,51 +96,5 @@ function decodePath(text: string): string | undefined {
     return decodeURIComponent(text)
   } catch {
     return undefined
-  }
-}
-
-async function serveFile(path: string, range: string | undefined): Promise<SchemeResponse> {
-  await using file = await open(path)
-  const stats = await file.stat()
-  if (!stats.isFile()) return notFound()
-  const headers = {
-    'Content-Type': SERVED_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
-    'Access-Control-Allow-Origin': '*',
-    'Accept-Ranges': 'bytes',
-  }
-  const piece = range === undefined ? undefined : parseRange(range, stats.size)
-  if (piece === undefined) return { status: 200, headers, body: await file.readFile() }
-  if (piece === 'unsatisfiable') {
-    return { status: 416, headers: { ...headers, 'Content-Range': `bytes */${stats.size}` }, body: new Uint8Array() }
-  }
-  const { buffer, bytesRead } = await file.read({
-    buffer: new Uint8Array(piece.end - piece.start + 1), position: piece.start,
-  })
-  const last = piece.start + bytesRead - 1
-  return {
-    status: 206,
-    headers: { ...headers, 'Content-Range': `bytes ${piece.start}-${last}/${stats.size}` },
-    body: buffer.subarray(0, bytesRead),
-  }
-}
-
-/** Nothing for a header that asks for several ranges or that isn't understood: those get the whole file. */
-function parseRange(range: string, size: number): { start: number; end: number } | 'unsatisfiable' | undefined {
-  const match = /^bytes=(\d*)-(\d*)$/.exec(range.trim())
-  if (!match || match[1] + match[2] === '') return undefined
-  const start = match[1] ? Number(match[1]) : Math.max(0, size - Number(match[2]))
-  const end = Math.min(match[1] && match[2] ? Number(match[2]) : size - 1, start + MAX_PIECE_BYTES - 1, size - 1)
-  return start < size && start <= end ? { start, end } : 'unsatisfiable'
-}
-
-function rangeHeader(headers: Record<string, string>): string | undefined {
-  return Object.entries(headers).find(([name]) => name.toLowerCase() === 'range')?.[1]
-}
-
-function notFound(): SchemeResponse {
-  return {
-    status: 404,
-    headers: { 'Content-Type': 'text/plain', 'Access-Control-Allow-Origin': '*' },
-    body: new TextEncoder().encode('Not Found'),
   }
 }

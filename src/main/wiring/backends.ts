@@ -1,5 +1,4 @@
 /** The backend services: what they get from the application, and the rows through which the window reaches them. */
-import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import {
   peekApiServiceRegistry,
   zembrixApiServiceRegistry,
@@ -8,6 +7,7 @@ import {
 import { LLAMACPP_DEFAULT_PARAMETERS } from '../adapters/backends/llamaCpp/parameters.ts'
 import { serviceRecipes } from '../adapters/backends/services.ts'
 import { registerSettingsPersist } from '../adapters/hardware/defaultDeviceSelection.ts'
+import { refuseNewBackends } from '../adapters/install/ownedProcesses.ts'
 import { getGitHubRepoUrl, resolveBackendVersion } from '../adapters/install/versionCatalog.ts'
 import { emitServiceUpdate } from '../kernel/eventBus.ts'
 import { getSharedModelDir } from '../kernel/models/modelFolders.ts'
@@ -15,8 +15,8 @@ import { buildCoreServicesRegistry } from '../kernel/registries/coreServices.ts'
 import { buildModelServersRegistry } from '../kernel/registries/modelServers.ts'
 import { isSharedAllUsersInstall, packagedResourcesRoot } from '../kernel/resources/resourcesRoot.ts'
 import type { MachineSettings } from '../kernel/settings/machineSettings.ts'
-import { appShutdown } from '../kernel/shutdown.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { ensureChatBackendReady } from './chat.ts'
 
 let finished: ApiServiceRegistryImpl | undefined
 
@@ -34,26 +34,13 @@ export function backendsRegistry(machineSettings: MachineSettings) {
       log,
       unfinishedServices: peekApiServiceRegistry,
       persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
-      ensureChatBackendReady: loadModel,
+      ensureChatBackendReady,
       resolveBackendVersion: (name) => resolveBackendVersion(name, settings),
       getGitHubRepoUrl: () => getGitHubRepoUrl(settings),
       defaultParameters: { comfyUi: '--lowvram --reserve-vram 6.0', llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
     }),
     ...buildModelServersRegistry({ services, log }),
   }
-}
-
-/** Straight to the service, as long as no chat engine shares the GPU between chats and media runs. */
-async function loadModel({
-  serviceName,
-  llmModelName,
-  embeddingModelName,
-  contextSize,
-  modelArgs,
-}: ChatReadinessArgs): Promise<void> {
-  const service = finished?.getService(serviceName)
-  if (!service) throw new Error(`Service ${serviceName} not found`)
-  await service.ensureBackendReadiness(llmModelName, embeddingModelName, contextSize, modelArgs)
 }
 
 /** Gives the GPU to a media run: ends also a model that still loads, and one that only makes embeddings. Never fails. */
@@ -73,7 +60,6 @@ export async function stopChatServicesForMedia(): Promise<void> {
 export async function startBackends(machineSettings: MachineSettings): Promise<void> {
   const root = packagedResourcesRoot()
   registerSettingsPersist(() => void machineSettings.persistLocalSettingsToDisk())
-  appShutdown.register({ name: 'backend services', run: () => peekApiServiceRegistry()?.stopAllServices() })
   finished = await zembrixApiServiceRegistry(
     {
       installRoot: root,
@@ -86,4 +72,10 @@ export async function startBackends(machineSettings: MachineSettings): Promise<v
     },
     serviceRecipes,
   )
+}
+
+/** The teardown step "backend services". An application that ends while it starts has no services yet, and gets none. */
+export async function stopBackends(): Promise<void> {
+  refuseNewBackends()
+  await peekApiServiceRegistry()?.stopAllServices()
 }

@@ -3,7 +3,7 @@
  * question that a close asks while any of it is unfinished.
  */
 import type { ShellWindow } from '../../shell/types.ts'
-import { emitArtifactPhase, emitQueueEvent, getKernelEventWindow } from '../kernel/eventBus.ts'
+import { emitArtifactPhase, emitQueueEvent, getKernelEventWindow, setKernelEventWindow } from '../kernel/eventBus.ts'
 import { createCloseAsk } from '../kernel/lifecycle/closeAsk.ts'
 import { createCloseCoordinator } from '../kernel/lifecycle/closeCoordinator.ts'
 import { createInFlightWork } from '../kernel/lifecycle/inFlightWork.ts'
@@ -16,6 +16,7 @@ import { readAgentSessionTitle } from '../persist/agentSessionFiles.ts'
 import { readAgentTasks } from '../persist/agentTaskFiles.ts'
 import * as grants from '../persist/grantsStore.ts'
 import { stopChatServicesForMedia } from './backends.ts'
+import { chatInferenceStreamsActive, openChatTurns, rejectAllChatAsks, reloadLastChatBackend } from './chat.ts'
 
 const WINDOW_REPLACED = 'The app window was replaced'
 const warn = (message: string) => appLoggerInstance.warn(message, 'host-backend')
@@ -24,14 +25,14 @@ export const orchestrator = createOrchestrator({
   gpu: {
     stopChatForMedia: stopChatServicesForMedia,
     freeComfyMemory: async () => {},
-    restartChatBackend: async () => {},
-    chatRequestsOpen: () => 0,
+    restartChatBackend: reloadLastChatBackend,
+    chatRequestsOpen: chatInferenceStreamsActive,
   },
   runner: {
     startArtifactRun: async () => ({ state: 'failed', items: [] }),
     cancelActiveArtifactRun: () => {},
     artifactRunTag: ({ runId, origin, owner }) => ({ runId, origin, owner }),
-    prepareRunModels: async () => ({ status: 'ready' }),
+    prepareRunModels: async () => ({ state: 'ready' }),
   },
   events: { emitQueueEvent, emitArtifactPhase },
   warn,
@@ -46,7 +47,7 @@ export const permissions = createPermissions({
 export const inFlightWork = createInFlightWork({
   openAgentTurnSessionIds: () => [],
   readAgentSessionTitle,
-  openChatTurns: () => [],
+  openChatTurns,
   openTextRequests: orchestrator.openTextRequests,
   openArtifactRuns: orchestrator.openArtifactRuns,
   readAgentTasks,
@@ -58,8 +59,9 @@ export function createClose(quit: () => void) {
   return createCloseCoordinator({ listInFlightWork: inFlightWork.list, closeAsk, quit })
 }
 
-/** A page that is gone can't answer what it was asked, and its window can't show a run any more. */
+/** Tells the new window what happens. A page that is gone can't answer what it was asked, a closed window show no run. */
 export function followWindow(window: ShellWindow) {
+  setKernelEventWindow(window)
   settleQuestions()
   cancelMediaRuns()
   closeAsk.attachWindow(window)
@@ -69,6 +71,7 @@ export function followWindow(window: ShellWindow) {
 
 function settleQuestions() {
   permissions.rejectAllPermissionPrompts(WINDOW_REPLACED)
+  rejectAllChatAsks(WINDOW_REPLACED)
   userWaits.clearRendererWaits()
 }
 

@@ -26,7 +26,7 @@ test.each([
     'built-in': isZmbxChatToolPart(part, builtIn),
   }
   const found = Object.entries(tests).filter(([, is]) => is).map(([kind]) => kind)
-  expect(found.join(' ')).toBe(kinds || '')
+  expect(found.join(' ')).toBe(kinds)
 })
 
 test('tools cross as JSON Schema, whatever they were described with', () => {

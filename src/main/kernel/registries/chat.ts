@@ -1,13 +1,15 @@
 /** Chat turns and the answers to the questions of chat tools; the turns themselves stream as kernel events. */
 import type { ChatAnswerPayload } from '../../../common/types/asks.ts'
-import type {
-  ChatSummarizeRequest,
-  ChatTurnRequest,
-  ChatTurnResume,
-  ChatTurnSubmitResult,
+import {
+  ChatReadinessSchema,
+  type ChatReadinessArgs,
+  type ChatSummarizeRequest,
+  type ChatTurnRequest,
+  type ChatTurnResume,
+  type ChatTurnSubmitResult,
 } from '../../../common/types/chat.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../ipc.ts'
-import { okWith } from './answers.ts'
+import { mutation, okWith } from './answers.ts'
 
 export interface ChatDeps {
   /** Validates the request, starts the turn and answers before it runs. */
@@ -33,5 +35,28 @@ export function buildChatRegistry(deps: ChatDeps): InvokeHandlerMap<DomainInvoke
     'chat:answer': (_context, payload) => deps.handleChatAnswer(payload),
     'chat:summarize': (_context, request) =>
       okWith(async () => ({ data: await deps.summarizeConversationText(request) })),
+  }
+}
+
+export interface ChatLoadDeps {
+  rememberChatBackendLoad(args: ChatReadinessArgs): void
+  setLastChatBackendLoadActive(active: boolean): void
+}
+
+/** The window tells which model it would load; it comes back after media runs have had the GPU. */
+export function buildChatLoadRegistry(
+  deps: ChatLoadDeps,
+): InvokeHandlerMap<'rememberChatBackendLoad' | 'setLastChatBackendLoadActive'> {
+  return {
+    rememberChatBackendLoad: (_context, args) =>
+      mutation(() => {
+        const { data } = ChatReadinessSchema.safeParse(args)
+        if (!data) throw new Error('invalid last-load args')
+        deps.rememberChatBackendLoad(data)
+      }),
+    setLastChatBackendLoadActive: (_context, active) => {
+      deps.setLastChatBackendLoadActive(active === true)
+      return { success: true }
+    },
   }
 }

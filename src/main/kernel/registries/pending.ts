@@ -24,8 +24,6 @@ function nothing(): void {}
 
 export const pendingInvokes = {
   /* backend services */
-  setLastChatBackendLoadActive: () => ({ success: true }),
-  rememberChatBackendLoad: () => notYet,
 
   /* hardware */
   detectOem: () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
@@ -40,9 +38,7 @@ export const pendingInvokes = {
   }),
   getLlamaCppVramInputs: () => null,
 
-  /* retrieval */
-  addDocumentToRAGList: unavailable,
-  embedInputUsingRag: unavailable,
+  /* reading documents ahead */
   warmupKVCacheForDocument: unavailable,
   cancelKmWarmup: () => ({ success: true }),
 
@@ -50,11 +46,6 @@ export const pendingInvokes = {
   getLaminarConfig: () => null,
 
   /* chat and media runs */
-  'chat:submitTurn': () => notYet,
-  'chat:resumeTurn': () => ({ success: true, active: false }),
-  'chat:cancelTurn': () => ({ success: true }),
-  'chat:summarize': () => notYet,
-  'chat:answer': nothing,
   'artifact:run': () => ({ state: 'failed', items: [], error: notYet.error }),
   'artifact:cancel': nothing,
   'artifact:respond': nothing,
@@ -120,10 +111,6 @@ export const pendingInvokes = {
   'demoMode:save': () => notYet,
   'demoMode:listPresets': () => [],
   'demoMode:restart': unavailable,
-  'cloudProvider:saveKey': () => notYet,
-  'cloudProvider:getKey': () => null,
-  'cloudProvider:deleteKey': () => ({ success: true }),
-  'cloudProvider:listModels': () => notYet,
 
   /* the Home Agent's own rows, until its service registers them */
   'homeAgent:localWeb:getUrls': () => [],

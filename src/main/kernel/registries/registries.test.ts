@@ -6,6 +6,8 @@ import type { RequestContext, ShellWindow } from '../../../shell/types.ts'
 import { buildAgentModeRegistry } from './agentMode.ts'
 import { buildAgentStoresRegistry } from './agentStores.ts'
 import { buildArtifactRegistry } from './artifact.ts'
+import { buildChatLoadRegistry, buildChatRegistry } from './chat.ts'
+import { buildCloudProviderRegistry } from './cloudProvider.ts'
 import { buildConversationsRegistry } from './conversations.ts'
 import { buildCoreFilesRegistry } from './coreFiles.ts'
 import { buildCoreHardwareRegistry } from './coreHardware.ts'
@@ -22,6 +24,7 @@ import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permis
 import { buildPreferencesRegistry } from './preferences.ts'
 import { buildRagDocumentsRegistry } from './ragDocuments.ts'
 import { registerAll } from './registerAll.ts'
+import { buildRetrievalRegistry } from './retrieval.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
 
 const window = { id: 1 } as ShellWindow
@@ -56,10 +59,14 @@ test('each channel has one answer', () => {
       ...buildCorePresetsRegistry(deps),
       ...buildCoreWindowRegistry(deps),
       ...buildModelServersRegistry(deps),
+      ...buildChatRegistry(deps),
+      ...buildChatLoadRegistry(deps),
+      ...buildCloudProviderRegistry(deps),
       ...buildConversationsRegistry(deps),
       ...buildMediaItemsRegistry(deps),
       ...buildPreferencesRegistry(deps),
       ...buildRagDocumentsRegistry(deps),
+      ...buildRetrievalRegistry(deps),
       ...buildAgentStoresRegistry(deps),
       ...buildPermissionsRegistry(deps),
       ...buildNotificationsRegistry(deps),

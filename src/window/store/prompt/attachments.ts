@@ -10,7 +10,6 @@ import { downscaleImageTo1MP, fileToDataUri, saveAudioToMediaInput, saveImageToM
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { useErrors } from '../errors.ts'
-import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
 import { toast } from '../toast.ts'
 import { addDropped, attachDocuments, filePaths } from './documents.ts'
@@ -26,8 +25,6 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const prompt = usePromptStore()
   const chat = useOpenAiCompatibleChat()
   const settings = useTextInference()
-  const presets = usePresets()
-
   const downloadGroup = useDownloadGroup()
   const isOpen = computed(() => !isPromptLocked() && !downloadGroup.value)
   const isChat = computed(() => prompt.currentMode === 'chat')
@@ -37,8 +34,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const canAttachDocuments = computed(() => isChat.value && settings.activePreset?.enableRAG === true)
   const canAttachAudio = computed(() => isChat.value && chat.canTranscribeAttachments)
   const takesReference = computed(() =>
-    isImageMode.value && presets.activePresetWithVariant?.type === 'comfy' &&
-    promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional))
+    isImageMode.value && promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional))
   /** Whether there is anything to pick; what is dropped or pasted is judged by itself. */
   const isOffered = computed(() => {
     if (!isOpen.value) return false

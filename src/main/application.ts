@@ -1,0 +1,94 @@
+/**
+ * The composition root: the one module that knows every subsystem. It builds them, wires them and ends them, in an order
+ * that matters, and owns no rule. The window's document loads last, because its stores call the main process the moment
+ * they are created.
+ */
+import { join } from 'node:path'
+import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
+import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
+import { appDataFolder } from './kernel/appDataFolder.ts'
+import { setDeveloperModeSettings } from './kernel/developerMode.ts'
+import { emitFailure } from './kernel/eventBus.ts'
+import { createMainWindow } from './kernel/mainWindow.ts'
+import { createQuitPaths } from './kernel/quitPaths.ts'
+import { externalResourcesDir, isPackaged, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
+import { createHeldFailures } from './kernel/settings/heldFailures.ts'
+import { MachineSettings } from './kernel/settings/machineSettings.ts'
+import { appShutdown } from './kernel/shutdown.ts'
+import { appLoggerInstance as log } from './observability/appLogger.ts'
+import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
+import { readPreferenceSection } from './persist/preferencesFile.ts'
+import { demoWipeSteps } from './persist/userDataStores.ts'
+import { startBackends, stopBackends } from './wiring/backends.ts'
+import { cancelConversationTurn } from './wiring/chat.ts'
+import { registerHandlers } from './wiring/handlers.ts'
+import { retrievalWorker } from './wiring/retrieval.ts'
+import { createUserFolders, wireStores } from './wiring/userData.ts'
+import { createClose, followWindow } from './wiring/work.ts'
+
+export async function startApplication(started: Shell, shellOptions: ShellOptions) {
+  log.writeTo(writableConfigRoot(), appDataFolder())
+
+  announce('loading settings')
+  const startFailures = createHeldFailures(emitFailure)
+  const machineSettings = new MachineSettings({ log, tellUser: startFailures.tell })
+  const settings = machineSettings.loadSettings()
+  setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
+
+  let shell = started
+  if (isKioskWindow(settings)) {
+    // A browser takes this only at its start; the one that runs has shown nothing yet.
+    await started.close()
+    shell = await startShell({ ...shellOptions, kiosk: true })
+  }
+
+  const { requestClose } = createClose(() => quit.quitApp())
+  const quit = createQuitPaths({
+    shutdown: appShutdown.shutdown, requestClose, releaseInstance: () => {}, exit: code => process.exit(code),
+  })
+  const teardown = [
+    { name: 'task runs', run: settleTaskRunsOnQuit },
+    { name: 'backend services', run: stopBackends },
+    { name: 'retrieval worker', run: retrievalWorker.kill },
+    ...demoWipeSteps,
+    { name: 'windows', run: () => shell.close() },
+  ]
+  for (const step of teardown) appShutdown.register(step)
+  quit.listenToSignals()
+
+  announce('initializing event handlers')
+  createUserFolders()
+  await wireStores(settings, cancelConversationTurn)
+  registerHandlers(shell, { machineSettings, startFailures, requestClose })
+
+  announce('initializing service registry')
+  const backendsStarted = startBackends(machineSettings)
+
+  announce('creating window')
+  const window = await createMainWindow({
+    createShellWindow: shell.createWindow,
+    icon: join(externalResourcesDir(), 'app-ico.svg'),
+    documentUrl: shell.documentUrl,
+    onCreated: followWindow,
+    mayClose: quit.mayClose,
+    onSessionEnd: quit.endWindowsSession,
+    readDeveloperSettings: () => readPreferenceSection('developerSettings'),
+    isDevelopment: !isPackaged(),
+    openExternal: () => {},
+    showErrorBox: () => {},
+  })
+  window.on('closed', quit.quitApp)
+  await backendsStarted
+
+  announce('loading app window')
+  await window.load(shell.documentUrl)
+
+  announce('spawning retrieval process')
+  retrievalWorker.spawnRetrievalUtilityProcess()
+  announce('ready')
+}
+
+/** Written to the file at once: the last of these lines names the step that a failed start got to. */
+function announce(stage: string) {
+  log.info(`startup step: ${stage}`, 'host-backend', true)
+}

@@ -1,0 +1,71 @@
+/** The figures that travel with an answer: what the model client reports, what the server adds, what the machine did. */
+import type { TextStreamPart, ToolSet } from 'ai'
+import { z } from 'zod'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { ChatModelConfig } from '../../common/types/chat.ts'
+import type { ComputeWindowStats } from '../../common/types/compute.ts'
+import type { LlamaCppTimings, ZmbxMetadata } from '../../common/types/message.ts'
+
+/** Figures of the GPU that the device name points at; without a sampler there are none. */
+export interface ComputeFigures {
+  computeWindowSince?(sinceMs: number, deviceName?: string): ComputeWindowStats
+  /** Nothing when it wasn't measured. */
+  computeEnergyWhSince?(sinceMs: number, deviceName?: string): number | undefined
+}
+
+export interface AnswerMetadataOptions extends ComputeFigures {
+  model: ChatModelConfig
+  /** The server's newest timings. */
+  timings(): LlamaCppTimings | undefined
+  now(): number
+}
+
+const TimingsSchema = z.object({
+  cache_n: z.number(),
+  prompt_n: z.number(),
+  prompt_ms: z.number(),
+  prompt_per_token_ms: z.number(),
+  prompt_per_second: z.number(),
+  predicted_n: z.number(),
+  predicted_ms: z.number(),
+  predicted_per_token_ms: z.number(),
+  predicted_per_second: z.number(),
+}) satisfies z.ZodType<LlamaCppTimings>
+
+const SILENT_PARTS = new Set<string>(['text-delta', 'reasoning-delta', 'tool-input-delta', 'raw'])
+
+/** Answers what to send with a part of the stream: the whole record, or nothing when it hasn't changed. */
+export function createAnswerMetadata({ model, timings, now, ...figures }: AnswerMetadataOptions) {
+  const startedAt = now()
+  const isLocal = model.backend !== 'cloud'
+  const deviceName = typeof model.trace?.deviceName === 'string' ? model.trace.deviceName : undefined
+  let usage: ZmbxMetadata['usage']
+  let sent = ''
+
+  return ({ part }: { part: TextStreamPart<ToolSet> }): ZmbxMetadata | undefined => {
+    if (SILENT_PARTS.has(part.type)) return undefined
+    if (part.type === 'finish-step') {
+      const { inputTokens, outputTokens } = part.usage
+      usage = { inputTokens, outputTokens }
+    }
+    const outputTokens = part.type === 'finish' ? part.totalUsage.outputTokens : undefined
+    const wattHours = isLocal && outputTokens ? figures.computeEnergyWhSince?.(startedAt, deviceName) : undefined
+    const record: ZmbxMetadata = {
+      model: model.readiness?.llmModelName ?? model.modelId,
+      timestamp: startedAt,
+      timings: timings(),
+      compute: isLocal ? figures.computeWindowSince?.(startedAt, deviceName) : undefined,
+      energy: wattHours !== undefined && outputTokens ? { wattHours, outputTokens } : undefined,
+      usage,
+    }
+    const text = JSON.stringify(record)
+    if (text === sent) return undefined
+    sent = text
+    return JSON.parse(text)
+  }
+}
+
+/** The timings in one event of a llama.cpp server, if it has any. */
+export function readTimings(event: unknown): LlamaCppTimings | undefined {
+  return isRecord(event) && event.timings ? TimingsSchema.safeParse(event.timings).data : undefined
+}

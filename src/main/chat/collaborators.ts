@@ -1,0 +1,57 @@
+/** What a chat turn needs of the rest of the application. */
+import type { ChatModelConfig, ChatRagRequest, ConversationSaveRequest } from '../../common/types/chat.ts'
+import type { CreateAppErrorInput } from '../../common/types/errors.ts'
+import type { LlamaCppTimings, ZmbxUiMessageChunk } from '../../common/types/message.ts'
+import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+import type { ComputeFigures } from './answerMetadata.ts'
+import type { ChatModels } from './model/chatModels.ts'
+import type { ChatReadiness } from './readiness.ts'
+import type { ChatToolBodies } from './tools/toolSet.ts'
+
+/** What retrieval makes of a turn's prompt. */
+export interface PreparedRag {
+  systemPrompt: string
+  sourceText: string | null
+}
+
+export interface ChatTurnCollaborators {
+  models: ChatModels
+  readiness: ChatReadiness
+  queue: {
+    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
+    reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void>
+    finishTextRequest(runId: string): void
+    turnQueueHolder(): string | null
+  }
+  events: {
+    beginChatTurnSnapshot(conversationKey: string, turnId: string): void
+    emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk): void
+    emitChatRag(conversationKey: string, turnId: string, sourceText: string | null): void
+    endChatTurn(conversationKey: string, turnId: string): void
+    getChatTurnChunks(
+      conversationKey: string,
+      turnId: string,
+    ): { chunks: ZmbxUiMessageChunk[]; sequence: number } | undefined
+    emitFailure(failure: CreateAppErrorInput): void
+  }
+  saveChatTurnConversation(request: ConversationSaveRequest): Promise<void>
+  /** Fails when the picture can't be read. */
+  readMediaAsDataUri(url: string): Promise<string>
+  /** Fails only when the signal fires: a turn goes on without its documents. */
+  retrieveRagForTurn(rag: ChatRagRequest, systemPrompt: string, signal: AbortSignal): Promise<PreparedRag>
+  tools: ChatToolBodies
+  /** What the running MCP servers want the model to know; may be empty. */
+  mcpInstructionsPrompt(): Promise<string>
+  figures: ComputeFigures
+  tracing?: {
+    noteTraceContext(trace: ChatModelConfig['trace']): void
+    /** Called before the end of the model call is reported. */
+    noteTimings(timings: LlamaCppTimings | undefined): void
+  }
+}
+
+export interface RunningTurn {
+  turnId: string
+  /** Fires when the user stops the turn. */
+  signal: AbortSignal
+}

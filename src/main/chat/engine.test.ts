@@ -1,0 +1,230 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
+import type { ChatToolSpec } from '../../common/types/chat.ts'
+import {
+  createChatWorld, localModel, textOf, turnRequest, userMessage, type ChatWorld, type WorldOptions,
+} from './testWorld.ts'
+
+let server: RunningLlamaServer
+let world: ChatWorld
+beforeAll(async () => { server = await startLlamaServer({}, ['--ctx-size', '100000']) })
+afterAll(() => server.stop())
+afterEach(() => world.stopListening())
+
+function start(options: WorldOptions = {}) {
+  world = createChatWorld({ localServer: () => server.baseUrl, ...options })
+  return world
+}
+
+/** The window has got this word. */
+const heard = (word: string) =>
+  world.waitFor(event =>
+    event.type === 'chat-chunk' && event.chunk.type === 'text-delta' && event.chunk.delta.includes(word))
+
+const anyNumber = expect.any(Number) as number
+const anyText = expect.any(String) as string
+const toolSpec = (name: string, properties: object = {}): ChatToolSpec => ({
+  name, description: name, inputSchema: { type: 'object', properties, required: Object.keys(properties) },
+})
+
+test('a prompt is stored, answered, and stored with its answer', async () => {
+  const { run, saved } = start()
+  const request = turnRequest('!think Let me see\n!say Hello there.', localModel())
+  const { turnId, chunks, events, text } = await run(request)
+
+  expect([text, events.at(-1)]).toEqual(['Hello there.', 'chat-turn-done'])
+  const metadata = { model: 'maker/model.gguf', timestamp: anyNumber }
+  expect(chunks[0]).toEqual({ type: 'start', messageId: `${turnId}-assistant`, messageMetadata: metadata })
+  expect(chunks.at(-1)).toMatchObject({ type: 'finish' })
+  const thread = { id: request.conversationKey, meta: null, ragHashes: [] }
+  const answer = {
+    id: `${turnId}-assistant`,
+    role: 'assistant',
+    metadata: {
+      ...metadata,
+      usage: { inputTokens: anyNumber, outputTokens: 5 },
+      timings: expect.objectContaining({ predicted_n: 5 }) as object,
+    },
+    parts: [
+      { type: 'step-start' },
+      {
+        type: 'reasoning', id: anyText, text: 'Let me see', state: 'done',
+        providerMetadata: { zmbx: { reasoningStarted: anyNumber, reasoningFinished: anyNumber } },
+      },
+      { type: 'text', text: 'Hello there.', state: 'done' },
+    ],
+  }
+  expect(saved).toEqual([
+    { ...thread, messages: request.messages },
+    { ...thread, messages: [...request.messages, answer] },
+  ])
+})
+
+test('the model works with its tools until it is done, and reads what went wrong', async () => {
+  const calls: unknown[] = []
+  const { run, saved } = start({
+    tools: {
+      byName: {
+        async *searchWeb(input) {
+          calls.push(input)
+          yield { results: [] }
+          yield { results: ['Mammoths'] }
+        },
+        captureScreenshot() { throw new Error('No window is selected.') },
+      },
+      mcp: (input, { toolName }) => ({ toolName, input }),
+    },
+  })
+  const steps = [
+    '!say Searching.\n!call searchWeb {"query":"ice age"}\n!call captureScreenshot {}',
+    '!call searchWeb {"query":5}',
+    '!call mcp__files__read {"path":"a"}',
+    '!say Found it.',
+  ].join('\n!then\n')
+  const tools = [toolSpec('searchWeb', { query: { type: 'string' } }), toolSpec('captureScreenshot'), toolSpec('mcp__files__read')]
+  const { text, errors } = await run(turnRequest(steps, localModel(), { tools }))
+
+  expect([text, errors, calls]).toEqual(['Searching.Found it.', [], [{ query: 'ice age' }]])
+  const parts = saved.at(-1)?.messages.at(-1) as { parts: { type: string }[] }
+  expect(parts.parts.filter(({ type }) => type.includes('tool')).map(part => ({ ...part, toolCallId: '' }))).toEqual([
+    expect.objectContaining({ type: 'tool-searchWeb', state: 'output-available', output: { results: ['Mammoths'] } }),
+    expect.objectContaining({ type: 'tool-captureScreenshot', state: 'output-error', errorText: 'No window is selected.' }),
+    expect.objectContaining({ type: 'tool-searchWeb', state: 'output-error', errorText: expect.stringContaining('query') as string }),
+    expect.objectContaining({ type: 'dynamic-tool', output: { toolName: 'mcp__files__read', input: { path: 'a' } } }),
+  ])
+})
+
+test('a stopped answer keeps what had arrived, and frees the server', async () => {
+  const { submitChatTurn, cancelChatTurn, ended, toldOf, saved, models, events } = start()
+  const request = turnRequest('!say Once upon\n!hang', localModel())
+  const { turnId } = await submitChatTurn(request)
+  await heard('upon')
+  cancelChatTurn(request.conversationKey, 'an older turn')
+  expect(models.chatInferenceStreamsActive()).toBe(1)
+  cancelChatTurn(request.conversationKey, turnId)
+  await ended(turnId)
+
+  expect(toldOf(turnId).chunks.at(-1)).toEqual({ type: 'abort' })
+  expect(events.filter(({ type }) => type === 'error')).toEqual([])
+  expect(saved.at(-1)?.messages.at(-1)).toMatchObject({
+    parts: [{ type: 'step-start' }, { type: 'text', text: 'Once upon', state: 'done' }],
+  })
+  expect(models.chatInferenceStreamsActive()).toBe(0)
+})
+
+test('a turn that is stopped while it waits says nothing, and the next one gets its place', async () => {
+  const { submitChatTurn, cancelChatTurn, waitFor, ended, toldOf, saved, run } = start()
+  const first = turnRequest('!say A\n!hang', localModel())
+  const waiting = turnRequest('B', localModel())
+  const [running, queued] = [await submitChatTurn(first), await submitChatTurn(waiting)]
+  await waitFor(event => event.type === 'chat-chunk')
+  cancelChatTurn(waiting.conversationKey, queued.turnId)
+  await ended(queued.turnId)
+  expect([toldOf(queued.turnId).chunks, saved.at(-1)?.messages]).toEqual([[], waiting.messages])
+
+  cancelChatTurn(first.conversationKey, running.turnId)
+  expect((await run(turnRequest('!say C', localModel()))).text).toBe('C')
+})
+
+const never = () => new Promise<void>(() => {})
+
+test.each<[string, WorldOptions, signOfWork: string, last: string | undefined]>([
+  ['a load', { load: never }, 'activity', undefined],
+  ['a tool', { tools: { byName: { searchWeb: never } } }, 'chat-chunk', 'abort'],
+])('a stopped turn does not wait for %s that never ends', async (_, options, signOfWork, last) => {
+  const { submitChatTurn, cancelConversationTurn, waitFor, ended, toldOf, queue } = start(options)
+  const request = turnRequest('!call searchWeb {}', localModel(), { tools: [toolSpec('searchWeb')] })
+  const { turnId } = await submitChatTurn(request)
+  await waitFor(event =>
+    event.type === signOfWork && (event.type !== 'chat-chunk' || event.chunk.type === 'tool-input-available'))
+  cancelConversationTurn(request.conversationKey)
+  await ended(turnId)
+  expect([toldOf(turnId).chunks.at(-1)?.type, queue.textRequestsOpen()]).toEqual([last, 0])
+})
+
+test('a reloaded window gets what was said, and the number to go on from', async () => {
+  const { submitChatTurn, resumeChatTurn, cancelConversationTurn, openChatTurns, ended, events } = start()
+  const titled = { ...userMessage('!say Once upon\n!hang'), metadata: { conversationTitle: 'Tales' } }
+  const request = turnRequest('', localModel(), { messages: [titled], homeAgentDiagnostics: true })
+  const { conversationKey } = request
+  const { turnId } = await submitChatTurn(request)
+  await heard('upon')
+
+  const resumed = resumeChatTurn(conversationKey)
+  expect(resumed).toMatchObject({ turnId, sequence: events.at(-1)?.seq })
+  expect(textOf(resumed?.chunks ?? [])).toBe('Once upon')
+  expect(openChatTurns()).toEqual([{ conversationKey, homeAgent: true, title: 'Tales' }])
+  cancelConversationTurn(conversationKey)
+  await ended(turnId)
+  expect([resumeChatTurn(conversationKey), openChatTurns()]).toEqual([null, []])
+})
+
+test('a conversation has one turn at a time, and gets the next as soon as the last has ended', async () => {
+  const { submitChatTurn, cancelConversationTurn, ended, run } = start()
+  const request = turnRequest('!hang', localModel())
+  const { turnId } = await submitChatTurn(request)
+  await expect(submitChatTurn({ ...request, trigger: 'again' })).rejects.toThrow(/trigger/)
+  await expect(submitChatTurn(request)).rejects.toThrow('A chat turn is already running for this conversation')
+  cancelConversationTurn(request.conversationKey)
+  await ended(turnId)
+  expect((await run({ ...request, messages: [userMessage('!say Now')] })).text).toBe('Now')
+})
+
+test('where tools are forbidden, the model is told so and gets none', async () => {
+  const { run } = start({ toolCallingAllowed: () => false })
+  await run(turnRequest('hello', localModel(), { systemPrompt: 'Be kind.', tools: [toolSpec('searchWeb')] }))
+  const { body } = (await server.requests()).at(-1)!
+  expect(body.tools).toBeUndefined()
+  expect(body.messages).toEqual([
+    { role: 'system', content: expect.stringMatching(/^Be kind\.\n\nTools are not available in this session\./) as string },
+    { role: 'user', content: 'hello' },
+  ])
+})
+
+test('documents are searched before the answer, and named in what is stored', async () => {
+  const { run, saved } = start({
+    retrieveRagForTurn: async ({ query }, prompt) => ({ systemPrompt: `${prompt} About ${query}.`, sourceText: 'a.txt' }),
+    mcpInstructionsPrompt: async () => '# Servers',
+  })
+  const rag = {
+    query: 'ice', documentHashes: ['a'], useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend' as const,
+    embeddingModel: 'e', maxResults: 8, perDocResults: 5,
+  }
+  const { events } = await run(turnRequest('!say Yes', localModel(), { systemPrompt: 'Hi.', rag, includeMcpInstructions: true }))
+  expect(events.slice(0, 2)).toEqual(['chat-rag', 'chat-chunk'])
+  const { messages } = (await server.requests()).at(-1)!.body as { messages: unknown[] }
+  expect(messages[0]).toEqual({ role: 'system', content: 'Hi. About ice.\n\n# Servers' })
+  expect(saved.at(-1)?.messages.at(-1)).toMatchObject({ metadata: { ragSource: 'a.txt' } })
+})
+
+test('a model that does not load ends the turn with its reason', async () => {
+  const { run, events, saved } = start({ load: () => Promise.reject(new Error('Not enough memory')) })
+  const request = turnRequest('hello', localModel())
+  const { chunks } = await run(request)
+  expect(chunks).toEqual([{ type: 'error', errorText: 'Not enough memory' }])
+  expect(events.flatMap(event => (event.type === 'error' ? [event.error.code] : []))).toEqual([
+    'backend/not-ready', 'inference/turn-failed',
+  ])
+  expect(saved.map(({ messages }) => messages)).toEqual([request.messages])
+})
+
+test('a turn that asked its user something loads its model again before it goes on', async () => {
+  const loads: string[] = []
+  const { run, queue } = start({
+    load: async name => void loads.push(name),
+    tools: { byName: { configureHomeAgent: (_, __, { request }) => queue.beginUserWait(request.conversationKey)() } },
+  })
+  const steps = '!call configureHomeAgent {}\n!then\n!say Done.'
+  const { text } = await run(turnRequest(steps, localModel(), { tools: [toolSpec('configureHomeAgent')] }))
+  expect([text, loads]).toEqual(['Done.', ['maker/model.gguf', 'maker/model.gguf']])
+})
+
+test('a title has five words, and takes its place in the queue', async () => {
+  const { summarizeConversationText, queue } = start()
+  const model = localModel({ chatTemplateKwargs: { enable_thinking: true, reasoning_effort: 'low' } })
+  expect(await summarizeConversationText({ messagesText: '!say  One two three four five six seven', model })).toBe('One two three four five')
+  const { body } = (await server.requests()).at(-1)!
+  expect(body).toMatchObject({ max_tokens: 24, chat_template_kwargs: { enable_thinking: false } })
+  await expect(summarizeConversationText({ messagesText: '!status 500 No title', model })).rejects.toThrow('No title')
+  expect(queue.textRequestsOpen()).toBe(0)
+})

@@ -1,0 +1,113 @@
+import { streamText } from 'ai'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startModelEndpoint, streamed, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
+import type { ChatModelConfig } from '../../../common/types/chat.ts'
+import { localModel } from '../testWorld.ts'
+import { createChatModels, type ChatModelCollaborators } from './chatModels.ts'
+import { applyRequestSettings } from './requestBody.ts'
+
+const endpoints: ModelEndpoint[] = []
+afterEach(async () => { for (const endpoint of endpoints.splice(0)) await endpoint.stop() })
+
+async function start() {
+  const endpoint = await startModelEndpoint(response => response.writeHead(200).end(streamed('Hello')))
+  endpoints.push(endpoint)
+  return endpoint
+}
+
+const NOWHERE = 'http://127.0.0.1:9'
+
+function build(collaborators: Partial<ChatModelCollaborators>) {
+  const models = createChatModels({
+    llmApiBase: () => undefined,
+    llmServerMtpArmed: () => false,
+    awaitChatWindow: async () => {},
+    ensureBackendReadiness: async () => {},
+    homeAgentAuthToken: () => '',
+    readCloudProviderKey: () => null,
+    ...collaborators,
+  })
+  async function ask(config: ChatModelConfig, signal?: AbortSignal) {
+    const options = { model: models.createMainChatModel(config), prompt: 'Hi', maxRetries: 0, abortSignal: signal }
+    let answer = ''
+    for await (const part of streamText({ ...options, onError() {} }).stream) {
+      if (part.type === 'text-delta') answer += part.text
+      if (part.type === 'error') answer += part.error instanceof Error ? part.error.message : String(part.error)
+    }
+    return answer
+  }
+  return { ...models, ask }
+}
+
+test('a server that has moved is found for the next request', async () => {
+  const [first, second] = [await start(), await start()]
+  let server = first
+  const { ask } = build({ llmApiBase: () => server.url })
+  await ask(localModel())
+  server = second
+  await ask(localModel())
+  expect([first.requests.length, second.requests.length]).toEqual([1, 1])
+})
+
+test('a server that is gone is started again, once', async () => {
+  const loads: unknown[] = []
+  let address = NOWHERE
+  const server = await start()
+  const { ask } = build({
+    llmApiBase: () => address,
+    async ensureBackendReadiness(load) {
+      loads.push(load)
+      if (loads.length === 2) address = server.url
+    },
+  })
+  const config = localModel()
+  expect(await ask(config)).toMatch(`${NOWHERE} can't be reached`)
+  expect(await ask(config)).toBe('Hello')
+  address = NOWHERE
+  expect(await ask(localModel({ readiness: undefined }))).toMatch("can't be reached")
+  expect(loads).toEqual([config.readiness, config.readiness])
+  expect(await build({}).ask(localModel({ readiness: undefined }))).toBe('No local inference server is running.')
+})
+
+test('a request counts from before it waits for the GPU until its answer is read or left', async () => {
+  const { promise: gpu, resolve: giveGpu } = Promise.withResolvers<void>()
+  const endpoint = await startModelEndpoint(response => response.writeHead(200).write('data: '))
+  endpoints.push(endpoint)
+  const { ask, chatInferenceStreamsActive: open } = build({ llmApiBase: () => endpoint.url, awaitChatWindow: () => gpu })
+  const [first, second] = [new AbortController(), new AbortController()]
+  const answers = [ask(localModel(), first.signal), ask(localModel(), second.signal)]
+  await vi.waitFor(() => expect(open()).toBe(2))
+  expect(endpoint.requests).toEqual([])
+  giveGpu()
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(2))
+  expect(open()).toBe(2)
+  first.abort()
+  await answers[0]
+  await vi.waitFor(() => expect(open()).toBe(1))
+  second.abort()
+  await answers[1]
+  await vi.waitFor(() => expect(open()).toBe(0))
+})
+
+test("a turn of the Home Agent names its server, and reads the service's token again when it has changed", async () => {
+  const tokens = ['old', 'new']
+  const endpoint = await startModelEndpoint((response, { headers }) =>
+    headers['x-zmbx-auth'] === 'new' ? response.writeHead(200).end(streamed('Hello')) : response.writeHead(401).end(),
+  )
+  endpoints.push(endpoint)
+  const { ask } = build({ homeAgentAuthToken: () => tokens.shift() ?? '' })
+  expect(await ask(localModel({ baseUrl: endpoint.url, homeAgentUpstreamUrl: 'http://127.0.0.1:1' }))).toBe('Hello')
+  expect(endpoint.requests.map(({ headers }) => headers['x-upstream-url'])).toEqual(['http://127.0.0.1:1', 'http://127.0.0.1:1'])
+})
+
+const settings = { timingsPerToken: true, samplingRequestBody: { top_p: 0.9, num_assistant_tokens: 4 } }
+
+test.each<[string, ChatModelConfig, drafts: boolean, object]>([
+  ['llama.cpp', localModel(settings), false, { model: 'maker---model.gguf', timings_per_token: true, top_p: 0.9, num_assistant_tokens: 4 }],
+  ['the model server', localModel({ ...settings, backend: 'karvex' }), false, { model: 'maker---model.gguf', top_p: 0.9 }],
+  ['it with a draft model', localModel({ ...settings, backend: 'karvex' }), true, { model: 'maker---model.gguf', top_p: 0.9, num_assistant_tokens: 4 }],
+  ["a provider's own choice", { backend: 'cloud', modelId: 'default', omitModelInBody: true, chatTemplateKwargs: {} }, false, {}],
+  ['a template', { backend: 'cloud', modelId: 'a/b', chatTemplateKwargs: { enable_thinking: false } }, false, { model: 'a/b', chat_template_kwargs: { enable_thinking: false } }],
+])('the request body for %s', (_, config, drafts, body) => {
+  expect(applyRequestSettings({ model: 'x', stream: true }, config, drafts)).toEqual({ stream: true, ...body })
+})

@@ -1,0 +1,130 @@
+/**
+ * Makes the model client's model out of a turn's configuration. Local servers move to another port whenever a media run
+ * borrows the GPU, so nothing about them is remembered: address, token and draft model are looked up for every request.
+ */
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { extractReasoningMiddleware, wrapLanguageModel, type LanguageModel } from 'ai'
+import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
+import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
+import { fetchCloudUpstream } from './cloudUpstream.ts'
+import { mendEventStream } from './eventStream.ts'
+import { fetchLocal, type TextRequest } from './httpClients.ts'
+import { createOpenRequests } from './openRequests.ts'
+import { applyRequestSettings, wireModelId } from './requestBody.ts'
+
+type LocalBackend = 'llamaCPP' | 'karvex'
+
+export interface ChatModelCollaborators {
+  /** Where the backend's language-model server listens now; nothing while none is known. */
+  llmApiBase(backend: LocalBackend): string | undefined
+  /** The running server was launched with a draft model. */
+  llmServerMtpArmed(backend: LocalBackend): boolean
+  awaitChatWindow(signal?: AbortSignal): Promise<void>
+  ensureBackendReadiness(args: ChatReadinessArgs): Promise<void>
+  homeAgentAuthToken(): string
+  readCloudProviderKey(providerId: string): string | null | Promise<string | null>
+}
+
+export interface ChatModelOptions {
+  /** Awaited before each local request. */
+  beforeRequest?(signal?: AbortSignal): Promise<void>
+  /** Gets every event of the answer as the server sent it, ahead of everybody else. */
+  onServerEvent?(event: unknown): void
+}
+
+export type ChatModels = ReturnType<typeof createChatModels>
+
+/** Stands for whatever address a request will have. */
+const PLACEHOLDER = 'http://model'
+/** For a turn that doesn't say how long its answer may be. */
+const LONGEST_ANSWER = 1_000_000
+
+export function createChatModels(collaborators: ChatModelCollaborators) {
+  const { llmApiBase, llmServerMtpArmed, awaitChatWindow, ensureBackendReadiness } = collaborators
+  const openRequests = createOpenRequests()
+
+  function createMainChatModel(config: ChatModelConfig, options: ChatModelOptions = {}): LanguageModel {
+    const ask = config.backend === 'cloud' ? askCloud : askLocal
+    // A token is at least one event; some servers send a few empty ones.
+    const maxEvents = 2 * (config.maxOutputTokens ?? LONGEST_ANSWER) + 1000
+    const provider = createOpenAICompatible({
+      name: config.backend,
+      baseURL: PLACEHOLDER,
+      includeUsage: true,
+      transformRequestBody: body => applyRequestSettings(body, config, llmServerMtpArmed('karvex')),
+      metadataExtractor: {
+        extractMetadata: async () => undefined,
+        createStreamExtractor: () => ({
+          processChunk: event => options.onServerEvent?.(event),
+          buildMetadata: () => undefined,
+        }),
+      },
+      async fetch(_url, init) {
+        const { method, headers, signal, body } = init ?? {}
+        if (typeof body !== 'string') throw new TypeError('A model request is text')
+        const response = await ask(config, { method, headers, signal, body }, options)
+        if (!response.ok || !response.body) return response
+        return new Response(mendEventStream(response.body, maxEvents, signal), response)
+      },
+    })
+    const model = provider(wireModelId(config))
+    if (config.backend !== 'cloud' || !config.extractReasoning) return model
+    return wrapLanguageModel({ model, middleware: extractReasoningMiddleware({ tagName: 'think' }) })
+  }
+
+  async function askCloud({ cloud, baseUrl }: ChatModelConfig, request: TextRequest): Promise<Response> {
+    const base = cloud?.upstreamBaseUrl || baseUrl
+    if (!cloud || !base) throw new Error(`${HYBRID_CLOUD_NAME} has no provider base URL configured.`)
+    const { providerId, authStyle } = cloud
+    const apiBase = openAiApiBase(base)
+    const url = `${apiBase.replace(/\/$/, '')}/chat/completions`
+    const getKey = collaborators.readCloudProviderKey
+    return fetchCloudUpstream({ providerId, authStyle, baseUrl: apiBase, url, init: request, getKey })
+  }
+
+  /** Counted before it waits, so that no media run can take the GPU between the wait and the request. */
+  async function askLocal(config: ChatModelConfig, request: TextRequest, options: ChatModelOptions): Promise<Response> {
+    const signal = request.signal ?? undefined
+    await options.beforeRequest?.(signal)
+    return openRequests.during(async () => {
+      await awaitChatWindow(signal)
+      try {
+        return await sendLocal(config, request)
+      } catch (error) {
+        if (!config.readiness || signal?.aborted) throw error
+        // The server may have ended with a media run of this very turn.
+        await ensureBackendReadiness(config.readiness)
+        signal?.throwIfAborted()
+        return sendLocal(config, request)
+      }
+    })
+  }
+
+  /** Fails only without an answer. */
+  async function sendLocal(config: ChatModelConfig, request: TextRequest): Promise<Response> {
+    const { backend, baseUrl, homeAgentUpstreamUrl } = config
+    const base = (backend !== 'cloud' && llmApiBase(backend)) || baseUrl
+    if (!base) throw new Error('No local inference server is running.')
+    const url = `${openAiApiBase(base)}/chat/completions`
+    if (!homeAgentUpstreamUrl) return fetchLocal(url, request)
+    const sendAsHomeAgent = () => {
+      const headers = new Headers(request.headers)
+      headers.set('X-Upstream-Url', homeAgentUpstreamUrl)
+      headers.set('X-ZMBX-Auth', collaborators.homeAgentAuthToken())
+      return fetchLocal(url, { ...request, headers })
+    }
+    const response = await sendAsHomeAgent()
+    if (response.status !== 401) return response
+    // The service has a new token after each start.
+    await response.body?.cancel()
+    return sendAsHomeAgent()
+  }
+
+  /** Some providers quote the key in their failures, which are shown and may be logged. */
+  async function withoutKey(text: string, { cloud }: ChatModelConfig): Promise<string> {
+    const key = cloud && (await collaborators.readCloudProviderKey(cloud.providerId))
+    return key ? text.replaceAll(key, '***') : text
+  }
+
+  return { createMainChatModel, chatInferenceStreamsActive: openRequests.count, withoutKey }
+}

@@ -1,0 +1,139 @@
+/**
+ * Bad servers are normal, and the model client takes some of their answers for complete or says nothing useful about
+ * them. Here an answer becomes a proper event stream: whatever goes wrong on the way ends it with an error event of
+ * its own, so that it reaches the user as an error that the server told, behind everything that had arrived.
+ */
+import { isRecord } from '../../../common/lib/isRecord.ts'
+
+/** What to hand on, and whether the answer ends with it. */
+interface Progress {
+  text: string
+  ended?: boolean
+}
+
+const BROKEN_OFF = 'The answer broke off: the server ended it before it was complete.'
+const CONNECTION_LOST = 'The connection to the server was lost before the answer was complete.'
+const WEB_PAGE = "The server answered with a web page instead of a model's answer. Check its address."
+const NO_STREAM = 'The server did not stream its answer, so it could not be read.'
+const ENDLESS = 'The answer was stopped: the server kept on writing far beyond the allowed length.'
+const UNREADABLE = "The server sent something that can't be read as an answer."
+/** Far longer than any event: what comes without a line's end is no event stream. */
+const MAX_LINE_LENGTH = 32 * 1024 * 1024
+
+/** `maxEvents`: an answer that goes on beyond them is one that never ends. */
+export function mendEventStream(
+  body: ReadableStream<Uint8Array>,
+  maxEvents: number,
+  signal?: AbortSignal | null,
+): ReadableStream<Uint8Array> {
+  const source = body.getReader()
+  const decoder = new TextDecoder()
+  const encoder = new TextEncoder()
+  const lines = createAnswerReader(maxEvents)
+
+  async function next(): Promise<Progress> {
+    try {
+      const { done, value } = await source.read()
+      return done ? lines.end() : lines.push(decoder.decode(value, { stream: true }))
+    } catch (error) {
+      if (signal?.aborted) throw error
+      return { text: errorEvent(CONNECTION_LOST), ended: true }
+    }
+  }
+
+  return new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      let progress: Progress
+      do progress = await next()
+      while (!progress.text && !progress.ended)
+      if (progress.text) controller.enqueue(encoder.encode(progress.text))
+      if (!progress.ended) return
+      controller.close()
+      await source.cancel().catch(() => {})
+    },
+    cancel: reason => source.cancel(reason),
+  })
+}
+
+/** Reads an answer piece by piece, whatever it turns out to be. */
+function createAnswerReader(maxEvents: number) {
+  let kind: 'unknown' | 'events' | 'document' = 'unknown'
+  /** The line that isn't complete yet, or the whole document. */
+  let rest = ''
+  let events = 0
+  let hasFinishReason = false
+
+  function push(piece: string): Progress {
+    if (kind === 'unknown') {
+      const start = piece.trimStart()[0]
+      if (start === undefined) return { text: '' }
+      if (start === '<') return fail(WEB_PAGE)
+      kind = start === '{' || start === '[' ? 'document' : 'events'
+    }
+    const lineEnd = kind === 'events' ? piece.lastIndexOf('\n') + 1 : 0
+    const complete = lineEnd > 0 ? rest + piece.slice(0, lineEnd) : ''
+    rest = lineEnd > 0 ? piece.slice(lineEnd) : rest + piece
+    return rest.length > MAX_LINE_LENGTH ? fail(UNREADABLE, complete) : readLines(complete)
+  }
+
+  function end(): Progress {
+    if (kind === 'document') return fail(errorTextOf(rest) ?? NO_STREAM)
+    const last = readLines(isWholeEvent(rest) ? `${rest}\n\n` : '')
+    return last.ended || hasFinishReason ? { ...last, ended: true } : fail(BROKEN_OFF, last.text)
+  }
+
+  function readLines(text: string): Progress {
+    const read: string[] = []
+    for (const line of text.split('\n')) {
+      if (/^data: ?\[DONE\]/.test(line)) return { text: [...read, finishEvent()].join('\n'), ended: true }
+      if (line.startsWith('data:')) {
+        events += 1
+        hasFinishReason ||= /"finish_reason"\s*:\s*"/.test(line)
+        if (events > maxEvents) return fail(ENDLESS, read.join('\n'))
+      }
+      // llama.cpp tells some failures in a field of that name, which event streams don't have.
+      read.push(line.replace(/^error: ?(\{.*\})/, 'data: {"error":$1}'))
+    }
+    return { text: read.join('\n') }
+  }
+
+  /** Some servers only ever say that they are done. */
+  function finishEvent(): string {
+    return hasFinishReason ? '' : event({ choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })
+  }
+
+  return { push, end }
+}
+
+function fail(message: string, before = ''): Progress {
+  return { text: `${before}\n\n${errorEvent(message)}`, ended: true }
+}
+
+function errorEvent(message: string): string {
+  return event({ error: { message } })
+}
+
+function event(value: unknown): string {
+  return `data: ${JSON.stringify(value)}\n\n`
+}
+
+/** The last line may lack its end, but a line that was cut is nothing. */
+function isWholeEvent(line: string): boolean {
+  const [, data] = /^(?:data|error): ?(.+)/.exec(line) ?? []
+  return data !== undefined && (data.startsWith('[DONE]') || parse(data) !== undefined)
+}
+
+function errorTextOf(document: string): string | undefined {
+  const value = parse(document)
+  const error = isRecord(value) ? (value.error ?? value) : undefined
+  const message = isRecord(error) ? error.message : error
+  return typeof message === 'string' && message ? message : undefined
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

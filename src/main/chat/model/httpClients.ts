@@ -1,0 +1,58 @@
+/**
+ * Requests to language models. A long prompt keeps a server silent for many minutes; Node's own client gives such a
+ * connection up after five. Here nothing ends one but the server, the network or the turn's signal.
+ */
+import { Agent, EnvHttpProxyAgent, fetch, type Dispatcher } from 'undici'
+import { readProxyFromEnv } from '../../kernel/proxy.ts'
+
+/** What models are asked is always text. */
+export type TextRequest = Pick<RequestInit, 'method' | 'headers' | 'signal'> & { body?: string }
+
+const patience = { headersTimeout: 0, bodyTimeout: 0 }
+
+/** Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended. */
+const direct = new Agent({ ...patience, pipelining: 0 })
+let throughProxy: Dispatcher | undefined
+
+/** To a server on this computer. */
+export function fetchLocal(url: string, request: TextRequest): Promise<Response> {
+  return send(url, request, direct)
+}
+
+/** To any other server, through the proxy that the environment names. */
+export function fetchRemote(url: string, request: TextRequest): Promise<Response> {
+  throughProxy ??= makeProxyAgent()
+  return send(url, request, throughProxy)
+}
+
+function makeProxyAgent(): Dispatcher {
+  const proxy = readProxyFromEnv(process.env)
+  if (!proxy) return new Agent(patience)
+  const noProxy = [proxy.bypass, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',')
+  return new EnvHttpProxyAgent({ ...patience, httpProxy: proxy.server, httpsProxy: proxy.server, noProxy })
+}
+
+/** No redirect is followed: a request may carry a key or a token, and a conversation. */
+async function send(url: string, request: TextRequest, dispatcher: Dispatcher): Promise<Response> {
+  const headers = Object.fromEntries(new Headers(request.headers))
+  const answer = await fetch(url, { ...request, headers, redirect: 'error', dispatcher }).catch(error => {
+    throw request.signal?.aborted ? error : unreachable(new URL(url).origin, error)
+  })
+  // Node's own class, which everybody else here knows.
+  return new Response(answer.body, {
+    status: answer.status,
+    statusText: answer.statusText,
+    headers: Object.fromEntries(answer.headers),
+  })
+}
+
+/** Says what couldn't be reached, and why; the client's own message is only "fetch failed". */
+function unreachable(server: string, error: unknown): unknown {
+  const cause = error instanceof TypeError ? error.cause : undefined
+  if (!(cause instanceof Error)) return error
+  if (cause.message === 'unexpected redirect') {
+    return new Error(`${server} redirects to another address, which is not followed. Check its address.`, { cause })
+  }
+  const reason = cause.message || ('code' in cause && String(cause.code)) || 'no connection'
+  return new Error(`${server} can't be reached (${reason}).`, { cause })
+}

@@ -1,0 +1,51 @@
+/**
+ * The API keys of cloud providers: one file each, encrypted with the secret store of the user's system. They stay in this
+ * process; the window only learns whether there is one.
+ */
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { replaceFileSync } from '../../kernel/atomicFile.ts'
+import { assertSafeFileId, isSafeFileId } from '../../persist/jsonFiles.ts'
+
+/** Fails while the system has no place for secrets. */
+export interface Secrets {
+  encryptString(text: string): Uint8Array | Promise<Uint8Array>
+  decryptString(bytes: Uint8Array): string | Promise<string>
+}
+
+export type ProviderKeys = ReturnType<typeof createProviderKeys>
+
+const KeyFileSchema = z.object({ data: z.array(z.int().min(0).max(255)) })
+
+export function createProviderKeys(folder: string, secrets: Secrets) {
+  /** The id comes from the window and names a file. */
+  function pathOf(providerId: string): string {
+    assertSafeFileId(providerId, 'cloud provider')
+    return join(folder, `cloud-provider-${providerId}.json`)
+  }
+
+  /** null: there is none, or none that this user on this machine can read. */
+  async function readCloudProviderKey(providerId: string): Promise<string | null> {
+    try {
+      const { data } = KeyFileSchema.parse(JSON.parse(await readFile(pathOf(providerId), 'utf8')))
+      return await secrets.decryptString(Uint8Array.from(data))
+    } catch {
+      return null
+    }
+  }
+
+  /** An empty key removes the stored one. */
+  async function saveCloudProviderKey(providerId: string, key: string): Promise<void> {
+    const trimmed = key.trim()
+    if (!trimmed) return deleteCloudProviderKey(providerId)
+    const path = pathOf(providerId)
+    replaceFileSync(path, JSON.stringify(Buffer.from(await secrets.encryptString(trimmed))))
+  }
+
+  async function deleteCloudProviderKey(providerId: string): Promise<void> {
+    if (isSafeFileId(providerId)) await rm(pathOf(providerId), { force: true })
+  }
+
+  return { readCloudProviderKey, saveCloudProviderKey, deleteCloudProviderKey }
+}

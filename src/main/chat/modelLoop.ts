@@ -1,0 +1,89 @@
+/**
+ * The model calls of one turn: it answers, calls tools, reads their results and goes on, for a limited number of steps.
+ * Before each step the turn takes its place in the queue back if it gave it up to ask its user something.
+ */
+import { isStepCount, streamText, type ModelMessage } from 'ai'
+import { attachGeneratedImageFollowUps } from '../../common/lib/chat/generatedImages.ts'
+import { fillToolResultOutput } from '../../common/lib/chat/toolOutputs.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { ChatTurnRequest } from '../../common/types/chat.ts'
+import type { LlamaCppTimings } from '../../common/types/message.ts'
+import { createAnswerMetadata, readTimings } from './answerMetadata.ts'
+import { streamAnswer, type AnswerEnding, type AnswerStreamOptions } from './answerStream.ts'
+import type { ChatTurnCollaborators, RunningTurn } from './collaborators.ts'
+import { attachScreenshotFollowUps, captureOf } from './tools/toolModelOutput.ts'
+import { buildChatTools, repairChatToolCall } from './tools/toolSet.ts'
+
+export interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
+  turn: RunningTurn
+  request: ChatTurnRequest
+  instructions: string
+  /** The conversation as the model gets it. */
+  history: ModelMessage[]
+  /** Nothing of the answer is sent before it settles, though the model is already at work. */
+  ready: Promise<unknown>
+}
+
+/** Model calls of a turn that has tools. */
+export const MAX_CHAT_STEPS = 20
+
+export async function runModelLoop(
+  { models, queue, readMediaAsDataUri: readMedia, tools: bodies, figures, tracing }: ChatTurnCollaborators,
+  { turn, request, instructions, history, ready, send }: ModelLoopOptions,
+): Promise<AnswerEnding> {
+  const { turnId, signal } = turn
+  const { model } = request
+  const canSeeImages = model.supportsVision === true
+  const pending = new Map<string, Promise<unknown>>()
+  /** Captured screens that the model hasn't been shown yet. */
+  const captures = new Map<string, string>()
+  let timings: LlamaCppTimings | undefined
+  const calls = new AbortController()
+  const abortSignal = AbortSignal.any([signal, calls.signal])
+  const tools = buildChatTools(bodies, { request, turnId, abortSignal, readMedia }, pending)
+  const metadata = createAnswerMetadata({ ...figures, model, timings: () => timings, now: Date.now })
+
+  const { stream } = streamText({
+    model: models.createMainChatModel(model, {
+      onServerEvent(event) {
+        timings = readTimings(event) ?? timings
+        if (isRecord(event) && event.usage) tracing?.noteTimings(timings)
+      },
+    }),
+    ...(instructions && { instructions }),
+    messages: history,
+    temperature: model.temperature,
+    maxOutputTokens: model.maxOutputTokens,
+    ...(request.tools.length > 0 && { tools, stopWhen: isStepCount(MAX_CHAT_STEPS) }),
+    repairToolCall: repairChatToolCall(request.repairData),
+    abortSignal,
+    maxRetries: 0,
+    // Failures come in the stream; without this they are printed with the whole conversation.
+    onError() {},
+    async prepareStep({ stepNumber, messages }) {
+      await queue.reclaimTurnPlace(turnId, abortSignal)
+      if (stepNumber === 0) return {}
+      // The history has its pictures already, and those left out there must not come back.
+      const added = messages.slice(history.length)
+      const shown = attachScreenshotFollowUps(
+        await attachGeneratedImageFollowUps(added, readMedia, canSeeImages),
+        captures,
+      )
+      captures.clear()
+      return shown === added ? {} : { messages: [...history, ...shown] }
+    },
+    async onToolExecutionEnd({ toolCall: { toolCallId, toolName }, toolOutput }) {
+      await fillToolResultOutput(pending, toolCallId, toolOutput)
+      const capture = toolOutput.type === 'tool-result' ? captureOf(toolName, toolOutput.output) : undefined
+      if (capture && canSeeImages) captures.set(toolCallId, capture)
+    },
+  })
+  try {
+    await ready
+    const messageId = `${turnId}-assistant`
+    return await streamAnswer(stream, { messageId, tools, pending, metadata, signal, send, now: Date.now })
+  } finally {
+    // After a failure the server may still be writing.
+    calls.abort()
+  }
+}

@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest'
+import type { ChatReadinessArgs } from '../../common/types/chat.ts'
+import type { KernelInferenceProfile } from '../../common/types/kernel.ts'
+import { createChatReadiness, type ChatReadinessCollaborators } from './readiness.ts'
+
+const llama = (llmModelName: string): ChatReadinessArgs => ({ serviceName: 'llamacpp-backend', llmModelName })
+const karvex = (llmModelName: string): ChatReadinessArgs => ({ serviceName: 'karvex-backend', llmModelName })
+
+function world(collaborators: Partial<ChatReadinessCollaborators> = {}) {
+  const steps: string[] = []
+  const note = (step: string) => async () => void steps.push(step)
+  let profile: KernelInferenceProfile | null = null
+  let holder: string | null = null
+  const readiness = createChatReadiness({
+    getService: id => ({
+      baseUrl: `http://${id}`,
+      async ensureBackendReadiness(model) {
+        steps.push(`load ${model}`)
+        if (model === 'broken') throw new Error('no memory')
+      },
+      hasModel: model => model !== 'missing',
+    }),
+    awaitChatWindow: note('wait for the GPU'),
+    turnQueueHolder: () => holder,
+    stopKsrvImageServer: note('stop pictures'),
+    stopSdCppImageServer: async () => {},
+    notifyHomeAgentUpstreamReady: url => void steps.push(`tell ${url}`),
+    resetIdleChatBackend: id => note(`reset ${id}`)(),
+    emitActivity: (action, { label, state }) => void steps.push(`${action} ${label} ${state}`),
+    emitFailure: ({ code, userMessage, technicalMessage }) => void steps.push(`${code} ${userMessage} ${technicalMessage}`),
+    setInferenceProfileSnapshot: value => void (profile = value),
+    warn: message => void steps.push(message),
+    ...collaborators,
+  })
+  /** What happens meanwhile, without the activities. */
+  async function during(work: () => Promise<unknown>) {
+    steps.length = 0
+    await work().catch(() => {})
+    return steps.filter(step => !/^(begin|end|tell|stop)/.test(step))
+  }
+  return { ...readiness, steps, during, profile: () => profile, hold: (id: string | null) => void (holder = id) }
+}
+
+test('a load waits for the GPU, makes room, shows what it does, and tells who needs to know', async () => {
+  const { ensureChatBackendReady, steps, profile } = world()
+  await ensureChatBackendReady(llama('small'))
+  expect(steps).toEqual([
+    'begin Loading small… active', 'wait for the GPU', 'stop pictures', 'load small', 'tell http://llamacpp-backend',
+    'end Loading small… done',
+  ])
+  expect(profile()).toEqual({ ...llama('small'), active: true })
+})
+
+test('a failed load says so and is not remembered, nor is one that asks for it', async () => {
+  const { ensureChatBackendReady, steps, profile } = world()
+  await expect(ensureChatBackendReady(llama('broken'), { skipGpuAdmission: true })).rejects.toThrow('no memory')
+  expect(steps.slice(-3)).toEqual([
+    'load broken', 'backend/not-ready Could not load broken. no memory', 'end Loading broken… failed',
+  ])
+  await ensureChatBackendReady(llama('small'), { remember: false })
+  expect(profile()).toBeNull()
+  await expect(world({ getService: () => undefined }).ensureChatBackendReady(llama('small'))).rejects.toThrow(
+    'Service llamacpp-backend not found',
+  )
+})
+
+test('pictures keep their server when there is no model to make room for', async () => {
+  const { ensureChatBackendReady, steps } = world()
+  await ensureChatBackendReady(llama('missing'))
+  expect(steps).not.toContain('stop pictures')
+})
+
+test('the backend that served last gives its memory back, once', async () => {
+  const { ensureChatBackendReady, during } = world()
+  const load = (args: ChatReadinessArgs) => during(() => ensureChatBackendReady(args, { skipGpuAdmission: true }))
+  expect(await load(llama('a'))).toEqual(['load a'])
+  expect(await load(karvex('b'))).toEqual(['load b', 'reset llamacpp-backend'])
+  expect(await load(karvex('c'))).toEqual(['load c'])
+})
+
+test('after media runs the last model comes back, unless it is out of use', async () => {
+  const { rememberChatBackendLoad, setLastChatBackendLoadActive, reloadLastChatBackend, during, profile } = world()
+  expect(await during(reloadLastChatBackend)).toEqual([])
+  rememberChatBackendLoad(llama('chosen'))
+  rememberChatBackendLoad({ serviceName: 'comfyui-backend', llmModelName: 'x' })
+  rememberChatBackendLoad(llama(''))
+  expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
+  setLastChatBackendLoadActive(false)
+  expect(await during(reloadLastChatBackend)).toEqual([])
+  expect(profile()).toEqual({ ...llama('chosen'), active: false })
+  setLastChatBackendLoadActive(true)
+  expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
+})
+
+test("a turn's own model comes back for as long as the turn holds its place", async () => {
+  const { rememberChatBackendLoad, setTurnChatBackendLoad, reloadLastChatBackend, during, hold } = world()
+  hold('turn')
+  setTurnChatBackendLoad(llama('pinned'))
+  rememberChatBackendLoad(llama('chosen'))
+  expect(await during(reloadLastChatBackend)).toEqual(['load pinned'])
+  rememberChatBackendLoad(llama('chosen'))
+  hold('another')
+  expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
+  hold('turn')
+  setTurnChatBackendLoad()
+  expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
+})
+
+test('two models are loaded one after the other, and not at all for a turn that was stopped meanwhile', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const loads: string[] = []
+  const { ensureChatBackendReady } = world({
+    getService: () => ({
+      baseUrl: '',
+      async ensureBackendReadiness(model) {
+        loads.push(model)
+        await promise
+      },
+    }),
+  })
+  const turn = new AbortController()
+  const [first, stopped, last] = [
+    ensureChatBackendReady(llama('a')), ensureChatBackendReady(llama('b'), { abortSignal: turn.signal }),
+    ensureChatBackendReady(llama('c')),
+  ]
+  turn.abort()
+  resolve()
+  await expect(stopped).rejects.toThrow()
+  await Promise.all([first, last])
+  expect(loads).toEqual(['a', 'c'])
+})

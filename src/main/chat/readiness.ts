@@ -1,0 +1,167 @@
+/**
+ * Loads the local chat model that a turn, a summary or the window asks for, and remembers the load, so that the model
+ * comes back after media runs had the GPU. A turn may pin a load of its own for as long as it holds its place.
+ */
+import { randomUUID } from 'node:crypto'
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { ChatReadinessArgs } from '../../common/types/chat.ts'
+import type { CreateAppErrorInput } from '../../common/types/errors.ts'
+import type { KernelActivity, KernelInferenceProfile } from '../../common/types/kernel.ts'
+
+/** What a language-model backend offers the chat engine. */
+export interface ChatBackendHandle {
+  readonly baseUrl: string
+  ensureBackendReadiness(
+    llmModelName: string, embeddingModelName?: string, contextSize?: number, modelArgs?: string,
+  ): Promise<void>
+  /** Whether the model's file is on disk. */
+  hasModel?(llmModelName: string): boolean
+}
+
+export interface ChatReadinessCollaborators {
+  getService(id: string): ChatBackendHandle | undefined
+  awaitChatWindow(signal?: AbortSignal): Promise<void>
+  /** The member that holds the Turn Queue's place. */
+  turnQueueHolder(): string | null
+  /** Picture servers keep GPU memory that the chat model needs. */
+  stopKsrvImageServer(): Promise<void>
+  stopSdCppImageServer(): Promise<void>
+  notifyHomeAgentUpstreamReady(baseUrl: string): void
+  /** Frees the memory of a chat backend whose model was replaced by one of the other backend. */
+  resetIdleChatBackend(serviceId: string): Promise<void>
+  emitActivity(action: 'begin' | 'end', activity: KernelActivity): void
+  emitFailure(failure: CreateAppErrorInput): void
+  setInferenceProfileSnapshot(profile: KernelInferenceProfile | null): void
+  warn(message: string): void
+}
+
+export interface ChatReadinessOptions {
+  /** The caller has waited for the GPU already. */
+  skipGpuAdmission?: boolean
+  /** Ends the wait for the GPU; a load that has begun goes on. */
+  abortSignal?: AbortSignal
+  /** Only false keeps the load from being remembered. */
+  remember?: boolean
+  conversationKey?: string
+  activityLabel?: string
+}
+
+export type ChatReadiness = ReturnType<typeof createChatReadiness>
+
+const CHAT_SERVICES = ['llamacpp-backend', 'karvex-backend']
+
+export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
+  const { getService, turnQueueHolder, emitActivity, emitFailure, warn } = collaborators
+  let lastLoad: ChatReadinessArgs | undefined
+  let isActive = false
+  let pin: { load: ChatReadinessArgs; holder: string | null } | undefined
+  /** Not the service of `lastLoad`: that may be a choice that was never loaded. */
+  let loadedService: string | undefined
+  let previousLoad: Promise<unknown> = Promise.resolve()
+
+  async function ensureChatBackendReady(args: ChatReadinessArgs, options: ChatReadinessOptions = {}): Promise<void> {
+    const { serviceName, llmModelName } = args
+    const { conversationKey, abortSignal } = options
+    const service = getService(serviceName)
+    if (!service) throw new Error(`Service ${serviceName} not found`)
+    const activity: KernelActivity = {
+      id: `backend-load-${randomUUID()}`,
+      category: 'backend',
+      label: options.activityLabel ?? `Loading ${llmModelName}…`,
+      state: 'active',
+      scope: conversationKey === undefined ? { kind: 'global' } : { kind: 'chat', conversationKey },
+    }
+    emitActivity('begin', activity)
+    try {
+      const needsChatWindow = !options.skipGpuAdmission && CHAT_SERVICES.includes(serviceName)
+      if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
+      await oneAtATime(() => load(service, args, options))
+      emitActivity('end', { ...activity, state: 'done' })
+    } catch (error) {
+      emitActivity('end', { ...activity, state: abortSignal?.aborted ? 'cancelled' : 'failed' })
+      throw error
+    }
+  }
+
+  /** Services don't order the calls themselves; two models would compete for the same memory. */
+  function oneAtATime<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = previousLoad.then(work)
+    previousLoad = result.catch(() => {})
+    return result
+  }
+
+  async function load(service: ChatBackendHandle, args: ChatReadinessArgs, options: ChatReadinessOptions) {
+    const { serviceName, llmModelName, embeddingModelName, contextSize, modelArgs } = args
+    // Nobody waits for it any more.
+    options.abortSignal?.throwIfAborted()
+    if (service.hasModel?.(llmModelName) !== false) {
+      await attempt('stop the image server', collaborators.stopKsrvImageServer)
+      await attempt('stop the image server', collaborators.stopSdCppImageServer)
+    }
+    try {
+      await service.ensureBackendReadiness(llmModelName, embeddingModelName, contextSize, modelArgs)
+    } catch (error) {
+      reportFailedLoad(args, error, options.conversationKey)
+      throw error
+    }
+    if (options.remember !== false) {
+      const idle = CHAT_SERVICES.includes(serviceName) ? loadedService : undefined
+      rememberChatBackendLoad(args)
+      if (idle && idle !== serviceName) await attempt(`reset ${idle}`, () => collaborators.resetIdleChatBackend(idle))
+    }
+    if (CHAT_SERVICES.includes(serviceName)) loadedService = serviceName
+    collaborators.notifyHomeAgentUpstreamReady(service.baseUrl)
+  }
+
+  async function attempt(what: string, work: () => Promise<void>) {
+    try {
+      await work()
+    } catch (error) {
+      warn(`Could not ${what}: ${extractMessage(error)}`)
+    }
+  }
+
+  function reportFailedLoad({ serviceName, llmModelName }: ChatReadinessArgs, error: unknown, conversationKey?: string) {
+    emitFailure({
+      category: 'backend',
+      code: 'backend/not-ready',
+      userMessage: `Could not load ${llmModelName}.`,
+      technicalMessage: extractMessage(error),
+      surface: 'silent',
+      context: { serviceName, ...(conversationKey !== undefined && { conversationKey }) },
+    })
+  }
+
+  /** Starts nothing: the window tells the choice that the next reload shall bring. */
+  function rememberChatBackendLoad(args: ChatReadinessArgs) {
+    if (!CHAT_SERVICES.includes(args.serviceName) || !args.llmModelName) return
+    lastLoad = { ...args }
+    setLastChatBackendLoadActive(true)
+  }
+
+  /** A load that isn't active is kept, but not brought back. */
+  function setLastChatBackendLoadActive(active: boolean) {
+    isActive = active
+    collaborators.setInferenceProfileSnapshot(lastLoad ? { ...lastLoad, active } : null)
+  }
+
+  /** Pins the load of the turn that holds the place; without one the pin is gone. */
+  function setTurnChatBackendLoad(args?: ChatReadinessArgs) {
+    pin = args && { load: { ...args }, holder: turnQueueHolder() }
+  }
+
+  /** Brings the chat model back after media runs. A pin of a turn that has given up its place must not count. */
+  async function reloadLastChatBackend(): Promise<void> {
+    const pinned = pin && pin.holder !== null && pin.holder === turnQueueHolder() ? pin.load : undefined
+    const args = pinned ?? (isActive ? lastLoad : undefined)
+    if (args) await ensureChatBackendReady(args, { skipGpuAdmission: true, activityLabel: 'Reloading chat model…' })
+  }
+
+  return {
+    ensureChatBackendReady,
+    rememberChatBackendLoad,
+    setLastChatBackendLoadActive,
+    setTurnChatBackendLoad,
+    reloadLastChatBackend,
+  }
+}

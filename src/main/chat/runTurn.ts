@@ -1,0 +1,156 @@
+/**
+ * One chat turn, from the stored prompt to the stored answer. A local turn queues for the GPU and keeps its place until
+ * it ends, but for questions to the user. However it ends, what had arrived is kept.
+ */
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { ChatTurnRequest } from '../../common/types/chat.ts'
+import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
+import { abortable } from '../kernel/orchestrator/abortable.ts'
+import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { assembleAnswer } from './assembleAnswer.ts'
+import type { ChatTurnCollaborators, PreparedRag, RunningTurn } from './collaborators.ts'
+import { describeChatError } from './describeChatError.ts'
+import { prepareChatMessages } from './messages.ts'
+import { runModelLoop } from './modelLoop.ts'
+
+export function createTurnRunner(collaborators: ChatTurnCollaborators) {
+  const { models, readiness, queue, events, tracing, readMediaAsDataUri: readMedia } = collaborators
+
+  /** Never rejects. */
+  return async function runChatTurn(turn: RunningTurn, request: ChatTurnRequest): Promise<void> {
+    const { turnId } = turn
+    const diagnose = createDiagnostics(turnId, request)
+    const promptStored = store(request, request.messages).then(() => diagnose('stored'))
+    try {
+      const sources = await answer(turn, request, promptStored, diagnose)
+      await promptStored
+      await storeAnswer(turn, request, sources)
+    } catch (error) {
+      log.error(`A chat turn could not be stored: ${extractMessage(error)}`, 'chat')
+    } finally {
+      // Another turn may hold the place by now, and its pin is none of ours.
+      if (queue.turnQueueHolder() === turnId) readiness.setTurnChatBackendLoad()
+      queue.finishTextRequest(turnId)
+      diagnose('ended')
+    }
+  }
+
+  /** Gives the sources that the answer was told to use. Ends quietly when the turn was stopped. */
+  async function answer(
+    turn: RunningTurn,
+    request: ChatTurnRequest,
+    promptStored: Promise<void>,
+    diagnose: (stage: string) => void,
+  ): Promise<string | null> {
+    const { turnId, signal } = turn
+    const { conversationKey, messages, model } = request
+    let prompt: PreparedRag = { systemPrompt: request.systemPrompt ?? '', sourceText: null }
+    let hasBegun = false
+    const send = (chunk: ZmbxUiMessageChunk) => {
+      if (!hasBegun) diagnose('first chunk')
+      hasBegun = true
+      events.emitChatChunk(conversationKey, turnId, chunk)
+    }
+    try {
+      tracing?.noteTraceContext(model.trace)
+      await queue.submitTextRequest(occupancyOf(turn, request), signal)
+      diagnose('admitted')
+      const history = await prepareChatMessages(messages, { supportsVision: model.supportsVision === true, readMedia })
+      // A load that has begun goes on, but a stopped turn doesn't wait for it.
+      await abortable(makeReady(request, signal), signal, 'Stopped')
+      diagnose('ready')
+      prompt = await completePrompt(turn, request, prompt)
+      diagnose('retrieved')
+      const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send }
+      const ending = await runModelLoop(collaborators, options)
+      if (ending.kind === 'failed') await reportFailure(request, ending.text, send)
+    } catch (error) {
+      if (!signal.aborted) await reportFailure(request, describeChatError(error), send)
+    }
+    return prompt.sourceText
+  }
+
+  function occupancyOf({ turnId }: RunningTurn, request: ChatTurnRequest): TextRequest {
+    const { conversationKey, model } = request
+    const isLocal = model.backend !== 'cloud'
+    const pause = { onUserWait() {}, onRequeued() {}, readyAgain: (signal: AbortSignal) => makeReady(request, signal) }
+    return {
+      runId: turnId,
+      conversationKey,
+      needsGpu: isLocal && model.readiness !== undefined,
+      joinsTurnQueue: isLocal,
+      work: 'chat',
+      ...(isLocal && { pause }),
+    }
+  }
+
+  async function makeReady({ conversationKey, model }: ChatTurnRequest, abortSignal: AbortSignal): Promise<void> {
+    if (model.backend === 'cloud') return readiness.setLastChatBackendLoadActive(false)
+    if (!model.readiness) return
+    // Whatever is chosen in the window meanwhile, media runs of this turn bring this model back.
+    readiness.setTurnChatBackendLoad(model.readiness)
+    await readiness.ensureChatBackendReady(model.readiness, { skipGpuAdmission: true, abortSignal, conversationKey })
+  }
+
+  /** Adds what the documents and the MCP servers say. */
+  async function completePrompt(
+    { turnId, signal }: RunningTurn,
+    { conversationKey, rag, includeMcpInstructions }: ChatTurnRequest,
+    prompt: PreparedRag,
+  ): Promise<PreparedRag> {
+    let { systemPrompt, sourceText } = prompt
+    if (rag) {
+      ;({ systemPrompt, sourceText } = await collaborators.retrieveRagForTurn(rag, systemPrompt, signal))
+      signal.throwIfAborted()
+      events.emitChatRag(conversationKey, turnId, sourceText)
+    }
+    const instructions = includeMcpInstructions ? await collaborators.mcpInstructionsPrompt() : ''
+    signal.throwIfAborted()
+    return { systemPrompt: [systemPrompt, instructions].filter(Boolean).join('\n\n'), sourceText }
+  }
+
+  async function reportFailure(
+    { conversationKey, model }: ChatTurnRequest,
+    failure: string,
+    send: (chunk: ZmbxUiMessageChunk) => void,
+  ) {
+    const errorText = await models.withoutKey(failure, model)
+    events.emitFailure({
+      category: 'inference',
+      code: 'inference/turn-failed',
+      userMessage: errorText,
+      surface: 'silent',
+      context: { conversationKey },
+    })
+    send({ type: 'error', errorText })
+  }
+
+  /** Also a part of an answer: a window that reloads reads it from the file. */
+  async function storeAnswer({ turnId }: RunningTurn, request: ChatTurnRequest, ragSource: string | null) {
+    if (!request.persist) return
+    const sent = events.getChatTurnChunks(request.conversationKey, turnId)
+    const message = await assembleAnswer(sent?.chunks ?? [])
+    if (!message) return
+    const metadata = { ...message.metadata, ...(ragSource && { ragSource }) }
+    await store(request, [...request.messages, { ...message, metadata }])
+  }
+
+  async function store({ conversationKey, persist }: ChatTurnRequest, messages: ZmbxUiMessage[]) {
+    if (!persist) return
+    try {
+      await collaborators.saveChatTurnConversation({ id: conversationKey, ...persist, messages })
+    } catch (error) {
+      log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
+    }
+  }
+}
+
+/** Times of a turn of the Home Agent, under a tag of their own: the window's relay would repeat them under another. */
+function createDiagnostics(turnId: string, { homeAgentDiagnostics }: ChatTurnRequest) {
+  const start = performance.now()
+  return (stage: string) => {
+    if (!homeAgentDiagnostics) return
+    log.info(`[HA-DIAG] ${turnId} ${stage} +${Math.round(performance.now() - start)}ms`, 'ha-diag')
+  }
+}

@@ -1,0 +1,63 @@
+/** Short titles for conversations, made by a model of the user's choice in a single call. */
+import { randomUUID } from 'node:crypto'
+import { streamText } from 'ai'
+import { ChatSummarizeRequestSchema, type ChatModelConfig } from '../../common/types/chat.ts'
+import { parseArgument } from '../kernel/registries/answers.ts'
+import type { ChatTurnCollaborators } from './collaborators.ts'
+import { describeChatError } from './describeChatError.ts'
+
+const PROMPT =
+  'Summarize this conversation in 5 words or less. Output only the summary, no quotes, no punctuation.'
+const MAX_TOKENS = 24
+const MAX_WORDS = 5
+
+export function createSummaries({ models, readiness, queue }: Pick<ChatTurnCollaborators, 'models' | 'readiness' | 'queue'>) {
+  /** An empty text when the model had nothing to say. */
+  return async function summarizeConversationText(submitted: unknown): Promise<string> {
+    const { messagesText, model } = parseArgument(ChatSummarizeRequestSchema, submitted)
+    const load = model.backend === 'cloud' ? undefined : model.readiness
+    const runId = `summarize-${randomUUID()}`
+    try {
+      await queue.submitTextRequest({
+        runId,
+        conversationKey: 'home-agent-summarize',
+        needsGpu: load !== undefined,
+        joinsTurnQueue: true,
+        work: 'summary',
+      })
+      if (load) await readiness.ensureChatBackendReady(load, { remember: false, skipGpuAdmission: true })
+      const reply = await readReply(`${PROMPT}\n\n${messagesText}`, withoutThinking(model))
+      return reply.trim().split(/\s+/).slice(0, MAX_WORDS).join(' ')
+    } finally {
+      queue.finishTextRequest(runId)
+    }
+  }
+
+  async function readReply(prompt: string, config: ChatModelConfig): Promise<string> {
+    const { stream } = streamText({
+      model: models.createMainChatModel(config),
+      prompt,
+      temperature: config.temperature,
+      maxOutputTokens: MAX_TOKENS,
+      maxRetries: 0,
+      onError() {},
+    })
+    let reply = ''
+    for await (const part of stream) {
+      if (part.type === 'text-delta') reply += part.text
+      if (part.type === 'error') throw new Error(await models.withoutKey(describeChatError(part.error), config))
+    }
+    return reply
+  }
+}
+
+/** The few tokens are for the title; a model that thinks would spend them all before it. */
+function withoutThinking(model: ChatModelConfig): ChatModelConfig {
+  const { reasoning_effort: _, ...template } = model.chatTemplateKwargs ?? {}
+  const canSwitch = 'enable_thinking' in template
+  return {
+    ...model,
+    maxOutputTokens: MAX_TOKENS,
+    chatTemplateKwargs: canSwitch ? { ...template, enable_thinking: false } : model.chatTemplateKwargs,
+  }
+}

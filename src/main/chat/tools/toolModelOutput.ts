@@ -1,0 +1,50 @@
+/**
+ * What a model sees of the results of its tools. A picture inside a result would reach it as text, so captured screens
+ * follow their results in messages of their own; generated pictures do the same (common/lib/chat/generatedImages.ts).
+ */
+import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
+import { comfyToolModelOutput } from '../../../common/lib/chat/generatedImages.ts'
+import { slimMediaModelOutput } from '../../../common/lib/chat/mediaToolOutput.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+
+const SCREENSHOT_TOOLS = new Set(['captureScreenshot', 'screenshotWebPage'])
+
+/** The same when a result is fresh and whenever the conversation is sent again. */
+export function toolModelOutput(toolName: string, output: unknown): ToolResultPart['output'] {
+  if (toolName === 'comfyUI' || toolName === 'comfyUiImageEdit') return comfyToolModelOutput(output)
+  if (toolName === 'media') return slimMediaModelOutput(output)
+  if (SCREENSHOT_TOOLS.has(toolName) || toolName === 'visualizeObjectDetections') {
+    const message = isRecord(output) && typeof output.message === 'string' ? output.message : ''
+    return { type: 'text', value: message || 'Done.' }
+  }
+  if (typeof output === 'string') return { type: 'text', value: output }
+  return { type: 'json', value: JSON.parse(JSON.stringify(output ?? null)) }
+}
+
+/** The capture in a screenshot tool's output. */
+export function captureOf(toolName: string | undefined, output: unknown): string | undefined {
+  if (toolName === undefined || !SCREENSHOT_TOOLS.has(toolName) || !isRecord(output)) return undefined
+  return typeof output.dataUri === 'string' && output.dataUri.startsWith('data:image/') ? output.dataUri : undefined
+}
+
+/** Shows the model the captures of its screenshot calls: data URIs by call id. */
+export function attachScreenshotFollowUps(
+  messages: ModelMessage[],
+  captures: ReadonlyMap<string, string>,
+): ModelMessage[] {
+  if (captures.size === 0) return messages
+  return messages.flatMap((message): ModelMessage[] => {
+    const shown = message.role === 'tool' ? capturesIn(message, captures) : []
+    if (shown.length === 0) return [message]
+    const pictures = shown.map(url => ({
+      type: 'file' as const,
+      mediaType: 'image/png',
+      data: { type: 'url' as const, url: new URL(url) },
+    }))
+    return [message, { role: 'user', content: [{ type: 'text', text: 'Here is the captured screenshot:' }, ...pictures] }]
+  })
+}
+
+function capturesIn({ content }: ToolModelMessage, captures: ReadonlyMap<string, string>): string[] {
+  return content.flatMap(part => (part.type === 'tool-result' ? (captures.get(part.toolCallId) ?? []) : []))
+}

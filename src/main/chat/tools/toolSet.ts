@@ -1,0 +1,120 @@
+/**
+ * The tools of a turn. The window decides which ones a turn offers and describes them; every body runs here and is found
+ * by its name. A tool is added by an entry in the record of bodies, nothing else.
+ */
+import {
+  dynamicTool, jsonSchema, NoSuchToolError, tool, type ModelMessage, type Schema, type ToolCallRepairFunction,
+  type ToolSet,
+} from 'ai'
+import { z } from 'zod'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { awaitToolExecute } from '../../../common/lib/chat/awaitToolExecute.ts'
+import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/toolParts.ts'
+import { repairWorkflowToolInput } from '../../../common/lib/chat/workflowToolInput.ts'
+import type { ChatToolSpec, ChatTurnRequest } from '../../../common/types/chat.ts'
+import { abortable } from '../../kernel/orchestrator/abortable.ts'
+import { toolModelOutput } from './toolModelOutput.ts'
+
+/** The turn that a tool runs for. */
+export interface ChatToolContext {
+  request: ChatTurnRequest
+  turnId: string
+  abortSignal: AbortSignal
+  readMedia(url: string): Promise<string>
+}
+
+export interface ChatToolCall {
+  toolName: string
+  toolCallId: string
+  /** The turn's messages up to the answer that made the call. */
+  messages: ModelMessage[]
+  abortSignal: AbortSignal
+}
+
+/** Its input has passed the schema that the window sent. What it throws, the model reads as the call's error. */
+export type ChatToolBody = (input: unknown, call: ChatToolCall, context: ChatToolContext) => unknown
+
+export interface ChatToolBodies {
+  byName: Readonly<Record<string, ChatToolBody>>
+  /** For the tools of all MCP servers. */
+  mcp?: ChatToolBody
+}
+
+/** `pending` gets each call's result as soon as it runs, until the turn ends. */
+export function buildChatTools(
+  bodies: ChatToolBodies,
+  context: ChatToolContext,
+  pending: Map<string, Promise<unknown>>,
+): ToolSet {
+  const entries = context.request.tools.map((spec): [string, ToolSet[string]] => {
+    const { name, description } = spec
+    const definition = {
+      description,
+      inputSchema: checkedSchema(spec),
+      toModelOutput: ({ output }: { output: unknown }) => toolModelOutput(name, output),
+      execute(input: unknown, call: { toolCallId: string; messages: ModelMessage[]; abortSignal?: AbortSignal }) {
+        const { toolCallId, messages, abortSignal = context.abortSignal } = call
+        const running = executeChatTool(bodies, input, { toolName: name, toolCallId, messages, abortSignal }, context)
+        // A stopped turn doesn't wait for tools that take their time to end, and nobody may be left to hear of a failure.
+        const result = abortable(running, abortSignal, 'The turn was stopped')
+        result.catch(() => {})
+        pending.set(toolCallId, result)
+        return result
+      },
+    }
+    return [name, name.startsWith(MCP_TOOL_PREFIX) ? dynamicTool(definition) : tool(definition)]
+  })
+  return Object.fromEntries(entries)
+}
+
+export async function executeChatTool(
+  { byName, mcp }: ChatToolBodies,
+  input: unknown,
+  call: ChatToolCall,
+  context: ChatToolContext,
+): Promise<unknown> {
+  const { toolName } = call
+  const body = toolName.startsWith(MCP_TOOL_PREFIX) ? mcp : Object.hasOwn(byName, toolName) ? byName[toolName] : undefined
+  if (!body) throw new ToolFailure(`Unknown chat tool: ${toolName}`)
+  try {
+    return await awaitToolExecute(body(input, call, context))
+  } catch (error) {
+    throw new ToolFailure(extractMessage(error), { cause: error })
+  }
+}
+
+/** Its text stands alone on the tool's card and before the model, without "Error:" in front. */
+class ToolFailure extends Error {
+  override name = ''
+}
+
+/** A wrong or missing workflow becomes a run of the default one. */
+export function repairChatToolCall(repairData: ChatTurnRequest['repairData']): ToolCallRepairFunction<ToolSet> {
+  return async ({ toolCall, error }) => {
+    const { toolName } = toolCall
+    if (NoSuchToolError.isInstance(error) || (toolName !== 'comfyUI' && toolName !== 'comfyUiImageEdit')) return null
+    const workflows = repairData?.[toolName]
+    const input = workflows && repairWorkflowToolInput(toolCall.input, workflows)
+    return input === undefined ? null : { ...toolCall, input }
+  }
+}
+
+/** The model client itself checks nothing against a plain JSON Schema. */
+function checkedSchema({ inputSchema }: ChatToolSpec): Schema {
+  const check = readSchema(inputSchema)
+  return jsonSchema(inputSchema, {
+    validate(value) {
+      const result = check?.safeParse(value)
+      return result?.success === false ? { success: false, error: result.error } : { success: true, value }
+    },
+  })
+}
+
+/** Some keywords can't be checked, and some servers' schemas are no schemas; the tool itself then has to say no. */
+function readSchema(schema: ChatToolSpec['inputSchema']): z.ZodType | undefined {
+  try {
+    return z.fromJSONSchema(schema)
+  } catch {
+    return undefined
+  }
+}

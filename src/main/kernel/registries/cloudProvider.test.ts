@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startModelEndpoint, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
+import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
+import type { RequestContext } from '../../../shell/types.ts'
+import { fetchCloudUpstream } from '../../chat/model/cloudUpstream.ts'
+import { createProviderKeys, type Secrets } from '../../chat/model/providerKeys.ts'
+import { buildCloudProviderRegistry } from './cloudProvider.ts'
+
+const context = {} as RequestContext
+/** Good enough to see that nothing is stored in the clear. */
+const secrets: Secrets = {
+  encryptString: text => Buffer.from(text).toReversed(),
+  decryptString: async bytes => Buffer.from(bytes.toReversed()).toString(),
+}
+
+let provider: ModelEndpoint
+let folder: string
+let registry: ReturnType<typeof buildCloudProviderRegistry>
+beforeEach(async () => {
+  folder = temporaryFolder()
+  registry = buildCloudProviderRegistry({ ...createProviderKeys(folder, secrets), fetchCloudUpstream })
+  provider = await startModelEndpoint((response, { path }) => {
+    const [status, body] = answers[path] ?? [200, '{"data":[{"id":"small"}]}']
+    response.writeHead(status).end(body)
+  })
+})
+afterEach(() => provider.stop())
+
+const answers: Record<string, [status: number, body: string]> = {
+  '/closed/v1/models': [401, '{"error":"no"}'],
+  '/page/v1/models': [200, '<html>'],
+  '/odd/v1/models': [200, '{"models":[]}'],
+}
+const save = (id: string, key: string) => registry['cloudProvider:saveKey'](context, id, key)
+const read = (id: string) => registry['cloudProvider:getKey'](context, id)
+const list = (baseUrl: string, authStyle = 'bearer') =>
+  registry['cloudProvider:listModels'](context, 'custom', baseUrl, authStyle)
+
+test('a key is kept encrypted, without the blanks around it, until it is cleared', async () => {
+  expect(await save('custom', ' abc\n')).toEqual({ success: true })
+  expect(readTree(folder)).toEqual({ 'cloud-provider-custom.json': '{"type":"Buffer","data":[99,98,97]}' })
+  expect(await read('custom')).toBe('abc')
+  expect(await save('custom', ' ')).toEqual({ success: true })
+  expect(await registry['cloudProvider:deleteKey'](context, 'custom')).toEqual({ success: true })
+  expect([await read('custom'), readTree(folder)]).toEqual([null, {}])
+})
+
+test('an id that is no file name reaches no file', async () => {
+  writeTree(folder, { 'cloud-provider-x/settings.json': '{}', 'cloud-provider-broken.json': 'no JSON' })
+  const id = 'x/settings'
+  expect(await save(id, 'abc')).toEqual({ success: false, error: `invalid cloud provider id: ${id}` })
+  expect([await save(id, ''), await registry['cloudProvider:deleteKey'](context, id)]).toEqual([{ success: true }, { success: true }])
+  expect([await read(id), await read('broken'), Object.keys(readTree(folder)).length]).toEqual([null, null, 2])
+})
+
+test.each([
+  ['/v1/', { success: true, data: [{ id: 'small' }] }],
+  ['/closed', { success: false, error: 'HTTP 401', status: 401, body: '{"error":"no"}' }],
+  ['/page', { success: false, error: 'invalid json', body: '<html>' }],
+  ['/odd', { success: false, error: 'invalid json', body: '{"models":[]}' }],
+  ['?a=1', { success: false, error: 'upstream not allowed' }],
+])('the models of a provider at "%s"', async (path, answer) => {
+  expect(await list(`${provider.url}${path}`)).toEqual(answer)
+})
+
+test('the key travels in the one header that the provider wants, and only to the provider', async () => {
+  await save('custom', 'abc')
+  await list(provider.url, 'x-api-key')
+  const keyHeaders = provider.requests.map(({ headers }) => [headers.authorization, headers['x-api-key'], headers['api-key']])
+  expect(keyHeaders).toEqual([[undefined, 'abc', undefined]])
+
+  const getKey = () => { throw new Error('The key was read') }
+  const request = { providerId: 'custom', authStyle: 'bearer', getKey }
+  const host = provider.url.replace('http://', '')
+  for (const [baseUrl, url] of [
+    ['file:///etc', '/v1/models'],
+    [`http://user@${host}`, '/v1/models'],
+    [`http://${host}/api`, `http://${host}/other`],
+    [`http://${host}/api`, `http://${host}/api/../other`],
+    [`http://${host}`, 'http://example.org/v1/models'],
+    [`http://${host}`, '//example.org/v1/models'],
+    [`http://${host} `, '/v1/models'],
+  ] as const) {
+    await expect(fetchCloudUpstream({ ...request, baseUrl, url })).rejects.toThrow('upstream not allowed')
+  }
+  expect(provider.requests).toHaveLength(1)
+})

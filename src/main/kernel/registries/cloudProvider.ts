@@ -1,0 +1,45 @@
+/** Cloud providers: their keys, which the window hands over and never gets to use, and what models they offer. */
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { ProviderKeys } from '../../chat/model/providerKeys.ts'
+import type { CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'
+import { appLoggerInstance as log } from '../../observability/appLogger.ts'
+import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../ipc.ts'
+import { mutation } from './answers.ts'
+
+export interface CloudProviderDeps extends ProviderKeys {
+  fetchCloudUpstream(request: CloudUpstreamRequest): Promise<Response>
+}
+
+export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandlerMap<DomainInvokeName<'cloudProvider'>> {
+  const { readCloudProviderKey: getKey, saveCloudProviderKey, deleteCloudProviderKey, fetchCloudUpstream } = deps
+  return {
+    'cloudProvider:saveKey': (_context, providerId, key) =>
+      mutation(() => saveCloudProviderKey(providerId, key ?? '')),
+    'cloudProvider:getKey': (_context, providerId) => getKey(providerId),
+    'cloudProvider:deleteKey': async (_context, providerId) => {
+      await deleteCloudProviderKey(providerId).catch(error => log.warn(`A provider's key stayed: ${error}`, 'chat'))
+      return { success: true }
+    },
+    // An answer with a status is the provider's refusal, one with a body alone no list, and one with neither no answer.
+    'cloudProvider:listModels': async (_context, providerId, baseUrl, authStyle) => {
+      try {
+        const response = await fetchCloudUpstream({ providerId, baseUrl, authStyle, url: '/v1/models', getKey })
+        const body = await response.text()
+        if (!response.ok) return { success: false, error: `HTTP ${response.status}`, status: response.status, body }
+        const data = readModelList(body)
+        return data ? { success: true, data } : { success: false, error: 'invalid json', body }
+      } catch (error) {
+        return ipcFail(error)
+      }
+    },
+  }
+}
+
+function readModelList(body: string): Record<string, unknown>[] | undefined {
+  try {
+    const answer: unknown = JSON.parse(body)
+    return isRecord(answer) && Array.isArray(answer.data) ? answer.data : undefined
+  } catch {
+    return undefined
+  }
+}

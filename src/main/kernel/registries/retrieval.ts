@@ -1,0 +1,12 @@
+/** Documents that the window has indexed or searches by itself. What a chat turn finds, it finds without the window. */
+import type { DocumentIndex } from '../../rag/documentIndex.ts'
+import type { InvokeHandlerMap } from '../ipc.ts'
+
+export function buildRetrievalRegistry(
+  { ingestDocument, retrieveChunks }: DocumentIndex,
+): InvokeHandlerMap<'addDocumentToRAGList' | 'embedInputUsingRag'> {
+  return {
+    addDocumentToRAGList: (_context, document, trevaneKmConfig) => ingestDocument(document, trevaneKmConfig),
+    embedInputUsingRag: (_context, inquiry) => retrieveChunks(inquiry),
+  }
+}

@@ -1,0 +1,28 @@
+/** Has the retrieval worker read documents and search them, for the window, for chat turns and for agents. */
+import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig } from '../../common/types/rag.ts'
+import type { RetrievalWorker } from '../kernel/retrievalWorker.ts'
+import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
+
+export type DocumentIndex = ReturnType<typeof createDocumentIndex>
+
+export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunction']) {
+  return {
+    /** Splits a document into its chunks; nothing is embedded before it is searched. */
+    ingestDocument(document: IndexedDocument, trevaneKmConfig?: TrevaneKmIngestConfig): Promise<IndexedDocument> {
+      return request('addDocumentToRAGList', { document, ...(trevaneKmConfig && { trevaneKmConfig }) })
+    },
+
+    /** The chunks travel only when the worker doesn't know them: sending a large library holds this process up. */
+    async retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]> {
+      const ragList = inquiry.ragList.filter(({ splitDB }) => splitDB.length > 0)
+      if (ragList.length === 0) return []
+      try {
+        const known = ragList.map(document => ({ ...document, splitDB: [] }))
+        return await request('embedInputUsingRag', { ...inquiry, ragList: known })
+      } catch (error) {
+        if (!(error instanceof Error) || error.message !== UNKNOWN_DOCUMENTS) throw error
+        return request('embedInputUsingRag', { ...inquiry, ragList })
+      }
+    },
+  }
+}

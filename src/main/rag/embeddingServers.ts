@@ -1,0 +1,42 @@
+/** Which backend service makes embeddings, and where its server listens: asked anew each time, since servers move. */
+export interface EmbeddingHost {
+  readonly baseUrl: string
+  ensureEmbeddingServerReady?(embeddingModel: string): Promise<void>
+  /** null while that server is down. */
+  getEmbeddingServerUrl?(): string | null
+}
+
+export const EMBEDDING_SERVICE_BY_BACKEND = { llamaCPP: 'llamacpp-backend', karvex: 'karvex-backend' } as const
+
+export function createEmbeddingServers(getService: (id: string) => EmbeddingHost | undefined) {
+  return {
+    /* For chat turns */
+
+    async ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void> {
+      const service = getService(serviceId)
+      if (!service?.ensureEmbeddingServerReady) {
+        throw new Error(`Service ${serviceId} does not support a standalone embedding server`)
+      }
+      await service.ensureEmbeddingServerReady(embeddingModel)
+    },
+
+    getEmbeddingServerUrl(serviceId: string): string | null | undefined {
+      const service = getService(serviceId)
+      return service?.getEmbeddingServerUrl ? service.getEmbeddingServerUrl() : service?.baseUrl
+    },
+
+    /** For agents. Never answers the address of a language model. */
+    async ensureEmbeddingServer(
+      backend: keyof typeof EMBEDDING_SERVICE_BY_BACKEND, embeddingModel: string,
+    ): Promise<string> {
+      const service = getService(EMBEDDING_SERVICE_BY_BACKEND[backend])
+      if (!service?.ensureEmbeddingServerReady) {
+        throw new Error(`The embedding backend for '${backend}' is not installed.`)
+      }
+      await service.ensureEmbeddingServerReady(embeddingModel)
+      const url = service.getEmbeddingServerUrl?.()
+      if (!url) throw new Error('The embedding server did not come up.')
+      return url
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EmbedInquiry, IndexedDocument } from '../../../common/types/rag.ts'
+import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { createSearch } from './search.ts'
+
+let server: RunningLlamaServer
+beforeAll(async () => void (server = await startLlamaServer({}, ['--embedding'])))
+afterAll(() => server.stop())
+
+/** Texts with more common words are closer to each other. */
+const document = (hash: string, ...texts: string[]): IndexedDocument => ({
+  filename: hash, filepath: `/${hash}`, type: 'txt', hash, isChecked: true,
+  splitDB: texts.map(pageContent => ({ pageContent, metadata: { source: `/${hash}` } })),
+})
+const inquiry = (ragList: IndexedDocument[], more: Partial<EmbedInquiry> = {}): EmbedInquiry => ({
+  prompt: 'cold blue winter ice', ragList, backendBaseUrl: server.baseUrl, embeddingModel: 'maker/model',
+  useGroupRetrieval: false, ...more,
+})
+const textsOf = (chunks: { pageContent: string }[]) => chunks.map(({ pageContent }) => pageContent)
+
+const one = document('one', 'cold blue night', 'warm red summer sun', 'cold blue winter ice')
+const other = document('other', 'cold blue winter night', 'cold blue winter ice')
+
+test('the best chunks of all documents come first, and unlike ones never', async () => {
+  const search = createSearch(temporaryFolder())
+  const best = ['cold blue winter ice', 'cold blue winter ice', 'cold blue winter night', 'cold blue night']
+  expect(textsOf(await search(inquiry([one, other])))).toEqual(best)
+  expect(textsOf(await search(inquiry([one, other], { maxResults: 3 })))).toEqual(best.slice(0, 3))
+})
+
+test('by groups each document has its say, in an order that stays', async () => {
+  const search = createSearch(temporaryFolder())
+  const found = await search(inquiry([one, other], { useGroupRetrieval: true, perDocResults: 2 }))
+  expect(textsOf(found)).toEqual(['cold blue night', 'cold blue winter ice', 'cold blue winter night'])
+})
+
+test.each([
+  ['the whole group of the best chunk', 2, [
+    { pageContent: 'cold blue winter night\n\ncold blue winter ice',
+      metadata: { source: '/other', groupId: 'g', startChunkIdx: 0, endChunkIdx: 1 } },
+  ]],
+  ['no group of other chunks', 3, [other.splitDB[1]]],
+])('a grouped document answers with %s', async (_, chunkCount, answer) => {
+  const search = createSearch(temporaryFolder())
+  const grouped: IndexedDocument = {
+    ...other,
+    mergedGroups: [{ groupId: 'g', startChunkIdx: 0, endChunkIdx: 1 }],
+    mergedGroupsMeta: { chunkSize: 512, chunkOverlap: 64, maxTokensPerGroup: 13_000, chunkCount },
+  }
+  expect(await search(inquiry([grouped], { useGroupRetrieval: true, perDocResults: 1 }))).toEqual(answer)
+})
+
+test('no text is embedded twice: not in one document, nor in two searches at once, nor after a restart', async () => {
+  const folder = temporaryFolder()
+  const before = (await server.requests()).length
+  const search = createSearch(folder)
+  const twice = document('twice', 'ice', 'ice', 'snow')
+  await Promise.all([search(inquiry([twice])), search(inquiry([twice]))])
+  await search(inquiry([document('changed', 'snow', 'rain')]))
+  await createSearch(folder)(inquiry([twice]))
+
+  const inputs = (await server.requests()).slice(before).flatMap(({ body }) => body.input)
+  expect(inputs.filter(text => text !== 'cold blue winter ice')).toEqual(['ice', 'snow', 'rain'])
+  expect((await server.requests()).at(-1)?.body.model).toBe('maker---model')
+})

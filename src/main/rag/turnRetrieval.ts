@@ -1,0 +1,67 @@
+/** What a chat turn gets from the user's documents: passages for its prompt, and their sources. */
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { ChatRagRequest } from '../../common/types/chat.ts'
+import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
+import { abortable } from '../kernel/orchestrator/abortable.ts'
+
+export interface TurnRetrievalCollaborators {
+  ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
+  getEmbeddingServerUrl(serviceId: string): string | null | undefined
+  retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]>
+  /** null: none were ever stored. */
+  loadDocuments(): Promise<RagDocumentSection | null>
+  warn(message: string): void
+}
+
+export interface PreparedRag {
+  systemPrompt: string
+  /** null: the turn answers without documents. */
+  sourceText: string | null
+}
+
+/** Fails only when the signal fires: a turn goes on without its documents. */
+export type RetrieveRagForTurn = (
+  request: ChatRagRequest, systemPrompt: string, signal: AbortSignal,
+) => Promise<PreparedRag>
+
+export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): RetrieveRagForTurn {
+  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments, warn } = collaborators
+
+  async function findPassages(request: ChatRagRequest): Promise<RagSourceDocument[]> {
+    const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
+    await ensureEmbeddingServerReady(embeddingServiceName, embeddingModel)
+    const backendBaseUrl = getEmbeddingServerUrl(embeddingServiceName)
+    if (!backendBaseUrl) throw new Error('Embedding server not running')
+    const documents = (await loadDocuments())?.ragList.filter(isIndexedDocument) ?? []
+    // The stored marks are those of the conversation on screen, not of this one.
+    const ragList = documents
+      .filter(({ hash }) => documentHashes.includes(hash))
+      .map(document => ({ ...document, isChecked: true }))
+    return retrieveChunks({
+      prompt: query, ragList, backendBaseUrl, embeddingModel, maxResults, perDocResults,
+      useGroupRetrieval: request.useGroupRetrieval,
+    })
+  }
+
+  return async (request, systemPrompt, signal) => {
+    try {
+      const passages = await abortable(findPassages(request), signal, 'Stopped')
+      const contents = passages.flatMap(({ pageContent }) => pageContent || [])
+      return {
+        systemPrompt: augmentSystemPrompt(systemPrompt, contents, request.useGroupRetrieval),
+        sourceText: formatRagSources(passages) || null,
+      }
+    } catch (error) {
+      if (signal.aborted) throw error
+      warn(`RAG retrieval failed; continuing without it: ${extractMessage(error)}`)
+      return { systemPrompt, sourceText: null }
+    }
+  }
+}
+
+/** The store doesn't look into its documents. */
+function isIndexedDocument(value: unknown): value is IndexedDocument {
+  return isRecord(value) && typeof value.hash === 'string' && Array.isArray(value.splitDB)
+}

@@ -1,0 +1,60 @@
+/**
+ * The retrieval worker: a process of its own that reads documents and searches them, started and asked by
+ * kernel/retrievalWorker.ts. The threads that read one document each run this very script, so that the worker is one
+ * program wherever it is shipped.
+ */
+import { isMainThread, parentPort, workerData } from 'node:worker_threads'
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from '../kernel/retrievalWorker.ts'
+import { createDocumentReader, type ReadingResult } from './reading/documentReader.ts'
+import { createSearch } from './search/search.ts'
+
+type Request = Exclude<RetrievalWorkerMessage, { type: 'init' }>
+
+if (isMainThread) serve()
+else await readInThisThread()
+
+function serve() {
+  const readDocument = createDocumentReader(import.meta.filename)
+  let search: ReturnType<typeof createSearch>
+
+  process.on('message', async (message: RetrievalWorkerMessage) => {
+    if (message.type === 'init') {
+      search = createSearch(message.embeddingCachePath)
+      return
+    }
+    const { id, type } = message
+    let answer: RetrievalWorkerAnswer
+    try {
+      answer = { id, type, returnValue: await handle(message) }
+    } catch (error) {
+      answer = { id, type, error: extractMessage(error) }
+    }
+    process.send?.(answer)
+  })
+  // Documents may still be read when the application has gone.
+  process.on('disconnect', () => process.exit())
+
+  async function handle({ type, args }: Request): Promise<unknown> {
+    switch (type) {
+      case 'addDocumentToRAGList': {
+        const { filename, filepath, type } = args.document
+        return { ...args.document, ...(await readDocument({ filename, filepath, type })) }
+      }
+      case 'embedInputUsingRag':
+        return search(args)
+      case 'warmupKVCacheForDocument':
+        return { success: false, error: "Documents can't be read ahead yet." }
+      case 'abortKVCacheWarmup':
+        return undefined
+    }
+  }
+}
+
+async function readInThisThread() {
+  const { readDocument } = await import('./reading/readDocument.ts')
+  const result: ReadingResult = await readDocument(workerData).then(
+    document => ({ document }), error => ({ error: extractMessage(error) }),
+  )
+  parentPort?.postMessage(result)
+}

@@ -1,0 +1,125 @@
+/** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
+import { demoConfigWithoutPolicy, buildSettingsRegistry } from '../kernel/registries/settings.ts'
+import { resolveProductMode } from '../../common/types/settings.ts'
+import type { DemoProfile } from '../../common/types/sharedUse.ts'
+import type { Shell } from '../../shell/index.ts'
+import { getKernelEventWindow, getKernelSnapshot } from '../kernel/eventBus.ts'
+import { buildAgentStoresRegistry } from '../kernel/registries/agentStores.ts'
+import { buildConversationsRegistry } from '../kernel/registries/conversations.ts'
+import { buildCoreFilesRegistry } from '../kernel/registries/coreFiles.ts'
+import { buildCoreSendRegistry, buildCoreWindowRegistry } from '../kernel/registries/coreWindow.ts'
+import { buildKernelRegistry } from '../kernel/registries/kernel.ts'
+import { buildLifecycleSendRegistry } from '../kernel/registries/lifecycle.ts'
+import { buildMediaItemsRegistry } from '../kernel/registries/mediaItems.ts'
+import { buildNotificationsRegistry } from '../kernel/registries/notifications.ts'
+import { buildPermissionsRegistry, buildPermissionsSendRegistry } from '../kernel/registries/permissions.ts'
+import { buildPreferencesRegistry } from '../kernel/registries/preferences.ts'
+import { buildRagDocumentsRegistry } from '../kernel/registries/ragDocuments.ts'
+import { registerAll } from '../kernel/registries/registerAll.ts'
+import { externalResourcesDir, isSharedAllUsersInstall, modesDir } from '../kernel/resources/resourcesRoot.ts'
+import { loadModeDemoProfile } from '../kernel/settings/demoProfile.ts'
+import type { HeldFailures } from '../kernel/settings/heldFailures.ts'
+import type { MachineSettings } from '../kernel/settings/machineSettings.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import * as agentSessionFiles from '../persist/agentSessionFiles.ts'
+import * as agentTaskFiles from '../persist/agentTaskFiles.ts'
+import { saveGeneratedAudioFile } from '../persist/audioFiles.ts'
+import { channelMessageOwner } from '../persist/channelMessageMap.ts'
+import * as conversationFiles from '../persist/conversationFiles.ts'
+import * as mediaItemFiles from '../persist/mediaItemFiles.ts'
+import * as preferencesFile from '../persist/preferencesFile.ts'
+import * as ragDocumentFiles from '../persist/ragDocumentFiles.ts'
+import { getAudioDir, getMediaDir } from '../persist/userDataPaths.ts'
+import * as workspaceStateFiles from '../persist/workspaceStateFiles.ts'
+import { backendsRegistry, services } from './backends.ts'
+import { chatRegistries } from './chat.ts'
+import { machineRegistries, presetCatalog } from './machine.ts'
+import { zmbxMedia } from './media.ts'
+import { retrievalRegistry, retrieveRagForTurn } from './retrieval.ts'
+import { closeAsk, inFlightWork, orchestrator, permissions, userWaits } from './work.ts'
+
+interface HandlerCollaborators {
+  machineSettings: MachineSettings
+  startFailures: HeldFailures
+  requestClose(): void
+}
+
+export function registerHandlers(shell: Shell, { machineSettings, startFailures, requestClose }: HandlerCollaborators) {
+  const { settings } = machineSettings
+  const loadDemoProfile = () => loadModeDemoProfile(modesDir(), resolveProductMode(settings), log)
+  let demoProfile: DemoProfile | null = settings.isDemoModeEnabled ? loadDemoProfile() : null
+  const assets = {
+    getMediaDir,
+    getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
+    comfyUiBaseUrl: () => services()?.getService('comfyui-backend')?.baseUrl,
+  }
+
+  registerAll(shell.ipc, {
+    invokes: {
+      ...buildKernelRegistry({
+        getKernelSnapshot() {
+          const snapshot = getKernelSnapshot()
+          // The window listens now, and applies what comes after this snapshot: also what went wrong before it existed.
+          startFailures.release()
+          return snapshot
+        },
+      }),
+      ...buildSettingsRegistry({
+        settings,
+        updateSettings: changes => machineSettings.update(changes),
+        locale: () => Intl.DateTimeFormat().resolvedOptions().locale,
+        commandLine: process.argv,
+        currentDemoConfig: () => demoConfigWithoutPolicy(settings, isSharedAllUsersInstall()),
+        getDemoProfile: () => demoProfile,
+        reloadDemoProfile: () => { demoProfile = loadDemoProfile() ?? demoProfile },
+        invalidatePresetCatalog: presetCatalog.invalidatePresetCatalog,
+        setDisabledBackends: names => services()?.setDisabledBackends(names),
+        log,
+      }),
+      ...machineRegistries({
+        settings,
+        tellUser: startFailures.tell,
+        getDemoProfile: () => demoProfile,
+        revealInFolder: (shell as any).revealFileInFolder,
+        comfyUiModels: () => undefined,
+        filterPartnerPresets: async () => {},
+        updateDravixPresets: async () => ({ result: 'noUpdate' }),
+      }),
+      ...backendsRegistry(machineSettings),
+      ...chatRegistries({
+        settings, services, userWaits, retrieveRagForTurn,
+        secrets: (shell as any).secrets,
+        queue: orchestrator,
+        readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
+      }),
+      ...retrievalRegistry,
+      ...buildCoreFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
+      ...buildCoreWindowRegistry({ dialogs: (shell as any).dialogs, log }),
+      ...buildConversationsRegistry(conversationFiles),
+      ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
+      ...buildMediaItemsRegistry(mediaItemFiles),
+      ...buildPreferencesRegistry(preferencesFile),
+      ...buildRagDocumentsRegistry(ragDocumentFiles),
+      ...buildPermissionsRegistry(permissions),
+      ...buildNotificationsRegistry({ channelMessageOwner, warn: (message, source) => log.warn(message, source) }),
+    },
+    sends: {
+      ...buildLifecycleSendRegistry({
+        setRendererWork: inFlightWork.setRendererWork,
+        requestClose,
+        answerClose: closeAsk.handleCloseAnswer,
+        closeBridgeReady: closeAsk.handleCloseBridgeReady,
+      }),
+      ...buildPermissionsSendRegistry(userWaits),
+      ...buildCoreSendRegistry({
+        ...assets,
+        ...(shell as any),
+        getWin: getKernelEventWindow,
+        externalRes: externalResourcesDir(),
+        handleChatTelemetryEvent: () => {},
+        setVerboseAgentLogging: () => {},
+        log,
+      }),
+    },
+  })
+}

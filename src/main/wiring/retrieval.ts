@@ -1,0 +1,40 @@
+/** Document retrieval: the worker that reads and searches, and who asks it. */
+import { join } from 'node:path'
+import { builtFiles } from '../kernel/builtFiles.ts'
+import { buildRetrievalRegistry } from '../kernel/registries/retrieval.ts'
+import { isPackaged, writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
+import { createRetrievalWorker } from '../kernel/retrievalWorker.ts'
+import { appShutdown } from '../kernel/shutdown.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { readRagDocumentSection } from '../persist/ragDocumentFiles.ts'
+import { createDocumentIndex } from '../rag/documentIndex.ts'
+import { createEmbeddingServers } from '../rag/embeddingServers.ts'
+import { createTurnRetrieval } from '../rag/turnRetrieval.ts'
+import { services } from './backends.ts'
+
+/** Started last, once the window shows something, and ended by `kill`. */
+export const retrievalWorker = createRetrievalWorker({
+  entry: isPackaged() ? join(builtFiles, 'retrievalWorker.js') : join(import.meta.dirname, '..', 'rag', 'worker.ts'),
+  embeddingCachePath: join(writableConfigRoot(), 'embeddingCache'),
+  isShuttingDown: appShutdown.isShuttingDown,
+  logger: log,
+})
+
+const documentIndex = createDocumentIndex(retrievalWorker.handleUtilityFunction)
+const embeddingServers = createEmbeddingServers(id => services()?.getService(id))
+
+export const retrievalRegistry = buildRetrievalRegistry(documentIndex)
+
+export const retrieveRagForTurn = createTurnRetrieval({
+  ...embeddingServers,
+  ...documentIndex,
+  loadDocuments: readRagDocumentSection,
+  warn: message => log.warn(message, 'chat'),
+})
+
+/** What an agent's document search needs. */
+export const documentAccess = {
+  ingest: documentIndex.ingestDocument,
+  retrieve: documentIndex.retrieveChunks,
+  ensureEmbeddingServer: embeddingServers.ensureEmbeddingServer,
+}

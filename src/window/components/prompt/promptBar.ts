@@ -1,0 +1,125 @@
+/**
+ * The one sender of all modes. It carries out nothing itself: the view of the current mode takes the text, and the bar is
+ * busy only while that view's target is. A prompt that didn't get through comes back into the field.
+ */
+import { computed, reactive, ref, watch } from 'vue'
+import type { ModeType } from '../../../common/types/preset.ts'
+import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
+import { t } from '../../lib/texts.ts'
+import { useActivities } from '../../store/activities.ts'
+import { useConversations } from '../../store/chat/conversations.ts'
+import { useTextInference } from '../../store/chat/textInference.ts'
+import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
+import { usePresets } from '../../store/presets.ts'
+import { usePromptStore } from '../../store/prompt.ts'
+import { useDownloadGroup } from '../../store/prompt/downloadGroup.ts'
+import { promptNeighbours } from '../../store/prompt/neighbours.ts'
+import { isPromptLocked } from '../../store/prompt/sharedUse.ts'
+import { toast } from '../../store/toast.ts'
+
+export type PromptBar = ReturnType<typeof usePromptBar>
+
+const AGENT_PLACEHOLDER = 'Describe a task for the agent to perform in the selected folder...'
+const GAME_PLACEHOLDER = 'Describe the game you want to play — the agent will build it...'
+
+export function usePromptBar(onSend: () => void) {
+  const prompt = usePromptStore()
+  const presets = usePresets()
+  const chat = useOpenAiCompatibleChat()
+  const settings = useTextInference()
+  const conversations = useConversations()
+  const activities = useActivities()
+  const downloadGroup = useDownloadGroup()
+
+  const text = ref('')
+  const mode = computed(() => prompt.currentMode)
+  const isChatLike = computed(() => isChatLikeMode(mode.value))
+  const session = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.openSessionId : null))
+  const lockingTask = computed(() => (session.value ? promptNeighbours.agentTasks.taskLockingSession(session.value) : undefined))
+  const stepsRun = computed(() => (session.value ? promptNeighbours.agentTasks.promptRunOf(session.value) : undefined))
+  const problems = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.settingsProblems : []))
+
+  const isProcessing = computed(() => promptBusy(mode.value, {
+    agentSession: promptNeighbours.agentMode.processing || lockingTask.value !== undefined || stepsRun.value !== undefined,
+    conversation: chat.processing || activities.chatActivity(conversations.activeKey) !== null,
+    panelRun: promptNeighbours.imagePanel.processing,
+  }))
+  const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value)
+  const isReadingAhead = computed(() => isChatLike.value && settings.kmWarmupBlocking && settings.isTrevaneKmRag)
+  const isModifiable = computed(() =>
+    isChatLike.value || presets.activePreset?.type !== 'comfy' || promptNeighbours.imagePanel.isModifiable('prompt'))
+  const needsText = computed(() => isChatLike.value || promptNeighbours.imagePanel.requiresUserPrompt)
+
+  function send(): void {
+    if (!isReady.value || problems.value.length > 0 || downloadGroup.value) return
+    const isEmpty = text.value.trim() === ''
+    if (isReadingAhead.value) toast.warning(t('KM_WARMUP_BLOCKED'))
+    else if (isPromptLocked() && !(isEmpty ? !needsText.value : promptNeighbours.sharedUse.isSamplePrompt(mode.value, text.value))) {
+      toast.show(t('DEMO_MODE_PROMPT_LOCKED'))
+    } else if (isEmpty && needsText.value) toast.error(t('COM_ERROR_NO_MESSAGE'))
+    else {
+      onSend()
+      prompt.submitPrompt(text.value)
+    }
+  }
+
+  /** A slash command is for the agent itself. */
+  const canRunSteps = computed(() => problems.value.length === 0 && !text.value.trim().startsWith('/'))
+
+  function runSteps(): void {
+    if (!canRunSteps.value) return
+    onSend()
+    prompt.promptSubmitted = true
+    void promptNeighbours.agentTasks.runSteps(text.value)
+  }
+
+  watch(isProcessing, (busy, wasBusy) => {
+    const { clearPrompt, resetSubmitted } = promptOnBusyChange(mode.value, { busy, wasBusy, submitted: prompt.promptSubmitted })
+    if (clearPrompt) text.value = ''
+    if (resetSubmitted) prompt.promptSubmitted = false
+  })
+
+  // After the watcher above, so that a send that failed at once doesn't empty the field it came back to.
+  watch([() => chat.unsentPrompt, isChatLike], ([unsent, isChat]) => {
+    if (unsent !== undefined && isChat) text.value = chat.restorePrompt(text.value)
+  }, { immediate: true })
+
+  /** Image modes share their prompt with the panel; what was typed there goes along into a chat. */
+  watch([isChatLike, () => promptNeighbours.imagePanel.prompt], ([isChat, panelPrompt]) => {
+    if (!isChat) text.value = panelPrompt
+  })
+
+  watch(() => prompt.injectedPromptText, (injected) => {
+    if (injected === null) return
+    text.value = injected
+    prompt.injectedPromptText = null
+  }, { immediate: true })
+
+  const placeholder = computed(() => {
+    const preset = presets.activePreset
+    if (isPromptLocked()) return t('DEMO_MODE_PROMPT_LOCKED')
+    if (preset?.type === 'chat' && preset.ttsPreset) return t('COM_PROMPT_TTS')
+    if (preset?.type === 'chat' && preset.agentPreset) return preset.agentWorkspace === 'games' ? GAME_PLACEHOLDER : AGENT_PLACEHOLDER
+    return placeholderOf(mode.value)
+  })
+
+  return reactive({
+    text, isReady, isReadingAhead, isModifiable, lockingTask, stepsRun, problems, downloadGroup, placeholder, canRunSteps, send, runSteps,
+    error: computed(() => chat.error),
+    isStopping: computed(() => promptNeighbours.imagePanel.stopping),
+    hasSteps: computed(() => mode.value === 'agent' && promptNeighbours.agentMode.hasSteps),
+    isDisabled: computed(() => !isReady.value || !isModifiable.value || downloadGroup.value !== undefined),
+    stop: () => prompt.cancelProcessing(),
+  })
+}
+
+function placeholderOf(mode: ModeType): string {
+  switch (mode) {
+    case 'agent': return AGENT_PLACEHOLDER
+    case 'audio': return t('COM_PROMPT_TTS')
+    case 'imageGen': return t('COM_PROMPT_IMAGE_GEN')
+    case 'imageEdit': return t('COM_PROMPT_IMAGE_EDIT')
+    case 'video': return t('COM_PROMPT_VIDEO')
+    case 'chat': return t('COM_PROMPT_CHAT')
+  }
+}

@@ -1,0 +1,315 @@
+#!/usr/bin/env node
+/**
+ * Speaks llama-server's command line and HTTP interface without running a model. It is copied out of the repository,
+ * as `llama-server` into an install folder or a release archive, so it is one file, needs no package, and loads its
+ * modules by `import()`, which Node accepts in either kind of module.
+ *
+ * Two things steer it. How it loads: the JSON text in the variable FAKE_LLAMA, or in the model file itself, see
+ * `behaviour` below. What it answers: lines of the newest user message that begin with "!", see `actions` below;
+ * without any it repeats that message. `GET /fake/requests` gives every request body it has received.
+ */
+
+const behaviour = {
+  /** Time until the model is loaded. */
+  loadMs: 0,
+  /** Time between two pieces of a streamed answer. */
+  pieceMs: 0,
+  /** How loading fails: 'memory' (says so and goes on), 'exit' (says why and ends), 'hang' (accepts requests, answers none). */
+  fail: '',
+  /** What `--version` and `--list-devices` write. */
+  build: 10666,
+  devices: ['Vulkan0: Example GPU (8192 MiB, 7900 MiB free)'],
+  /** Starts a child of its own that outlives everything but a kill, and says its process id. */
+  grandchild: false,
+}
+
+const actions = {
+  /** Text of the answer. */
+  '!say': (text) => ({ deltas: pieces(text).map((content) => ({ content })) }),
+  /** So many pieces, each the time at which it is written. */
+  '!clock': (count) => ({ deltas: writingTimes(Number(count)) }),
+  /** Reasoning before it. */
+  '!think': (text) => ({ deltas: pieces(text).map((piece) => ({ reasoning_content: piece })) }),
+  /** A tool call: name, then its arguments as they shall arrive, valid JSON or not. */
+  '!call': (text) => ({ call: { name: text.split(' ', 1)[0], arguments: text.slice(text.indexOf(' ') + 1) } }),
+  /** A pause in milliseconds. */
+  '!wait': (text) => ({ wait: Number(text) }),
+  /** The reason the answer ends for, such as "length". */
+  '!finish': (text) => ({ finish: text }),
+  /** An error inside the stream. */
+  '!error': (text) => ({ error: text }),
+  /** Cuts the connection, leaves it open without a word, or ends the whole program. */
+  '!cut': () => ({ cut: true }),
+  '!hang': () => ({ hang: true }),
+  '!crash': () => ({ crash: true }),
+  /** An HTTP error in place of an answer: status, then message. */
+  '!status': (text) => ({ status: Number(text.split(' ', 1)[0]), message: text.slice(text.indexOf(' ') + 1) }),
+  /** What follows answers the next request of the same turn, the one that brings the tools' results. */
+  '!then': () => ({ next: true }),
+}
+
+const pieces = (text) => text.match(/\s*\S+|\s+$/g) ?? []
+function* writingTimes(count) {
+  for (let written = 0; written < count; written += 1) yield { content: `${Date.now()} ` }
+}
+const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+const countTokens = (text) => pieces(text).length
+const received = []
+let loaded = false
+
+main()
+
+async function main() {
+  const flags = process.argv.slice(2)
+  const value = (...names) => flags.findLast((_, index) => names.includes(flags[index - 1]))
+  Object.assign(behaviour, JSON.parse(process.env.FAKE_LLAMA || '{}'))
+  if (flags.includes('--version'))
+    return process.stderr.write(`version: 0.1.1-dev (build ${behaviour.build}, commit 0000000)\n`)
+  if (flags.includes('--list-devices'))
+    return process.stdout.write(['Available devices:', ...behaviour.devices, ''].join('\n  '))
+
+  const model = value('--model', '-m')
+  const log = (level, text) =>
+    process.stderr.write(flags.includes('--log-prefix') ? `0.00.000.000 ${level} ${text}\n` : `${text}\n`)
+  const { readFile } = await import('node:fs/promises')
+  const file = await readFile(model, 'utf8').catch(() => undefined)
+  if (file === undefined) {
+    log('E', `gguf_init_from_file: failed to open GGUF file '${model}'`)
+    process.exit(1)
+  }
+  if (file.startsWith('{')) Object.assign(behaviour, JSON.parse(file))
+
+  const { createServer } = await import('node:http')
+  const server = createServer((request, response) => {
+    answer(request, response, { model, flags, contextSize: Number(value('--ctx-size', '-c') ?? 4096) }).catch(
+      (error) => {
+        if (!response.headersSent)
+          sendJson(response, 500, { error: { code: 500, message: String(error), type: 'server_error' } })
+        else response.destroy()
+      },
+    )
+  })
+  server.on('error', (error) => {
+    log('E', `couldn't bind HTTP server socket: ${error.message}`)
+    process.exit(1)
+  })
+  const host = value('--host') ?? '127.0.0.1'
+  await new Promise((listening) => server.listen(Number(value('--port') ?? 8080), host, listening))
+  for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => process.exit(0))
+  if (behaviour.grandchild) await startGrandchild(log)
+
+  log('I', `load_model: loading model '${model}'`)
+  if (behaviour.fail === 'hang') return
+  await wait(behaviour.loadMs)
+  if (behaviour.fail === 'memory')
+    return log('E', 'ggml_vulkan: Device memory allocation failed: failed to allocate buffer')
+  if (behaviour.fail === 'exit') {
+    log('E', 'llama_model_load: error loading model: unknown model architecture')
+    process.exit(1)
+  }
+  loaded = true
+  log('I', `main: server is listening on http://${host}:${server.address().port}`)
+}
+
+async function startGrandchild(log) {
+  const { spawn } = await import('node:child_process')
+  const child = spawn(process.execPath, ['-e', 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)'], {
+    stdio: 'ignore',
+  })
+  log('I', `worker ${child.pid}`)
+}
+
+async function answer(request, response, server) {
+  const path = new URL(request.url, 'http://localhost').pathname
+  if (behaviour.fail === 'hang') return
+  if (path === '/fake/requests') return sendJson(response, 200, received)
+  if (!loaded)
+    return sendJson(response, 503, { error: { code: 503, message: 'Loading model', type: 'unavailable_error' } })
+  if (path === '/health' || path === '/v1/health') return sendJson(response, 200, { status: 'ok' })
+  if (path === '/v1/models' || path === '/models') {
+    const entry = {
+      id: server.model,
+      object: 'model',
+      created: 0,
+      owned_by: 'llamacpp',
+      meta: { n_ctx: server.contextSize },
+    }
+    return sendJson(response, 200, { object: 'list', data: [entry] })
+  }
+  if (path === '/props')
+    return sendJson(response, 200, {
+      model_path: server.model,
+      default_generation_settings: { n_ctx: server.contextSize },
+    })
+  if (request.method !== 'POST')
+    return sendJson(response, 404, { error: { code: 404, message: 'File Not Found', type: 'not_found_error' } })
+
+  let text = ''
+  for await (const chunk of request.setEncoding('utf8')) text += chunk
+  const body = JSON.parse(text)
+  received.push({ path, body })
+  if (path === '/tokenize')
+    return sendJson(response, 200, { tokens: pieces(body.content).map((_, index) => index + 1) })
+  if (path === '/v1/embeddings') {
+    if (!server.flags.some((flag) => flag === '--embedding' || flag === '--embeddings')) {
+      const message = 'This server does not support embeddings. Start it with `--embeddings`'
+      return sendJson(response, 501, { error: { code: 501, message, type: 'not_supported_error' } })
+    }
+    return sendJson(response, 200, embeddings(body))
+  }
+  if (path === '/v1/chat/completions') return complete(body, response, server)
+  sendJson(response, 404, { error: { code: 404, message: 'File Not Found', type: 'not_found_error' } })
+}
+
+/** Texts with common words get close vectors, so that a search finds something sensible. */
+function embeddings(body) {
+  const inputs = [body.input].flat()
+  const data = inputs.map((input, index) => {
+    const vector = Array.from({ length: 64 }, () => 0)
+    for (const word of input.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []) {
+      vector[[...word].reduce((hash, letter) => (hash * 31 + letter.codePointAt(0)) % 64, 7)] += 1
+    }
+    const length = Math.hypot(...vector) || 1
+    return { object: 'embedding', index, embedding: vector.map((component) => component / length) }
+  })
+  const tokens = inputs.reduce((sum, input) => sum + countTokens(input), 0)
+  return {
+    object: 'list',
+    model: body.model ?? 'gpt-3.5-turbo',
+    data,
+    usage: { prompt_tokens: tokens, total_tokens: tokens },
+  }
+}
+
+async function complete(body, response, server) {
+  const script = scriptOf(body.messages)
+  const refused = script.find((action) => action.status)
+  if (refused)
+    return sendJson(response, refused.status, {
+      error: { code: refused.status, message: refused.message, type: 'server_error' },
+    })
+  const promptTokens = body.messages.reduce((sum, message) => sum + countTokens(textOf(message)), 0)
+  if (promptTokens > server.contextSize) {
+    const message = 'the request exceeds the available context size, try increasing it'
+    const error = {
+      code: 400,
+      message,
+      type: 'exceed_context_size_error',
+      n_prompt_tokens: promptTokens,
+      n_ctx: server.contextSize,
+    }
+    return sendJson(response, 400, { error })
+  }
+
+  const id = `chatcmpl-${received.length}`
+  const head = { id, created: 0, model: body.model ?? 'gpt-3.5-turbo', system_fingerprint: `b${behaviour.build}` }
+  const choice = (delta, finish = null) => ({
+    choices: [{ index: 0, finish_reason: finish, delta }],
+    ...head,
+    object: 'chat.completion.chunk',
+  })
+  const message = { role: 'assistant', content: '' }
+  let predicted = 0
+  const limit = body.max_tokens > 0 ? body.max_tokens : Infinity
+  const timings = () => ({
+    cache_n: 0,
+    prompt_n: promptTokens,
+    prompt_ms: promptTokens,
+    prompt_per_token_ms: 1,
+    prompt_per_second: 1000,
+    predicted_n: predicted,
+    predicted_ms: predicted * 10,
+    predicted_per_token_ms: 10,
+    predicted_per_second: 100,
+  })
+  const send = (chunk) => {
+    if (body.stream) response.write(`data: ${JSON.stringify(chunk)}\n\n`)
+  }
+  const sendDelta = async (delta) => {
+    predicted += 1
+    if (delta.content) message.content += delta.content
+    if (delta.reasoning_content) message.reasoning_content = (message.reasoning_content ?? '') + delta.reasoning_content
+    send(body.timings_per_token ? { ...choice(delta), timings: timings() } : choice(delta))
+    if (behaviour.pieceMs) await wait(behaviour.pieceMs)
+  }
+
+  if (body.stream) response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' })
+  send(choice({ role: 'assistant', content: null }))
+  let finish = 'stop'
+  for (const action of script) {
+    if (response.destroyed) return
+    if (action.wait) await wait(action.wait)
+    if (action.finish) finish = action.finish
+    if (action.hang) return
+    if (action.crash) process.exit(139)
+    if (action.cut) return response.destroy()
+    if (action.error) {
+      const error = { code: 500, message: action.error, type: 'server_error' }
+      if (!body.stream) return sendJson(response, 500, { error })
+      send({ error })
+      return response.end()
+    }
+    for (const delta of action.deltas ?? []) {
+      if (predicted >= limit) {
+        finish = 'length'
+        break
+      }
+      await sendDelta(delta)
+    }
+    if (action.call) {
+      finish = 'tool_calls'
+      const calls = (message.tool_calls ??= [])
+      const call = {
+        id: `call_${received.length}_${calls.length}`,
+        type: 'function',
+        function: { name: action.call.name, arguments: '' },
+      }
+      const index = calls.push(call) - 1
+      await sendDelta({ tool_calls: [{ index, ...call, function: { ...call.function } }] })
+      for (const piece of action.call.arguments.match(/.{1,12}/gs) ?? []) {
+        call.function.arguments += piece
+        await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] })
+      }
+    }
+  }
+
+  const usage = { prompt_tokens: promptTokens, completion_tokens: predicted, total_tokens: promptTokens + predicted }
+  if (!body.stream) {
+    const choices = [{ index: 0, finish_reason: finish, message }]
+    return sendJson(response, 200, { choices, ...head, object: 'chat.completion', usage, timings: timings() })
+  }
+  // As in the real server the timings come with the last chunk, whichever that is.
+  const last = choice({}, finish)
+  if (body.stream_options?.include_usage) {
+    send(last)
+    send({ choices: [], ...head, object: 'chat.completion.chunk', usage, timings: timings() })
+  } else send({ ...last, timings: timings() })
+  response.end('data: [DONE]\n\n')
+}
+
+/** What to do for this request: the newest user message's steps are counted by the answers that came after it. */
+function scriptOf(messages) {
+  const user = messages.findLastIndex((message) => message.role === 'user')
+  const step = messages.slice(user + 1).filter((message) => message.role === 'assistant').length
+  const text = user < 0 ? '' : textOf(messages[user])
+  const steps = [[]]
+  for (const line of text.split('\n')) {
+    const word = line.split(' ', 1)[0]
+    if (!Object.hasOwn(actions, word)) continue
+    const action = actions[word](line.slice(word.length + 1))
+    if (action.next) steps.push([])
+    else steps.at(-1).push(action)
+  }
+  if (steps[step]?.length) return steps[step]
+  const last = messages.at(-1)
+  return [actions['!say'](last?.role === 'tool' ? `The tool answered: ${textOf(last)}` : `You said: ${text}`)]
+}
+
+function textOf(message) {
+  if (typeof message.content === 'string') return message.content
+  return (message.content ?? []).map((part) => part.text ?? '').join('\n')
+}
+
+function sendJson(response, status, value) {
+  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
+}
