@@ -5,10 +5,11 @@
  */
 import { join } from 'node:path'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
-import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
+import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../shell/index.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { setDeveloperModeSettings } from './kernel/developerMode.ts'
 import { emitFailure } from './kernel/eventBus.ts'
+import { typedSend } from './kernel/ipc.ts'
 import { createMainWindow } from './kernel/mainWindow.ts'
 import { createQuitPaths } from './kernel/quitPaths.ts'
 import { externalResourcesDir, isPackaged, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
@@ -71,13 +72,14 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     documentUrl: shell.documentUrl,
     onCreated: followWindow,
     mayClose: quit.mayClose,
-    onSessionEnd: quit.endWindowsSession,
+    onSessionEnd: () => quit.endSession(),
     readDeveloperSettings: () => readPreferenceSection('developerSettings'),
     isDevelopment: !isPackaged(),
     openExternal: () => {},
     showErrorBox: () => {},
   })
   window.on('closed', quit.quitApp)
+  shell.onWorkAreaChanged(area => fitToScreen(window, area))
   await backendsStarted
 
   announce('loading app window')
@@ -86,6 +88,13 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   announce('spawning retrieval process')
   retrievalWorker.spawnRetrievalUtilityProcess()
   announce('ready')
+}
+
+/** After any change of the screens the window covers the one it is on. */
+function fitToScreen(window: ShellWindow, area: { width: number; height: number }) {
+  if (window.destroyed) return
+  window.setBounds({ x: 0, y: 0, ...area }).catch(error => log.warn(`Could not fit the window: ${error}`, 'host-backend'))
+  typedSend(window, 'display-metrics-changed', area)
 }
 
 /** Written to the file at once: the last of these lines names the step that a failed start got to. */

@@ -9,32 +9,58 @@ import { startShell, type ShellOptions } from '../shell/index.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { buildInfo } from './kernel/buildInfo.ts'
 import { builtFiles } from './kernel/builtFiles.ts'
+import { choosePasswordStore } from './kernel/linuxPasswordStore.ts'
 import { configureProxyFromEnv } from './kernel/proxy.ts'
+import { appShutdown } from './kernel/shutdown.ts'
 import { webRequestPolicy } from './kernel/webRequestPolicy.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { zmbxMedia } from './wiring/media.ts'
 
+const SOURCE = 'host-backend'
+
 // A terminal that was closed must not end the application with the next line of its log.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+// One forgotten failure doesn't take the user's other work with it.
+process.on('unhandledRejection', reason => log.error(`Unhandled rejection: ${describe(reason)}`, SOURCE, true))
+process.on('uncaughtException', error => log.error(`Uncaught exception: ${describe(error)}`, SOURCE, true))
 
-log.info([
-  `startup: isPackaged=${process.env.ZMBX_PACKAGED === '1'}`, `platform=${process.platform}`, `DIST="${builtFiles}"`, `userData="${appDataFolder()}"`,
-].join(' '), 'host-backend', true)
+start().catch(giveUp)
 
-const shellOptions: ShellOptions = {
-  profileFolder: join(appDataFolder(), 'browser'),
-  documentFolder: join(builtFiles, 'window'),
-  developmentServer: process.env.ZMBX_DEV_SERVER || undefined,
-  bridgeScript: readFileSync(join(builtFiles, 'bridge.js'), 'utf8'),
-  envVars: buildInfo(),
-  debuggingPort: process.env.ZMBX_DEBUGGING_PORT || undefined,
-  proxy: configureProxyFromEnv(),
-  requests: webRequestPolicy,
-  schemes: { 'zmbx-media': zmbxMedia.serve },
-  log: (level, message) => log[level](message, 'shell'),
+async function start() {
+  const facts = [
+    `isPackaged=${process.env.ZMBX_PACKAGED === '1'}`, `platform=${process.platform}`,
+    `DIST="${builtFiles}"`, `userData="${appDataFolder()}"`,
+  ]
+  log.info(`startup: ${facts.join(' ')}`, SOURCE, true)
+  const options: ShellOptions = {
+    profileFolder: join(appDataFolder(), 'browser'),
+    documentFolder: join(builtFiles, 'window'),
+    developmentServer: process.env.ZMBX_DEV_SERVER || undefined,
+    bridgeScript: readFileSync(join(builtFiles, 'bridge.js'), 'utf8'),
+    envVars: buildInfo(),
+    debuggingPort: process.env.ZMBX_DEBUGGING_PORT || undefined,
+    passwordStore: choosePasswordStore(),
+    proxy: configureProxyFromEnv(),
+    requests: webRequestPolicy,
+    schemes: { 'zmbx-media': zmbxMedia.serve },
+    log: (level, message) => log[level](message, 'shell'),
+  }
+  const shell = await startShell(options)
+  // What was compiled at an earlier start is taken from there: it halves the time that the next line takes.
+  process.getBuiltinModule('node:module').enableCompileCache(join(appDataFolder(), 'compiled'))
+  const { startApplication } = await import('./application.ts')
+  await startApplication(shell, options)
 }
-const shell = await startShell(shellOptions)
-// What was compiled at an earlier start is taken from there: it halves the time that the next line takes.
-process.getBuiltinModule('node:module').enableCompileCache(join(appDataFolder(), 'compiled'))
-const { startApplication } = await import('./application.ts')
-await startApplication(shell, shellOptions)
+
+/** A start that failed half-way would keep the next one from running, without any window to tell why. */
+async function giveUp(error: unknown) {
+  if (appShutdown.isShuttingDown()) return
+  if (!log.pathToLogFiles) log.writeTo(appDataFolder(), appDataFolder())
+  log.error(`Start failed: ${describe(error)}`, SOURCE, true)
+  await appShutdown.shutdown('quit')
+  process.exit(1)
+}
+
+function describe(error: unknown): string {
+  return error instanceof Error ? error.stack ?? error.message : String(error)
+}

@@ -82,7 +82,7 @@ export async function startApp({ env = {}, prepare }: AppOptions = {}): Promise<
   }
 }
 
-async function createFolders(): Promise<AppFolders> {
+export async function createFolders(): Promise<AppFolders> {
   const home = await mkdtemp(join(tmpdir(), 'zembrix-e2e-'))
   const userData = join(home, 'Zembrix')
   const resources = join(home, 'install', 'resources')
@@ -91,7 +91,7 @@ async function createFolders(): Promise<AppFolders> {
   return { home, userData, media: join(userData, 'media'), games: join(userData, 'games'), resources }
 }
 
-function startMain(folders: AppFolders, env: Record<string, string>) {
+export function startMain(folders: AppFolders, env: Record<string, string>) {
   const child = spawn(process.execPath, ['--enable-source-maps', join(dist, 'main.js')], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
@@ -129,7 +129,7 @@ function hasEnded({ exitCode, signalCode }: ChildProcess): boolean {
 async function connect(port: number, main: ChildProcess): Promise<Browser> {
   for (;;) {
     try {
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true })
     } catch (error) {
       if (hasEnded(main)) throw error
       await delay(50)
@@ -142,6 +142,8 @@ async function findWindow(browser: Browser): Promise<Page> {
   let page: Page | undefined
   while (!(page = context.pages().find(open => open.url() === DOCUMENT))) await delay(20)
   await page.waitForLoadState()
+  // The browser's question before a page unloads is the application's to answer; without a listener, it is answered here.
+  page.on('dialog', () => {})
   return page
 }
 

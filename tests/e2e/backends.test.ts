@@ -11,14 +11,6 @@ import { startApp, type App } from './app.ts'
 const quick = 'maker/quick-GGUF/quick.gguf'
 const slow = 'maker/slow-GGUF/slow.gguf'
 
-const aiBackend = `
-import sys
-from http.server import BaseHTTPRequestHandler, HTTPServer
-class Handler(BaseHTTPRequestHandler):
-    def do_GET(self): self.send_response(200); self.end_headers()
-HTTPServer(('127.0.0.1', int(sys.argv[sys.argv.index('--port') + 1])), Handler).serve_forever()
-`
-
 let app: App
 let releases: ReleaseServer
 
@@ -27,8 +19,6 @@ beforeAll(async () => {
   app = await startApp({
     env: { ZMBX_CODE_HOST: releases.url },
     async prepare({ resources }) {
-      await mkdir(join(resources, 'service'), { recursive: true })
-      await writeFile(join(resources, 'service', 'web_api.py'), aiBackend)
       const models: Record<string, FakeLlamaBehaviour> = { [quick]: {}, [slow]: { loadMs: 60_000 } }
       for (const [model, behaviour] of Object.entries(models)) {
         const file = join(resources, 'models', 'LLM', 'ggufLLM', model.replace('/', '---'))
@@ -91,7 +81,10 @@ test('llama.cpp is downloaded with progress and serves a model', async () => {
   expect(records.at(-1)).toBe('end success: service set up completely')
 
   const answer = await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)
-  expect(answer).toMatchObject({ success: true, service: { status: 'running', installedVersion: { version: 'b10666' } } })
+  expect(answer).toMatchObject({
+    success: true,
+    service: { status: 'running', installedVersion: { version: 'b10666' } },
+  })
   const { baseUrl } = (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'llamacpp-backend')!
   const chat = await fetch(`${baseUrl}/v1/chat/completions`, {
     method: 'POST',
@@ -102,12 +95,13 @@ test('llama.cpp is downloaded with progress and serves a model', async () => {
 
 /** Begins to load the slow model; gives its server and the answer to come. */
 async function beginToLoad() {
-  const [before] = running('LlamaCPP')
+  const loadsSoFar = () => app.output().split('loading model').length
+  const before = loadsSoFar()
   const answer = app.hostApi.ensureBackendReadiness('llamacpp-backend', slow)
   const pid = await vi.waitFor(() => {
-    const [now] = running('LlamaCPP')
-    if (now === undefined || now === before) throw new Error('no new server yet')
-    return now
+    expect(loadsSoFar()).toBeGreaterThan(before)
+    const [server] = running('LlamaCPP')
+    return server!
   }, 10_000)
   return { pid, answer }
 }
@@ -124,7 +118,9 @@ test('a server that is killed is reported as failed, with its last lines', async
   process.kill(pid, 'SIGKILL')
   expect(await answer).toEqual({
     success: false,
-    error: expect.stringMatching(/^Model failed to load.+exited unexpectedly[^]+Last output from llama-server:\n.+loading model/) as string,
+    error: expect.stringMatching(
+      /^Model failed to load.+exited unexpectedly[^]+Last output from llama-server:\n.+loading model/,
+    ) as string,
   })
 })
 

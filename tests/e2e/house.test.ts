@@ -3,6 +3,7 @@ import { cp, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
+import type { HostApi } from '../../src/common/types/hostApi.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 let app: App
@@ -25,7 +26,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
   expect(await page.evaluate(() => {
     const count = (group: object): number =>
       Object.values(group).reduce((sum, member) => sum + (typeof member === 'function' ? 1 : count(member)), 0)
-    const { hostApi } = globalThis as unknown as { hostApi: Record<string, object> }
+    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
     const groups = Object.entries(hostApi).filter(([, member]) => typeof member === 'object')
     return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
   })).toEqual({
@@ -79,7 +80,7 @@ test('a second start hands over to the first and ends', async () => {
 
 test('closing the window quits in good order', async () => {
   app = await startApp()
-  await app.page.evaluate(() => (globalThis as any).hostApi.requestAppClose())
+  app.hostApi.requestAppClose()
 
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.output()).toContain('Teardown finished')
@@ -87,16 +88,27 @@ test('closing the window quits in good order', async () => {
 
 test('with work in flight, closing asks first', async () => {
   app = await startApp()
-  await app.page.evaluate(() => {
-    const { hostApi } = globalThis as any
-    hostApi.reportInFlightWork([{ kind: 'prompt-run', sessionId: 's', name: 'Test run', state: { status: 'step', index: 1, count: 3 } }])
-    hostApi.lifecycle.onAskClose((question: unknown) => { (globalThis as any).question = question })
-  })
-  await app.page.evaluate(() => window.close())
-  const question = await app.page.waitForFunction(() => (globalThis as any).question)
+  app.hostApi.reportInFlightWork([{ kind: 'prompt-run', sessionId: 's', name: 'Test run', state: { status: 'step', index: 1, count: 3 } }])
+  const question = app.page.evaluate(() => new Promise(resolve => {
+    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
+    hostApi.lifecycle.onAskClose(resolve)
+    setTimeout(() => window.close())
+  }))
 
-  expect(await question.jsonValue()).toMatchObject({ items: [{ kind: 'prompt-run', name: 'Test run' }], more: 0 })
+  expect(await question).toMatchObject({ items: [{ kind: 'prompt-run', name: 'Test run' }], more: 0 })
   expect(app.process.exitCode).toBeNull()
+})
+
+test('the window hears what happens in the main process', async () => {
+  app = await startApp()
+  const heard = await app.page.evaluate(async () => {
+    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
+    const heard = new Promise(resolve => hostApi.onKernelEvent(event => event.type === 'stored' && event.kind === 'grants' && resolve(event)))
+    await hostApi.permissions.grant('test', 'pre-grant')
+    return heard
+  })
+
+  expect(heard).toMatchObject({ scope: { kind: 'global' } })
 })
 
 /** Ids of the processes that use the application's folders: the browser names its profile on its command line. */

@@ -18,6 +18,17 @@ const PROBES: [tool: string, args: string[]][] = [
   ['busctl', ['--user', 'call', ...OWNER_QUESTION, 's', 'org.freedesktop.secrets']],
 ]
 
+/** 'basic' when the browser must do without a key ring; nothing leaves the choice to it. */
+export function choosePasswordStore(): 'basic' | undefined {
+  const forced = shouldForceBasicPasswordStore({
+    platform: process.platform,
+    currentDesktop: process.env.XDG_CURRENT_DESKTOP,
+    passwordStoreChosen: process.argv.some(argument => argument.startsWith('--password-store')),
+    hasSecretService: probeFreedesktopSecretService,
+  })
+  return forced ? 'basic' : undefined
+}
+
 export function shouldForceBasicPasswordStore(facts: {
   platform: NodeJS.Platform
   currentDesktop: string | undefined

@@ -22,14 +22,12 @@ export interface QuitPaths {
   relaunchApp(): void
   /** Whether a window may close now; when not, the user is being asked. */
   mayClose(): boolean
-  /** Windows ends the session and kills this process within seconds. */
-  endWindowsSession(): void
-  /** The system shuts down and will close the windows by itself. */
-  noteSystemShutdown(): void
+  /** The operating system ends the user's session: by log-off, restart or shutdown. */
+  endSession(platform?: NodeJS.Platform): void
   listenToSignals(): void
 }
 
-/** Well below the patience of a system that ends the session: a part of the teardown is better than none. */
+/** Windows kills whoever takes longer. A part of the teardown is better than none. */
 const SESSION_END_TIMEOUT_MS = 3000
 
 export function createQuitPaths(deps: QuitDeps): QuitPaths {
@@ -58,13 +56,12 @@ export function createQuitPaths(deps: QuitDeps): QuitPaths {
       if (cause === undefined) void deps.requestClose()
       return cause !== undefined
     },
-    endWindowsSession() {
+    endSession(platform = process.platform) {
+      cause = 'session-end'
+      // Other systems close the windows or send a signal, and wait for what follows.
+      if (platform !== 'win32') return
       appLoggerInstance.info('Windows session ending, stopping backends', 'host-backend')
-      cause = 'session-end'
       void deps.shutdown('session-end', SESSION_END_TIMEOUT_MS)
-    },
-    noteSystemShutdown() {
-      cause = 'session-end'
     },
     listenToSignals() {
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

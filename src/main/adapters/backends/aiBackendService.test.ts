@@ -1,0 +1,177 @@
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
+import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
+import { findFreePort } from '../install/freePort.ts'
+import { AiBackendService } from './aiBackendService.ts'
+import { createTestHost, isRunning, type TestHost } from './testHost.ts'
+
+/** Answers its health address with what `status` holds, after the lines of `before` have run. */
+const server = (before = '', status = 200) => `
+import json, os, sys, time
+from http.server import BaseHTTPRequestHandler, HTTPServer
+${before}
+class Handler(BaseHTTPRequestHandler):
+    def do_GET(self):
+        self.send_response(${status}); self.end_headers()
+        self.wfile.write(json.dumps({k: os.environ.get(k) for k in ('ZMBX_LOOPBACK_TOKEN', 'HF_ENDPOINT', 'VIRTUAL_ENV')}).encode())
+    def log_message(self, *args): pass
+HTTPServer(('127.0.0.1', int(sys.argv[sys.argv.index('--port') + 1])), Handler).serve_forever()
+`
+
+let host: TestHost
+
+beforeEach(async () => {
+  host = await createTestHost()
+  await writeServer(server())
+})
+
+async function writeServer(program: string) {
+  await mkdir(join(host.installRoot, 'service'), { recursive: true })
+  await writeFile(join(host.installRoot, 'service', 'web_api.py'), program)
+}
+
+async function createService() {
+  const service = new AiBackendService(await findFreePort(59000, 59999), host)
+  service.healthPolling.everyMs = 20
+  onTestFinished(async () => void (await service.stop()))
+  await vi.waitFor(() => expect(host.published).toHaveLength(1))
+  return service
+}
+
+async function install(service: AiBackendService) {
+  const records: SetupProgress[] = []
+  for await (const record of service.set_up()) records.push(record)
+  return records
+}
+
+async function installed() {
+  const service = await createService()
+  expect((await install(service)).at(-1)).toMatchObject({ status: 'success' })
+  host.published.length = 0
+  return service
+}
+
+const statuses = () => host.published.map(({ status }) => status)
+
+describe.each([
+  ['with uv', true],
+  ['without uv, from the Python of the machine', false],
+])('%s', (_, withUv) => {
+  test('is installed, started and stopped', async () => {
+    const uv = withUv ? installFakeUv(host.toolsDir) : undefined
+    const service = await createService()
+    expect(statuses()).toEqual(['notInstalled'])
+    expect((await install(service)).map(({ step, status }) => `${step} ${status}`)).toEqual([
+      'start executing',
+      'install dependencies executing',
+      'install dependencies executing',
+      'end success',
+    ])
+    expect([await service.serviceIsSetUp(), uv?.calls().length ?? 0]).toEqual([true, withUv ? 3 : 0])
+
+    const before = service.getLoopbackAuthToken()
+    expect(await service.start()).toBe('running')
+    const token = service.getLoopbackAuthToken()
+    expect(token).toMatch(/^[0-9a-f]{64}$/)
+    expect(token).not.toBe(before)
+    expect(await (await fetch(service.healthEndpointUrl)).json()).toEqual({
+      ZMBX_LOOPBACK_TOKEN: token,
+      HF_ENDPOINT: host.settings.huggingfaceEndpoint,
+      VIRTUAL_ENV: service.pythonEnvDir,
+    })
+    expect(process.env.ZMBX_LOOPBACK_TOKEN).toBeUndefined()
+
+    const [pid] = service.ownedPids()
+    expect(await service.stop()).toBe('stopped')
+    expect(isRunning(pid!)).toBe(false)
+    expect(statuses().slice(-5)).toEqual(['notYetStarted', 'starting', 'running', 'stopping', 'stopped'])
+  })
+})
+
+test('a failed installation ends with one record that says why', async () => {
+  installFakeUv(host.toolsDir).behave({ fail: { 'sync ': 'error: No solution found' } })
+  const service = await createService()
+  expect((await install(service)).at(-1)).toMatchObject({
+    step: 'install dependencies',
+    status: 'failed',
+    debugMessage: 'Failed to setup python environment due to Error: error: No solution found',
+    errorDetails: { command: 'install dependencies operation', stderr: 'error: No solution found' },
+  })
+  expect(service.currentStatus).toBe('installationFailed')
+})
+
+test('what is not installed is not started, and that is no failure', async () => {
+  const service = await createService()
+  expect(await service.start()).toBe('notInstalled')
+  expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false, errorDetails: null })
+  expect(await service.start()).toBe('notInstalled')
+  expect(service.ownedPids()).toEqual([])
+})
+
+test('two starts share one process, and none begins during an installation', async () => {
+  const service = await installed()
+  service.setUpInProgress = true
+  expect([await service.start(), service.ownedPids()]).toEqual(['notYetStarted', []])
+  service.setUpInProgress = false
+  expect(await Promise.all([service.start(), service.start()])).toEqual(['running', 'running'])
+  expect(statuses()).toEqual(['starting', 'running'])
+})
+
+test('a start that fails ends the process and keeps what it wrote', async () => {
+  await writeServer('import sys\nprint("INFO loading", flush=True)\nsys.exit("torch is broken")')
+  const service = await installed()
+  expect(await service.start()).toBe('failed')
+  expect(service.get_info()).toMatchObject({
+    isSetUp: true,
+    errorDetails: { command: 'ai-backend startup', stdout: 'INFO loading', stderr: 'torch is broken' },
+  })
+  await writeServer(server())
+  expect(await service.start()).toBe('running')
+  expect(service.get_info().errorDetails).toBeNull()
+})
+
+test('a server that never gets healthy is ended when the time is over', async () => {
+  await writeServer(server('', 503))
+  const service = await installed()
+  service.healthPolling.forMs = 400
+  expect(await service.start()).toBe('failed')
+  expect(service.get_info().errorDetails?.stderr).toBe(
+    'Server ai-backend failed to boot - health check timeout or early process exit',
+  )
+  expect(service.ownedPids()).toEqual([])
+})
+
+test('a crash is told at once, and the service can be started again', async () => {
+  const service = await installed()
+  await service.start()
+  process.kill(service.ownedPids()[0]!, 'SIGKILL')
+  await vi.waitFor(() => expect(statuses().at(-1)).toBe('failed'))
+  expect(await service.start()).toBe('running')
+})
+
+test('a stop cancels a start that is under way, which is no failure', async () => {
+  await writeServer(server('time.sleep(60)'))
+  const service = await installed()
+  const start = service.start()
+  const [pid] = await vi.waitFor(() => {
+    expect(service.ownedPids()).toHaveLength(1)
+    return service.ownedPids()
+  })
+  const stop = service.stop()
+  await expect(service.start()).rejects.toThrow('Server currently stopping. Cannot start it.')
+  expect([await stop, await start]).toEqual<BackendStatus[]>(['stopped', 'stopped'])
+  expect(isRunning(pid!)).toBe(false)
+  expect(service.get_info()).toMatchObject({ status: 'stopped', errorDetails: null })
+  expect(statuses()).toEqual(['starting', 'stopping', 'stopped'])
+})
+
+test('uninstalling removes the environment', async () => {
+  const service = await installed()
+  await service.start()
+  await service.uninstall()
+  expect(existsSync(service.pythonEnvDir)).toBe(false)
+  expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false, errorDetails: null })
+})

@@ -1,0 +1,104 @@
+/** What every backend service offers its callers, and what it gets from the application. */
+import type {
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  InferenceDevice,
+  InstalledBackendVersion,
+  ServiceSettings,
+  SetupProgress,
+} from '../../../common/types/services.ts'
+import type { LocalSettings } from '../../../common/types/settings.ts'
+import type { Log } from '../install/log.ts'
+import type { ProcessSignature } from '../install/staleProcesses.ts'
+
+export interface BackendHost {
+  /** The application's working tree; every backend has a folder in it. */
+  installRoot: string
+  /** The folder of shipped tools, such as uv. */
+  toolsDir: string
+  /** The one live record of the machine settings. */
+  settings: LocalSettings
+  /** All accounts of the machine share the install root. */
+  isSharedInstall(): boolean
+  /** The folder that the user configured for a kind of model; nothing when there is none. */
+  modelFolder(kind: string): string | undefined
+  /** Tells the window, and whoever else listens, what a service is like now. */
+  publish(information: ApiServiceInformation): void
+  log: Log
+}
+
+/** What only some services offer; whoever wants it looks for the operation, not for the name of a service. */
+export interface ServiceExtras {
+  /** The secret that requests to its server carry; new at every spawn. */
+  getLoopbackAuthToken?(): string
+  /** Whether the model's file is on disk. */
+  hasModel?(llmModelName: string): boolean
+  ensureEmbeddingServerReady?(embeddingModelName: string): Promise<void>
+  /** null while its embedding server isn't ready; so for all addresses here. */
+  getEmbeddingServerUrl?(): string | null
+  sttDevices?: InferenceDevice[]
+  selectSttDevice?(deviceId: string): Promise<void>
+  startTranscriptionServer?(modelName: string): Promise<void>
+  stopTranscriptionServer?(): Promise<void>
+  getTranscriptionServerUrl?(): string | null
+  startSpeechServer?(modelName: string): Promise<void>
+  stopSpeechServer?(): Promise<void>
+  getSpeechServerUrl?(): string | null
+  startImageServer?(modelName: string, keepModelsLoaded?: boolean, resolution?: string): Promise<void>
+  getImageServerUrl?(): string | null
+  stopImageServer?(): Promise<void>
+  /** Only the servers for text; speech and pictures stay up. */
+  stopChatServers?(): Promise<void>
+}
+
+export interface ApiService extends ServiceExtras {
+  readonly name: BackendServiceName
+  readonly baseUrl: string
+  readonly port: number
+  readonly isRequired: boolean
+  currentStatus: BackendStatus
+  /** Provisioned, as far as it is known; `serviceIsSetUp` looks. */
+  isSetUp: boolean
+  /**
+   * Held by whoever consumes `set_up`, from before its first record until after its last, whatever happens. While it
+   * is true `start` spawns nothing, and nobody begins a second installation.
+   */
+  setUpInProgress: boolean
+  devices: InferenceDevice[]
+  /** Its own check of what is installed. */
+  serviceIsSetUp?(): Promise<boolean>
+  /** An id that the service doesn't list changes nothing. */
+  selectDevice(deviceId: string): Promise<void>
+  detectDevices(): Promise<void>
+  /** Installs or repairs. An ordinary failure is the last record, not an exception. */
+  set_up(): AsyncGenerator<SetupProgress>
+  start(): Promise<BackendStatus>
+  /** Ends every process of the service, and a start that is under way. */
+  stop(): Promise<BackendStatus>
+  /** Counts from the next start or installation. */
+  updateSettings(settings: ServiceSettings): Promise<void>
+  getInstalledVersion?(): Promise<InstalledBackendVersion | undefined>
+  /** How processes of an earlier run are known. */
+  orphanSignatures?(): ProcessSignature[]
+  /** The processes of this run, from their spawn on. */
+  ownedPids?(): number[]
+  uninstall(): Promise<void>
+  get_info(): ApiServiceInformation
+  ensureBackendReadiness(
+    llmModelName: string,
+    embeddingModelName?: string,
+    contextSize?: number,
+    modelArgs?: string,
+  ): Promise<void>
+}
+
+/** A start refused because the backend isn't provisioned; nothing ran, so it is no failure. */
+export class ServiceNotInstalledError extends Error {
+  override readonly name = 'ServiceNotInstalledError'
+}
+
+/** The same devices with only this one selected. */
+export function selectOnly(devices: InferenceDevice[], deviceId: string): InferenceDevice[] {
+  return devices.map((device) => ({ ...device, selected: device.id === deviceId }))
+}

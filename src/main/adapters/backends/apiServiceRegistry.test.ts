@@ -1,0 +1,190 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
+import { ApiServiceRegistryImpl, type RegistryEffects } from './apiServiceRegistry.ts'
+import type { ApiService } from './apiService.ts'
+import { llmServerBaseUrl, llmServerSnapshot, setLlmServiceLookup } from './llmServerSnapshot.ts'
+import { createTestHost } from './testHost.ts'
+
+const lines: string[] = []
+const note = (message: string) => void lines.push(message)
+const log = { info: note, warn: note, error: note }
+const killStaleProcesses = vi.fn<RegistryEffects['killStaleProcesses']>(async () => {})
+const effects: RegistryEffects = {
+  findFreePort: async (first) => first,
+  killStaleProcesses,
+  refuseNewBackends: () => {},
+  runningProcesses: () => [],
+}
+
+beforeEach(() => {
+  lines.length = 0
+  killStaleProcesses.mockClear()
+})
+
+function fakeService(
+  name: BackendServiceName,
+  currentStatus: BackendStatus = 'notYetStarted',
+  more: Partial<ApiService> = {},
+): ApiService {
+  const service: ApiService = {
+    name,
+    currentStatus,
+    port: 1,
+    baseUrl: 'http://127.0.0.1:1',
+    isRequired: false,
+    isSetUp: true,
+    setUpInProgress: false,
+    devices: [],
+    selectDevice: async () => {},
+    detectDevices: vi.fn(async () => {}),
+    updateSettings: async () => {},
+    uninstall: async () => {},
+    ensureBackendReadiness: async () => {},
+    start: vi.fn(async () => 'running' as const),
+    stop: vi.fn(async () => 'stopped' as const),
+    async *set_up() {},
+    get_info: () => ({ serviceName: name, baseUrl: service.baseUrl }) as ApiServiceInformation,
+    ...more,
+  }
+  return service
+}
+
+function registryOf(...services: ApiService[]) {
+  const registry = new ApiServiceRegistryImpl(log, effects)
+  services.forEach((service) => registry.register(service))
+  return registry
+}
+
+test('sweeps once for all services and spares what they own', async () => {
+  await registryOf(
+    fakeService('ai-backend', 'running', {
+      orphanSignatures: () => [['python', 'web_api.py']],
+      ownedPids: () => [4711],
+    }),
+    fakeService('sdcpp-backend'),
+    fakeService('llamacpp-backend', 'running', { orphanSignatures: () => [['llama-server']] }),
+  ).reapOrphansFromPreviousSession()
+  expect(killStaleProcesses.mock.calls).toEqual([
+    [
+      [
+        { name: 'ai-backend', label: 'orphan', signatures: [['python', 'web_api.py']] },
+        { name: 'llamacpp-backend', label: 'orphan', signatures: [['llama-server']] },
+      ],
+      { log, excludePids: [4711] },
+    ],
+  ])
+})
+
+test('starts what is installed, enabled and not on demand', async () => {
+  const services = {
+    installed: fakeService('ai-backend'),
+    missing: fakeService('home-agent-backend', 'notInstalled', { serviceIsSetUp: async () => false }),
+    unsure: fakeService('karvex-backend', 'notInstalled', {
+      serviceIsSetUp: async () => {
+        throw new Error('no answer')
+      },
+    }),
+    disabled: fakeService('comfyui-backend'),
+    onDemand: fakeService('whisper-backend'),
+    installing: fakeService('llamacpp-backend', 'installing', { setUpInProgress: true }),
+    deviceless: fakeService('sdcpp-backend', 'notYetStarted', {
+      detectDevices: async () => {
+        throw new Error('no driver')
+      },
+    }),
+  }
+  const registry = registryOf(...Object.values(services))
+  registry.setDisabledBackends(['comfyui-backend'])
+  await registry.startAllSetUpServices()
+  await vi.waitFor(() => expect(services.installed.start).toHaveBeenCalled())
+
+  const started = Object.entries(services).filter(([, service]) => vi.mocked(service.start).mock.calls.length > 0)
+  expect(started.map(([name]) => name)).toEqual(['installed'])
+  expect(services.onDemand.detectDevices).toHaveBeenCalledOnce()
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      'Not auto-starting comfyui-backend: disabled by the user',
+      'Not auto-starting llamacpp-backend: an installation is in progress',
+      'Failed to start service sdcpp-backend: Error: no driver',
+    ]),
+  )
+})
+
+test('stops every service that may own a process, by its status or by its own account', async () => {
+  const registry = registryOf(
+    fakeService('ai-backend', 'running'),
+    fakeService('home-agent-backend', 'starting'),
+    fakeService('karvex-backend', 'notYetStarted'),
+    fakeService('comfyui-backend', 'failed', {
+      stop: async () => {
+        throw new Error('stuck')
+      },
+    }),
+    fakeService('llamacpp-backend', 'notYetStarted', { ownedPids: () => [4711] }),
+  )
+  expect(await registry.stopAllServices()).toEqual([
+    { serviceName: 'ai-backend', state: 'stopped' },
+    { serviceName: 'home-agent-backend', state: 'stopped' },
+    { serviceName: 'comfyui-backend', state: 'failed' },
+    { serviceName: 'llamacpp-backend', state: 'stopped' },
+  ])
+})
+
+test('the factory builds one registry, visible while it is being built', async () => {
+  const { zembrixApiServiceRegistry, peekApiServiceRegistry } = await import('./apiServiceRegistry.ts')
+  expect(peekApiServiceRegistry()).toBeUndefined()
+  const host = await createTestHost()
+  const seen: (number | undefined)[] = []
+  const recipe = (name: BackendServiceName, first: number) => ({
+    ports: [first, first + 999] as [number, number],
+    build: (port: number) => {
+      seen.push(peekApiServiceRegistry()?.getRegistered().length, port)
+      return fakeService(name)
+    },
+  })
+  const building = zembrixApiServiceRegistry(
+    host,
+    [recipe('ai-backend', 59000), recipe('llamacpp-backend', 39000)],
+    effects,
+  )
+  const registry = await zembrixApiServiceRegistry(host, [])
+  expect(await building).toBe(registry)
+  expect(seen).toEqual([0, 59000, 1, 39000])
+  expect(registry.getServiceInformation().map(({ serviceName }) => serviceName)).toEqual([
+    'ai-backend',
+    'llamacpp-backend',
+  ])
+  // The look-up that reads the running model server's address was handed over on the way.
+  expect(llmServerBaseUrl('llamaCPP')).toBe('http://127.0.0.1:1')
+})
+
+test('tells what the model server is at this moment, and nothing that is unknown', () => {
+  let baseUrl = 'http://127.0.0.1:39100'
+  const devices = [
+    { id: '0', name: 'GPU', selected: false },
+    { id: 'cpu', name: 'CPU', selected: true },
+  ]
+  setLlmServiceLookup((name) =>
+    name === 'llamacpp-backend'
+      ? {
+          get_info: () => ({ baseUrl, devices, installedVersion: { version: 'b1' } }) as ApiServiceInformation,
+          llmServerArgs: () => ['--port', '39100'],
+        }
+      : undefined,
+  )
+  expect(llmServerSnapshot('llamaCPP')).toEqual({
+    backendVersion: 'b1',
+    device: 'cpu',
+    deviceName: 'CPU',
+    serverArgs: '--port 39100',
+  })
+  expect([llmServerSnapshot('karvex'), llmServerBaseUrl('karvex')]).toEqual([{}, undefined])
+  baseUrl = 'http://127.0.0.1:39101'
+  expect(llmServerBaseUrl('llamaCPP')).toBe('http://127.0.0.1:39101')
+})
+
+test('there is exactly one required service', () => {
+  const service = fakeService('ai-backend')
+  expect(() => registryOf().getRequired()).toThrow("Required Service 'ai-backend' not yet registered")
+  expect(registryOf(service, service).getRequired()).toEqual([service])
+})

@@ -1,0 +1,201 @@
+/**
+ * Holds the backend services, and is the one place where the main process finds one by its name. At start it ends what
+ * an earlier run left behind and starts what is installed; at the end it stops whatever still owns a process.
+ */
+import { setTimeout as delay } from 'node:timers/promises'
+import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
+import { findFreePort } from '../install/freePort.ts'
+import type { Log } from '../install/log.ts'
+import { refuseNewBackends, runningProcesses } from '../install/ownedProcesses.ts'
+import { terminateProcessTree } from '../install/processLifecycle.ts'
+import { killStaleProcesses } from '../install/staleProcesses.ts'
+import type { ApiService, BackendHost } from './apiService.ts'
+import { setLlmServiceLookup } from './llmServerSnapshot.ts'
+
+const SOURCE = 'apiServiceRegistry'
+
+/** Once installed, these stay stopped until a feature needs them: running, they hold GPU memory. */
+const onDemandBackends = new Set<BackendServiceName>(['qwen3-tts-backend', 'whisper-backend'])
+
+const statesThatMayOwnAProcess = new Set<BackendStatus>(['running', 'starting', 'stopping', 'failed'])
+
+/** How one service is built, and the ports it may get. */
+export interface ServiceRecipe {
+  ports: [first: number, last: number]
+  build(port: number, host: BackendHost): ApiService
+}
+
+/** What the registry does to processes; tests replace it. */
+export interface RegistryEffects {
+  findFreePort: typeof findFreePort
+  killStaleProcesses: typeof killStaleProcesses
+  refuseNewBackends: typeof refuseNewBackends
+  runningProcesses: typeof runningProcesses
+}
+
+const realEffects: RegistryEffects = { findFreePort, killStaleProcesses, refuseNewBackends, runningProcesses }
+
+export class ApiServiceRegistryImpl {
+  readonly #services: ApiService[] = []
+  readonly #log: Log
+  readonly #effects: RegistryEffects
+  #disabledBackends: BackendServiceName[] = []
+  #closing = false
+
+  constructor(log: Log, effects = realEffects) {
+    this.#log = log
+    this.#effects = effects
+  }
+
+  register(service: ApiService): void {
+    if (!this.#services.includes(service)) this.#services.push(service)
+  }
+
+  getRegistered(): ApiService[] {
+    return [...this.#services]
+  }
+
+  getRequired(): ApiService[] {
+    const required = this.#services.filter(({ name }) => name === 'ai-backend')
+    if (required.length !== 1) throw new Error("Required Service 'ai-backend' not yet registered")
+    return required
+  }
+
+  getService(name: string): ApiService | undefined {
+    return this.#services.find((service) => service.name === name)
+  }
+
+  getServiceInformation(): ApiServiceInformation[] {
+    return this.#services.map((service) => service.get_info())
+  }
+
+  setDisabledBackends(names: BackendServiceName[]): void {
+    this.#disabledBackends = names
+  }
+
+  /** Spares what this run has started, so it may run at any time. */
+  async reapOrphansFromPreviousSession(): Promise<void> {
+    const groups = this.#services
+      .map((service) => ({ name: service.name, label: 'orphan', signatures: service.orphanSignatures?.() ?? [] }))
+      .filter(({ signatures }) => signatures.length > 0)
+    const excludePids = this.#services.flatMap((service) => service.ownedPids?.() ?? [])
+    await this.#effects.killStaleProcesses(groups, { log: this.#log, excludePids })
+  }
+
+  /** Settles when the starts are launched, not when they have ended. */
+  async startAllSetUpServices(disabledBackends = this.#disabledBackends): Promise<void> {
+    const provisioned = await Promise.all(this.#services.map(isProvisioned))
+    const ready = this.#services.filter((service, index) => {
+      if (!provisioned[index]) return false
+      const obstacle = disabledBackends.includes(service.name)
+        ? 'disabled by the user'
+        : service.setUpInProgress
+          ? 'an installation is in progress'
+          : undefined
+      if (obstacle) this.#info(`Not auto-starting ${service.name}: ${obstacle}`)
+      return !obstacle
+    })
+    if (ready.length === 0) return this.#info('No services are set up to start')
+
+    const names = (services: ApiService[]) => services.map(({ name }) => name).join(', ')
+    const { onDemand = [], automatic = [] } = Object.groupBy(ready, ({ name }) =>
+      onDemandBackends.has(name) ? 'onDemand' : 'automatic',
+    )
+    if (onDemand.length > 0)
+      this.#info(`Not auto-starting on-demand backend(s) (started when requested): ${names(onDemand)}`)
+    this.#info(
+      automatic.length > 0
+        ? `Starting ${automatic.length} backend service(s) automatically: ${names(automatic)}`
+        : 'No services are set up to auto-start',
+    )
+
+    for (const service of onDemand) {
+      void service
+        .detectDevices()
+        .catch((error) => this.#error(`Failed to detect devices for ${service.name}: ${error}`))
+    }
+    for (const service of automatic) {
+      void this.#startAutomatically(service).catch((error) =>
+        this.#error(`Failed to start service ${service.name}: ${error}`),
+      )
+    }
+  }
+
+  async #startAutomatically(service: ApiService): Promise<void> {
+    await service.detectDevices()
+    await delay(100)
+    if (this.#closing) return
+    this.#info(`Service ${service.name} started with status: ${await service.start()}`)
+  }
+
+  /**
+   * For the shutdown: nothing can be started from here on. A service is stopped when it may own a process by its
+   * status or does by its own account, and what nobody stopped is ended at last.
+   */
+  async stopAllServices(): Promise<{ serviceName: BackendServiceName; state: BackendStatus }[]> {
+    this.#info('stopping all running services')
+    this.#closing = true
+    this.#effects.refuseNewBackends()
+    const mayOwnAProcess = (service: ApiService) =>
+      statesThatMayOwnAProcess.has(service.currentStatus) || (service.ownedPids?.() ?? []).length > 0
+    const states = await Promise.all(
+      this.#services.filter(mayOwnAProcess).map(async (service) => {
+        try {
+          const state = await service.stop()
+          this.#info(`service ${service.name} now in state ${state}`)
+          return { serviceName: service.name, state }
+        } catch (error) {
+          this.#error(`Failed to stop service ${service.name} due to ${error}`)
+          return { serviceName: service.name, state: 'failed' as const }
+        }
+      }),
+    )
+    await Promise.all(
+      this.#effects
+        .runningProcesses()
+        .map(({ child, owner }) => terminateProcessTree(child, { name: owner, log: this.#log })),
+    )
+    return states
+  }
+
+  #info(message: string): void {
+    this.#log.info(message, SOURCE)
+  }
+
+  #error(message: string): void {
+    this.#log.error(message, SOURCE, true)
+  }
+}
+
+/** Asked, not read: some services know it only a moment after they were built. */
+async function isProvisioned(service: ApiService): Promise<boolean> {
+  try {
+    return await (service.serviceIsSetUp?.() ?? service.isSetUp)
+  } catch {
+    return false
+  }
+}
+
+let registry: ApiServiceRegistryImpl | undefined
+
+/** The registry as soon as its construction has begun; it may still lack its later services. */
+export function peekApiServiceRegistry(): ApiServiceRegistryImpl | undefined {
+  return registry
+}
+
+/** Builds the one registry at the first call; every other call gets it at once, whatever it passes. */
+export async function zembrixApiServiceRegistry(
+  host: BackendHost,
+  recipes: ServiceRecipe[],
+  effects = realEffects,
+): Promise<ApiServiceRegistryImpl> {
+  if (registry) return registry
+  const building = (registry = new ApiServiceRegistryImpl(host.log, effects))
+  setLlmServiceLookup((name) => building.getService(name))
+  // One after another: a port is free only until the next service has got it.
+  for (const { ports, build } of recipes) building.register(build(await effects.findFreePort(...ports), host))
+  await building.reapOrphansFromPreviousSession()
+  building.setDisabledBackends(host.settings.disabledBackends)
+  void building.startAllSetUpServices()
+  return building
+}

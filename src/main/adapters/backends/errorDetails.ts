@@ -1,0 +1,73 @@
+/** Turns any failure of an install step into the details that the window shows. */
+import type { ErrorDetails } from '../../../common/types/services.ts'
+import { ProcessError } from '../install/osProcessHelper.ts'
+import { applicationControlHint, hintFromError } from './applicationControl.ts'
+
+/** The context names the step, such as "download operation". */
+export function createEnhancedErrorDetails(error: unknown, context?: string): ErrorDetails {
+  if (error instanceof ProcessError) {
+    const {
+      command,
+      args,
+      exitCode,
+      stdout,
+      stderr,
+      timestamp,
+      duration,
+      spawnCode: code,
+      spawnSyscall: syscall,
+    } = error.result
+    const hint = applicationControlHint({ text: `${stdout}\n${stderr}`, code, syscall })
+    return {
+      command: [command, ...args].join(' '),
+      exitCode,
+      stdout,
+      stderr,
+      timestamp,
+      duration,
+      ...(hint && { hint }),
+    }
+  }
+  const timestamp = new Date().toISOString()
+  const hint = hintFromError(error)
+  if (!(error instanceof Error)) {
+    return { command: context ?? 'Unknown operation', stderr: String(error), timestamp, ...(hint && { hint }) }
+  }
+  const stack = error.stack?.split('\n').slice(0, 5).join('\n')
+  return {
+    timestamp,
+    ...classify(error.message, context),
+    stderr: error.message,
+    ...(stack && { stdout: `Stack trace:\n${stack}` }),
+    ...(hint && { hint }),
+  }
+}
+
+/** The first rule that fits counts; the order matters, since one message can fit several. */
+function classify(message: string, context: string | undefined): Pick<ErrorDetails, 'command' | 'exitCode'> {
+  const has = (...words: string[]) => words.some((word) => message.includes(word))
+  const label = (kind: string, otherwise: string, separator = ': ') =>
+    context ? `${kind}${separator}${context}` : otherwise
+  const code = (found: string | undefined) => (found === undefined ? {} : { exitCode: Number(found) })
+
+  if (has('Failed to download', 'fetch')) {
+    const status = /(\d{3})\s*(?:Not Found|Forbidden|Internal Server Error|Bad Gateway|Service Unavailable)/i.exec(
+      message,
+    )
+    return { command: label('Download from', 'Network request', ' '), ...code(status?.[1]) }
+  }
+  if (has('powershell', 'Expand-Archive', 'extract')) {
+    return {
+      command: label('PowerShell extraction', 'PowerShell command'),
+      ...code(/exit code (\d+)/i.exec(message)?.[1]),
+    }
+  }
+  if (has('ENOENT', 'EACCES', 'EPERM')) {
+    return {
+      command: label('File operation', 'File system operation'),
+      exitCode: has('ENOENT') ? 2 : has('EACCES') ? 13 : 1,
+    }
+  }
+  if (has('git', 'clone', 'checkout')) return { command: label('Git operation', 'Git command') }
+  return { command: context ?? 'Unknown operation' }
+}

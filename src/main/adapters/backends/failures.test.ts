@@ -1,0 +1,106 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ErrorDetails } from '../../../common/types/services.ts'
+import { spawnProcessAsync } from '../install/osProcessHelper.ts'
+import {
+  APPLICATION_CONTROL_USER_MESSAGE,
+  createApplicationControlWatch,
+  hintFromError,
+  isApplicationControlBlock,
+  withApplicationControlHint,
+} from './applicationControl.ts'
+import { createEnhancedErrorDetails } from './errorDetails.ts'
+import { installHijacks, patchFile } from './hijacks.ts'
+
+test.each<[string, string | undefined, Pick<ErrorDetails, 'command' | 'exitCode'>]>([
+  [
+    'Failed to download it: 404 Not Found',
+    'download operation',
+    { command: 'Download from download operation', exitCode: 404 },
+  ],
+  ['fetch failed', undefined, { command: 'Network request' }],
+  ['powershell ended with exit code 5', undefined, { command: 'PowerShell command', exitCode: 5 }],
+  ['ENOENT: no such file', 'x', { command: 'File operation: x', exitCode: 2 }],
+  ['EACCES after EPERM', undefined, { command: 'File system operation', exitCode: 13 }],
+  ['Checksum mismatch: /x/portable-git.7z.exe', 'x', { command: 'Git operation: x' }],
+  ['something else', undefined, { command: 'Unknown operation' }],
+])('classifies "%s"', (message, context, expected) => {
+  const { command, exitCode, stderr, stdout } = createEnhancedErrorDetails(new Error(message), context)
+  expect({ command, ...(exitCode !== undefined && { exitCode }), stderr }).toEqual({ ...expected, stderr: message })
+  expect(stdout!.split('\n').length).toBeLessThanOrEqual(6)
+})
+
+test('a failed command is told with its output, anything else by its text', async () => {
+  const blocked = 'echo "blocked: os error 4551" >&2; exit 1'
+  const error = await spawnProcessAsync('sh', ['-c', blocked]).catch((failure: unknown) => failure)
+  expect(createEnhancedErrorDetails(error)).toMatchObject({
+    command: `sh -c ${blocked}`,
+    exitCode: 1,
+    stderr: 'blocked: os error 4551\n',
+    hint: APPLICATION_CONTROL_USER_MESSAGE,
+  })
+  expect(createEnhancedErrorDetails('no way')).toMatchObject({ command: 'Unknown operation', stderr: 'no way' })
+})
+
+test.each([
+  [{ text: 'An Application Control policy has blocked this file. (os error 4551)' }, true],
+  [{ text: 'CreateProcess failed: ERROR_VIRUS_INFECTED' }, true],
+  [{ text: 'spawn UNKNOWN', code: 'UNKNOWN', syscall: 'spawn', platform: 'win32' as const }, true],
+  [{ text: 'spawn UNKNOWN', code: 'UNKNOWN', syscall: 'spawn', platform: 'linux' as const }, false],
+  [{ text: 'listening on port 4551' }, false],
+  [{}, false],
+])('recognises what Windows blocked: %o', (evidence, blocked) => {
+  expect(isApplicationControlBlock(evidence)).toBe(blocked)
+})
+
+test('a hint is given once and kept', () => {
+  expect(hintFromError(new Error('fails'), 'os error 4551')).toBe(APPLICATION_CONTROL_USER_MESSAGE)
+  expect(withApplicationControlHint({ stderr: 'os error 4551' }).hint).toBe(APPLICATION_CONTROL_USER_MESSAGE)
+  expect(withApplicationControlHint({ stderr: 'os error 4551', hint: 'mine' }).hint).toBe('mine')
+  const watch = createApplicationControlWatch()
+  watch.noteText('fine')
+  expect(watch.message()).toBeUndefined()
+  watch.noteText('os error 4551')
+  watch.noteText('fine')
+  expect(watch.message()).toBe(APPLICATION_CONTROL_USER_MESSAGE)
+})
+
+async function folder() {
+  const path = await mkdtemp(join(tmpdir(), 'zmbx-failures-'))
+  onTestFinished(() => rm(path, { recursive: true, force: true }))
+  return path
+}
+
+test('lines are put behind the marker, indented like it', async () => {
+  const file = join(await folder(), 'a.py')
+  await writeFile(file, 'def f():\r\n    marker = 1\r\n    marker = 2')
+  await patchFile(file, 'marker', ['one()', 'two()'])
+  expect(await readFile(file, 'utf8')).toBe('def f():\n    marker = 1\n    one()\n    two()\n    marker = 2')
+  await expect(patchFile(file, 'nowhere', ['x'])).rejects.toThrow(`Failed to find line to patch in ${file}`)
+})
+
+test('a shim whose checkout failed is cloned again, never used', async () => {
+  const root = await folder()
+  const source = { repository: 'https://host/shim', commit: 'abc' }
+  const log = { info: () => {}, warn: () => {}, error: () => {} }
+  let checkout = async (): Promise<string> => {
+    throw new Error('no such commit')
+  }
+  const run = vi.fn(async ([command, , target]: string[]) => {
+    if (command !== 'clone') return checkout()
+    await mkdir(target!, { recursive: true })
+    await writeFile(join(target!, '__init__.py'), '')
+    await writeFile(join(target!, 'hijacks.py'), 'device_supports_fp64 = torch.xpu.has_fp64_dtype()')
+    return ''
+  })
+  await expect(installHijacks(root, { run }, log, source)).rejects.toThrow('no such commit')
+  checkout = async () => ''
+  await installHijacks(root, { run }, log, source)
+  expect(await readFile(join(root, 'hijacks', 'torquex_to_cuda', 'hijacks.py'), 'utf8')).toContain(
+    'allow_fp16_bf16_reduction_math_sdp(True)',
+  )
+  await installHijacks(root, { run }, log, source)
+  expect(run).toHaveBeenCalledTimes(4)
+})

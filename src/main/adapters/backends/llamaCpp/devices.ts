@@ -1,0 +1,30 @@
+/** The devices that llama.cpp can run on, with the one selected that the user or the automatic choice picked. */
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { InferenceDevice } from '../../../../common/types/services.ts'
+import { resolveDefaultDevice } from '../../hardware/defaultDeviceSelection.ts'
+import { withSelectedDevice } from '../../hardware/deviceDetection.ts'
+import type { BackendHost } from '../apiService.ts'
+import { listDevices, withCpuDevice, type ListedDevice } from './probes.ts'
+
+/** Never fails: when the server can't be asked, the automatic choice and the CPU are offered. */
+export async function detectDevices(
+  executable: string,
+  service: string,
+  { settings, log }: Pick<BackendHost, 'settings' | 'log'>,
+): Promise<InferenceDevice[]> {
+  const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids, preferredDevice } = settings
+  const choose = (devices: ListedDevice[], defaultId?: string) => {
+    const pickDefault = (choices: ListedDevice[]) => choices.find(({ id }) => id === defaultId) ?? choices[0]
+    return withSelectedDevice(withCpuDevice(devices), ids[service], pickDefault, uuids[service])
+  }
+  try {
+    if (!existsSync(executable)) throw new Error(`${executable} not found`)
+    const detected = await listDevices(executable, dirname(executable))
+    log.info(`detected devices: ${JSON.stringify(detected)}`, service)
+    return choose(detected, await resolveDefaultDevice(detected, ids, service, preferredDevice, uuids))
+  } catch (error) {
+    log.warn(`Failed to detect devices, using default device: ${error}`, service)
+    return choose([])
+  }
+}

@@ -1,0 +1,142 @@
+/**
+ * Downloads a release of llama.cpp and puts it in place. The new build is unpacked beside the old one and takes its
+ * place only when it is complete, so an installation that fails leaves the old build working.
+ */
+import { existsSync, renameSync } from 'node:fs'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { linuxHasVulkanLoader } from '../../hardware/deviceDetection.ts'
+import { downloadArchive, type ArchiveFormat, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
+import type { Log } from '../../install/log.ts'
+import { codeHost } from '../../install/outsideAddresses.ts'
+import { binary, extract, removeTree } from '../../install/tools.ts'
+import { archiveFormat } from './variants.ts'
+
+export function platformTag(platform = process.platform, hasVulkanLoader = linuxHasVulkanLoader): string {
+  if (platform === 'darwin') return 'macos-arm64'
+  if (platform === 'linux') return hasVulkanLoader() ? 'ubuntu-vulkan-x64' : 'ubuntu-x64'
+  return 'win-vulkan-x64'
+}
+
+export function releaseAddress(version: string, format: ArchiveFormat, tag = platformTag()): string {
+  return `${codeHost()}/ggml-org/llama.cpp/releases/download/${version}/llama-${version}-bin-${tag}.${format}`
+}
+
+export interface Installation {
+  address: string
+  archive: string
+  tree: string
+  log: Log
+  source: string
+  /** Ends what runs from the tree. */
+  beforeReplacing(): Promise<void>
+}
+
+/** Tells each step before it is done, and how the download gets on. Whoever stops listening ends the download. */
+export async function* installBuild({
+  address,
+  archive,
+  tree,
+  log,
+  source,
+  beforeReplacing,
+}: Installation): AsyncGenerator<{ step: 'download' | 'extract'; message: string }> {
+  yield { step: 'download', message: 'downloading LlamaCPP' }
+  const abandoned = new AbortController()
+  try {
+    let progress = ''
+    const download = downloadLlamaCpp(address, archive, {
+      format: archiveFormat,
+      signal: abandoned.signal,
+      onProgress: (received, total) => {
+        progress = total ? `${Math.floor((received / total) * 100)}% of ${megabytes(total)}` : megabytes(received)
+      },
+    })
+    for await (const _ of every(500, download)) {
+      if (progress) yield { step: 'download', message: `downloading LlamaCPP: ${progress}` }
+    }
+  } finally {
+    abandoned.abort()
+  }
+  yield { step: 'download', message: 'download complete' }
+  yield { step: 'extract', message: 'extracting LlamaCPP' }
+  await beforeReplacing()
+  await replaceTree(archive, tree, binary('llama-server'), log, source)
+  yield { step: 'extract', message: 'extraction complete' }
+}
+
+function megabytes(bytes: number): string {
+  return `${(bytes / 1024 / 1024).toFixed(0)} MB`
+}
+
+/** Comes by in this rhythm while the work runs, and fails as it does. */
+async function* every(ms: number, work: Promise<void>): AsyncGenerator<void> {
+  while (await Promise.race([work.then(() => false), delay(ms, true)])) yield
+}
+
+/** Fails with "Failed to download Llamacpp: <reason>" and then leaves no archive behind. */
+async function downloadLlamaCpp(address: string, archive: string, options: DownloadOptions): Promise<void> {
+  try {
+    await rm(archive, { force: true })
+    await downloadArchive(address, archive, options)
+  } catch (error) {
+    const { message, cause } = error as Error
+    throw new Error(`Failed to download Llamacpp: ${cause instanceof Error ? cause.message : message}`, {
+      cause: error,
+    })
+  }
+}
+
+/** Unpacks the archive and lets the result take the tree's place. The executable ends up directly in the tree. */
+async function replaceTree(archive: string, tree: string, executable: string, log: Log, source: string): Promise<void> {
+  const unpacked = `${tree}.new`
+  const previous = `${tree}.old`
+  try {
+    await removeTree(unpacked, log, source)
+    await mkdir(unpacked, { recursive: true })
+    await extract(archive, unpacked)
+    await flatten(unpacked, executable)
+    await removeTree(previous, log, source)
+    if (existsSync(tree)) await rename(tree, previous)
+    await rename(unpacked, tree)
+  } catch (error) {
+    log.error(`Failed to extract LlamaCPP: ${error}`, source)
+    restoreInterruptedReplacement(tree)
+    await removeTree(unpacked, log, source).catch(() => undefined)
+    throw error
+  }
+  await removeTree(previous, log, source).catch((error) =>
+    log.warn(`The previous build stays at ${previous}: ${error}`, source),
+  )
+}
+
+/** Also for a replacement that the end of the application interrupted between its two renames. */
+export function restoreInterruptedReplacement(tree: string): void {
+  if (!existsSync(tree) && existsSync(`${tree}.old`)) renameSync(`${tree}.old`, tree)
+}
+
+/** Release archives hold their files in a folder of their own. */
+async function flatten(tree: string, executable: string): Promise<void> {
+  const found = await findFile(tree, executable)
+  if (!found) throw new Error(`Could not find ${executable} in extracted LlamaCPP archive`)
+  if (dirname(found) === tree) return
+  const folder = `${tree}.flat`
+  await rm(folder, { recursive: true, force: true })
+  await rename(dirname(found), folder)
+  for (const entry of await readdir(folder)) {
+    await rm(join(tree, entry), { recursive: true, force: true })
+    await rename(join(folder, entry), join(tree, entry))
+  }
+  await rm(folder, { recursive: true })
+}
+
+/** Depth first, in the order of the listing. */
+async function findFile(folder: string, name: string): Promise<string | undefined> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  if (entries.some((entry) => entry.name === name && !entry.isDirectory())) return join(folder, name)
+  for (const entry of entries) {
+    const found = entry.isDirectory() ? await findFile(join(folder, entry.name), name) : undefined
+    if (found) return found
+  }
+}

@@ -1,0 +1,278 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
+import { startReleaseServer, tarArchive, type ReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
+import type { SetupProgress } from '../../../../common/types/services.ts'
+import { ownedPids } from '../../install/ownedProcesses.ts'
+import { killStaleProcesses } from '../../install/staleProcesses.ts'
+import { createTestHost, isRunning, type TestHost } from '../testHost.ts'
+import { LlamaCppBackendService } from './llamaCppBackendService.ts'
+
+const chatModel = 'maker/tiny-GGUF/tiny.gguf'
+const otherModel = 'maker/tiny-GGUF/other/second.gguf'
+const embeddingModel = 'maker/embed-GGUF/embed.gguf'
+
+let host: TestHost
+
+beforeEach(async () => {
+  host = await createTestHost()
+  host.settings.preferredDevice = { name: 'Example GPU', gpuDeviceId: null }
+})
+
+function createService(polling = { delayMs: 20 }) {
+  const service = new LlamaCppBackendService(39000, host, polling)
+  onTestFinished(async () => void (await service.stop()))
+  return service
+}
+
+async function installed() {
+  const tree = join(host.installRoot, 'LlamaCPP', 'llama-cpp')
+  await mkdir(tree, { recursive: true })
+  await installFakeLlamaServer(join(tree, 'llama-server'))
+  return createService()
+}
+
+async function placeModel(
+  id: string,
+  behaviour: FakeLlamaBehaviour = {},
+  folder = join(host.installRoot, 'models', 'LLM', 'ggufLLM'),
+) {
+  const [owner, repository, ...path] = id.split('/')
+  const file = join(folder, `${owner}---${repository}`, ...path)
+  await mkdir(dirname(file), { recursive: true })
+  await writeFile(file, JSON.stringify(behaviour))
+  return file
+}
+
+describe('installing', () => {
+  let releases: ReleaseServer
+  beforeEach(async () => {
+    releases = await startReleaseServer()
+    vi.stubEnv('ZMBX_CODE_HOST', releases.url)
+  })
+  afterEach(() => {
+    releases.stop()
+    vi.unstubAllEnvs()
+  })
+
+  async function install(service: LlamaCppBackendService) {
+    const records: SetupProgress[] = []
+    for await (const record of service.set_up()) records.push(record)
+    return records.map(({ step, status, debugMessage }) => `${step} ${status}: ${debugMessage}`)
+  }
+
+  test('downloads the release of the wanted version and puts it in place', async () => {
+    const service = createService()
+    await service.updateSettings({ serviceName: service.name, version: 'b10666' })
+    const stages = await install(service)
+    await vi.waitFor(() => expect(service.get_info().installedVersion).toEqual({ version: 'b10666' }))
+
+    expect(stages).toEqual([
+      'start executing: starting to set up LlamaCPP service',
+      'download executing: downloading LlamaCPP',
+      'download executing: download complete',
+      'extract executing: extracting LlamaCPP',
+      'extract executing: extraction complete',
+      'end success: service set up completely',
+    ])
+    expect(releases.requests[0]).toMatch(
+      /^\/ggml-org\/llama\.cpp\/releases\/download\/b10666\/llama-b10666-bin-.+\.tar\.gz$/,
+    )
+    expect(service.get_info()).toMatchObject({
+      status: 'notYetStarted',
+      isSetUp: true,
+      llamaCppStandardArtifactReady: true,
+    })
+    expect(await service.serviceIsSetUp()).toBe(true)
+  })
+
+  const html = '<html>Not here</html>'
+  test.each<[string, Parameters<ReleaseServer['answer']>[0], string]>([
+    ['a missing release', (_, response) => response.writeHead(404).end(), 'Not Found'],
+    ['a page with status 200', (_, response) => response.end(html), 'downloaded file is not a gzip archive'],
+    [
+      'an archive without the program',
+      (_, response) => response.end(tarArchive({ README: 'nothing' })),
+      'Could not find llama-server',
+    ],
+    [
+      'a download that breaks off',
+      (_, response) => {
+        response.writeHead(200, { 'content-length': 5000 }).write('half')
+        setTimeout(() => response.destroy(), 20)
+      },
+      'Failed to download Llamacpp',
+    ],
+  ])('%s leaves the old build working', async (_, answer, reason) => {
+    const service = await installed()
+    releases.answer(answer)
+    expect((await install(service)).at(-1)).toContain(reason)
+    expect(service.get_info()).toMatchObject({ status: 'installationFailed', isSetUp: true })
+    await placeModel(chatModel)
+    await service.ensureBackendReadiness(chatModel)
+  })
+})
+
+describe('serving models', () => {
+  test('launches on demand, keeps what fits and relaunches what does not, on the same port', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    await placeModel(otherModel)
+    await placeModel(embeddingModel, {}, join(host.installRoot, 'models', 'LLM', 'embedding', 'llamaCPP'))
+
+    await service.ensureBackendReadiness(chatModel, undefined, 4096, '--spec-default')
+    const { baseUrl } = service
+    const [first] = service.ownedPids()
+    expect(service.llmServerArgs()!.slice(4)).toEqual([
+      '--ctx-size',
+      '4096',
+      '--spec-default',
+      '--gpu-layers',
+      '999',
+      '--log-prefix',
+      '--jinja',
+      '--no-mmap',
+      '-fa',
+      'on',
+      '--cache-ram',
+      '16384',
+      '--host',
+      '127.0.0.1',
+    ])
+    expect((await fetch(`${baseUrl}/v1/models`)).status).toBe(200)
+    expect(service.currentStatus).toBe('running')
+
+    await service.ensureBackendReadiness(chatModel, embeddingModel, undefined, '--spec-default')
+    expect(service.ownedPids()).toContain(first)
+    expect(
+      (await fetch(`${service.getEmbeddingServerUrl()}/v1/embeddings`, { method: 'POST', body: '{"input":"x"}' }))
+        .status,
+    ).toBe(200)
+
+    await service.ensureBackendReadiness(otherModel, embeddingModel)
+    expect(isRunning(first!)).toBe(false)
+    expect(service.baseUrl).toBe(baseUrl)
+
+    const pids = service.ownedPids()
+    expect(await service.stop()).toBe('stopped')
+    expect(pids.filter(isRunning)).toEqual([])
+    expect([service.getEmbeddingServerUrl(), service.llmServerArgs()]).toEqual([null, undefined])
+  })
+
+  test('a server that died or hangs is replaced', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    await service.ensureBackendReadiness(chatModel)
+    const [first] = service.ownedPids()
+    process.kill(first!, 'SIGKILL')
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.ownedPids()).not.toContain(first)
+  })
+
+  test('a stop ends a server that still loads, with everything it started, and the load fails', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { loadMs: 60_000, grandchild: true })
+    const load = service.ensureBackendReadiness(chatModel)
+    const queued = service.ensureBackendReadiness(otherModel)
+    const grandchild = await vi.waitFor(() => Number(/worker (\d+)/.exec(host.lines.join('\n'))![1]))
+    const pids = [...service.ownedPids(), grandchild]
+
+    await Promise.all([
+      service.stop(),
+      expect(load).rejects.toThrow('Loading the model was stopped'),
+      expect(queued).rejects.toThrow('Loading the model was stopped'),
+    ])
+    await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]))
+    expect(service.currentStatus).toBe('stopped')
+  })
+
+  test.each<[string, FakeLlamaBehaviour, string]>([
+    [
+      'too little memory',
+      { fail: 'memory' },
+      `Model failed to load: not enough memory to run "${chatModel}" with a context size of 8192. Try reducing the context size and load the model again.`,
+    ],
+    [
+      'an exit, with the last lines',
+      { fail: 'exit' },
+      `Model failed to load: the server for "${chatModel}" exited unexpectedly (code 1). This is often caused by running out of memory — try reducing the context size and load the model again.\n\nLast output from llama-server:\n`,
+    ],
+    ['silence', { fail: 'hang' }, 'Server failed to start within 0.06 seconds'],
+  ])('a failed load tells why: %s', async (_, behaviour, message) => {
+    await installed()
+    await placeModel(chatModel, behaviour)
+    const service = createService({ delayMs: 20, ...(behaviour.fail === 'hang' && { maxAttempts: 3 }) })
+    const failure = await service.ensureBackendReadiness(chatModel).catch((error: Error) => error.message)
+    expect(failure).toContain(message)
+    if (behaviour.fail === 'exit') expect(failure).toMatch(/unknown model architecture$/)
+    expect(ownedPids('llamacpp-backend')).toEqual([])
+  })
+
+  test('finds models in the folder that the user configured, and none outside it', async () => {
+    const folder = join(host.installRoot, 'elsewhere')
+    host.modelFolder = (kind) => (kind === 'ggufLLM' ? folder : undefined)
+    const service = await installed()
+    await placeModel(chatModel, {}, folder)
+    expect(service.hasModel(chatModel)).toBe(true)
+    await expect(service.ensureBackendReadiness('a/b/../maker---tiny-GGUF/tiny.gguf')).rejects.toThrow(
+      'names no model file',
+    )
+    await expect(service.ensureBackendReadiness(otherModel)).rejects.toThrow(/^Model file not found: .+second\.gguf$/)
+  })
+})
+
+describe('devices', () => {
+  test('lists the GPUs and the CPU, and runs on the one that was chosen', async () => {
+    const service = await installed()
+    await service.detectDevices()
+    expect(service.devices).toEqual([
+      { id: '0', name: 'Example GPU', selected: true },
+      { id: 'cpu', name: 'CPU', selected: false },
+    ])
+    expect(host.settings.lastSelectedDevicePerBackend).toEqual({ 'llamacpp-backend': '0' })
+
+    await placeModel(chatModel)
+    await service.ensureBackendReadiness(chatModel)
+    await service.selectDevice('cpu')
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()!.slice(-4)).toEqual(['--gpu-layers', '0', '--host', '127.0.0.1'])
+  })
+
+  test('offers the automatic choice and the CPU when nothing can be asked', async () => {
+    const service = createService()
+    host.settings.lastSelectedDevicePerBackend = { 'llamacpp-backend': 'cpu' }
+    await service.detectDevices()
+    expect(service.devices).toEqual([
+      { id: '0', name: 'Auto select device', selected: false },
+      { id: 'cpu', name: 'CPU', selected: true },
+    ])
+  })
+})
+
+test('a server that an earlier run left behind is ended, one of this run stays', async () => {
+  const service = await installed()
+  const model = await placeModel(chatModel)
+  await service.ensureBackendReadiness(chatModel)
+  const [server] = service.orphanSignatures()[0]!
+  // The shell is gone at once, so the server has no parent that could be this process.
+  const left = `setsid ${server} --model ${model} --port 0 >/dev/null 2>&1 & echo $!`
+  const leftover = Number(execFileSync('sh', ['-c', left], { encoding: 'utf8' }))
+  await vi.waitFor(() => expect(isRunning(leftover)).toBe(true))
+  const group = { name: service.name, signatures: service.orphanSignatures() }
+  await vi.waitFor(async () => {
+    await killStaleProcesses([group], { log: host.log, excludePids: service.ownedPids() })
+    expect(isRunning(leftover)).toBe(false)
+  })
+  expect(service.ownedPids().filter(isRunning)).toHaveLength(1)
+})
+
+test('uninstalling removes the builds and says so', async () => {
+  const service = await installed()
+  await service.uninstall()
+  expect(existsSync(join(host.installRoot, 'LlamaCPP'))).toBe(false)
+  expect(host.published.at(-1)).toMatchObject({ status: 'notInstalled', isSetUp: false })
+  expect(host.published.at(-1)).not.toHaveProperty('installedVersion')
+})

@@ -1,0 +1,326 @@
+/**
+ * The backend for GGUF models: what of llama.cpp is installed, on which device it runs, with which flags. `start`
+ * launches nothing; `running` means that a server can be launched when a caller names a model (`modelServers.ts`).
+ */
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { llamaCppBuildVariants } from '../../../../common/types/services.ts'
+import type {
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  BackendVersionWire,
+  InferenceDevice,
+  InstalledBackendVersion,
+  LlamaCppBuildVariant,
+  ServiceSettings,
+  SetupProgress,
+} from '../../../../common/types/services.ts'
+import { requireConfigured } from '../../install/outsideAddresses.ts'
+import { ownedPids } from '../../install/ownedProcesses.ts'
+import type { ProcessSignature } from '../../install/staleProcesses.ts'
+import { removeTree } from '../../install/tools.ts'
+import { selectOnly, type ApiService, type BackendHost } from '../apiService.ts'
+import { createEnhancedErrorDetails } from '../errorDetails.ts'
+import { detectDevices } from './devices.ts'
+import { installBuild, releaseAddress, restoreInterruptedReplacement } from './installation.ts'
+import { modelFilePath } from './modelFiles.ts'
+import { ModelServers, type ModelServersOptions } from './modelServers.ts'
+import { LLAMACPP_DEFAULT_PARAMETERS } from './parameters.ts'
+import { probeInstalledVersion } from './probes.ts'
+import {
+  archiveFormat,
+  computeVariantArtifactsReady,
+  getActiveLlamaCppExePath,
+  getLlamaCppDirForVariant,
+  getZipPathForVariant,
+} from './variants.ts'
+
+const unlessBusy: BackendStatus[] = ['installing', 'running', 'starting']
+
+export class LlamaCppBackendService implements ApiService {
+  readonly name: BackendServiceName = 'llamacpp-backend'
+  readonly isRequired = false
+  port: number
+  devices: InferenceDevice[] = [{ id: '0', name: 'Auto select device', selected: true }]
+  currentStatus: BackendStatus = 'uninitializedStatus'
+  isSetUp = false
+  setUpInProgress = false
+
+  readonly #host: BackendHost
+  readonly #serviceFolder: string
+  readonly #servers: ModelServers
+  #version = 'b7278'
+  #parameters = LLAMACPP_DEFAULT_PARAMETERS
+  /** Known only once the window has told it; every launch of the application begins with the standard build. */
+  #variant: LlamaCppBuildVariant = 'standard'
+  #installedVersions: Partial<Record<LlamaCppBuildVariant, BackendVersionWire>> = {}
+
+  constructor(port: number, host: BackendHost, polling?: ModelServersOptions['polling']) {
+    this.port = port
+    this.#host = host
+    this.#serviceFolder = join(host.installRoot, 'LlamaCPP')
+    this.#servers = new ModelServers({
+      owner: this.name,
+      log: host.log,
+      polling,
+      current: () => ({
+        executable: this.#executable(this.#variant),
+        llmFolder: this.#llmFolder(),
+        embeddingFolder: join(
+          host.modelFolder('embedding') ?? join(host.installRoot, 'models', 'LLM', 'embedding'),
+          'llamaCPP',
+        ),
+        parameters: this.#parameters,
+        device: this.devices.find(({ selected }) => selected),
+      }),
+      onLlmPort: (llmPort) => this.updatePort(llmPort),
+    })
+    for (const variant of llamaCppBuildVariants) restoreInterruptedReplacement(this.#tree(variant))
+    this.#readSetUpFlags()
+    this.#info(`Service ${this.name} isSetUp: ${this.isSetUp}`)
+  }
+
+  get baseUrl(): string {
+    return `http://127.0.0.1:${this.port}`
+  }
+
+  updatePort(port: number): void {
+    this.port = port
+    this.updateStatus()
+  }
+
+  /** A leftover may belong to the build that was active in the earlier run. */
+  orphanSignatures(): ProcessSignature[] {
+    return llamaCppBuildVariants.map((variant) => [this.#executable(variant)])
+  }
+
+  ownedPids(): number[] {
+    return ownedPids(this.name)
+  }
+
+  get_info(): ApiServiceInformation {
+    // A probe can end after its build was removed.
+    const versionOf = (variant: LlamaCppBuildVariant) =>
+      this.#isReady(variant) ? this.#installedVersions[variant] : undefined
+    const [active, standard, ssdOffload] = [versionOf(this.#variant), versionOf('standard'), versionOf('ssd-offload')]
+    return {
+      serviceName: this.name,
+      status: this.currentStatus,
+      baseUrl: this.baseUrl,
+      port: this.port,
+      isSetUp: this.isSetUp,
+      isRequired: this.isRequired,
+      devices: this.devices,
+      errorDetails: null,
+      ...(active && { installedVersion: active }),
+      llamaCppStandardArtifactReady: this.#isReady('standard'),
+      llamaCppTrevaneArtifactReady: this.#isReady('ssd-offload'),
+      ...(standard && { llamaCppStandardInstalledVersion: standard }),
+      ...(ssdOffload && { llamaCppTrevaneInstalledVersion: ssdOffload }),
+    }
+  }
+
+  setStatus(status: BackendStatus): void {
+    this.currentStatus = status
+    this.updateStatus()
+  }
+
+  updateStatus(): void {
+    this.#host.publish(this.get_info())
+  }
+
+  /** True for either build: the user's choice between them comes only after the automatic start. */
+  async serviceIsSetUp(): Promise<boolean> {
+    return llamaCppBuildVariants.some((variant) => this.#isReady(variant))
+  }
+
+  async getInstalledVersion(): Promise<InstalledBackendVersion | undefined> {
+    return this.isSetUp ? this.#probeVersion(this.#variant) : undefined
+  }
+
+  async updateSettings({ version, llamaCppParameters, llamaCppBuildVariant }: ServiceSettings): Promise<void> {
+    if (version) {
+      this.#version = version
+      this.#info(`applied new LlamaCPP version ${version}`)
+    }
+    if (typeof llamaCppParameters === 'string') {
+      this.#parameters = llamaCppParameters
+      this.#info('applied new LlamaCPP startup parameters')
+    }
+    if (
+      llamaCppBuildVariant &&
+      llamaCppBuildVariants.includes(llamaCppBuildVariant) &&
+      llamaCppBuildVariant !== this.#variant
+    ) {
+      this.#variant = llamaCppBuildVariant
+      this.#info(`applied new LlamaCPP build variant: ${llamaCppBuildVariant}`)
+      // They run the other build's executable.
+      await this.#servers.stop()
+    }
+    this.#readSetUpFlags()
+  }
+
+  async selectDevice(deviceId: string): Promise<void> {
+    if (!this.devices.some((device) => device.id === deviceId)) return
+    this.devices = selectOnly(this.devices, deviceId)
+    this.updateStatus()
+  }
+
+  async detectDevices(): Promise<void> {
+    this.devices = await detectDevices(this.#executable(this.#variant), this.name, this.#host)
+    this.updateStatus()
+  }
+
+  async *set_up(): AsyncGenerator<SetupProgress> {
+    const record = (status: SetupProgress['status'], debugMessage: string): SetupProgress => ({
+      serviceName: this.name,
+      step,
+      status,
+      debugMessage,
+    })
+    const variant = this.#variant
+    let step = 'start'
+    this.setStatus('installing')
+    this.#info('setting up service')
+    try {
+      yield record('executing', 'starting to set up LlamaCPP service')
+      await mkdir(this.#serviceFolder, { recursive: true })
+      const installation = installBuild({
+        address: this.#downloadAddress(variant),
+        archive: getZipPathForVariant(this.#serviceFolder, variant),
+        tree: this.#tree(variant),
+        log: this.#host.log,
+        source: this.name,
+        // Windows can't replace a program that runs.
+        beforeReplacing: () => this.#servers.stop(),
+      })
+      for await (const progress of installation) {
+        step = progress.step
+        yield record('executing', progress.message)
+      }
+    } catch (error) {
+      this.#host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
+      this.#readSetUpFlags()
+      this.setStatus('installationFailed')
+      yield {
+        ...record('failed', `Failed to setup LlamaCPP service due to ${error}`),
+        errorDetails: createEnhancedErrorDetails(error, `${step} operation`),
+      }
+      return
+    }
+    this.#readSetUpFlags()
+    this.setStatus('notYetStarted')
+    step = 'end'
+    yield record('success', 'service set up completely')
+  }
+
+  async start(): Promise<BackendStatus> {
+    if (this.setUpInProgress) this.#info(`start() ignored for ${this.name}: an installation is in progress`)
+    else if (this.currentStatus !== 'running') {
+      this.#info(`${this.name} service ready - model servers will start on-demand`)
+      this.setStatus('running')
+    }
+    return this.currentStatus
+  }
+
+  async stop(): Promise<BackendStatus> {
+    this.#info(`Stopping backend ${this.name}. It was in state ${this.currentStatus}`)
+    this.setStatus('stopping')
+    await this.#servers.stop()
+    this.setStatus('stopped')
+    return 'stopped'
+  }
+
+  async uninstall(): Promise<void> {
+    await this.stop()
+    this.#info('removing LlamaCPP service directory')
+    await removeTree(this.#serviceFolder, this.#host.log, this.name)
+    this.#info('removed LlamaCPP service directory')
+    this.#installedVersions = {}
+    this.isSetUp = false
+    this.setStatus('notInstalled')
+  }
+
+  async ensureBackendReadiness(
+    llmModelName: string,
+    embeddingModelName?: string,
+    contextSize?: number,
+    modelArgs?: string,
+  ): Promise<void> {
+    await this.#servers.ensureReady(llmModelName, embeddingModelName, contextSize, modelArgs)
+    await this.start()
+  }
+
+  /** For retrieval while the chat model runs elsewhere: leaves the chat server and the status alone. */
+  ensureEmbeddingServerReady(embeddingModelName: string): Promise<void> {
+    return this.#servers.ensureEmbeddingReady(embeddingModelName)
+  }
+
+  getEmbeddingServerUrl(): string | null {
+    return this.#servers.embeddingUrl()
+  }
+
+  llmServerArgs(): string[] | undefined {
+    return this.#servers.llmArguments()
+  }
+
+  hasModel(llmModelName: string): boolean {
+    try {
+      return existsSync(modelFilePath(this.#llmFolder(), llmModelName))
+    } catch {
+      return false
+    }
+  }
+
+  #llmFolder(): string {
+    return this.#host.modelFolder('ggufLLM') ?? join(this.#host.installRoot, 'models', 'LLM', 'ggufLLM')
+  }
+
+  #tree(variant: LlamaCppBuildVariant): string {
+    return getLlamaCppDirForVariant(this.#serviceFolder, variant)
+  }
+
+  #executable(variant: LlamaCppBuildVariant): string {
+    return getActiveLlamaCppExePath(this.#serviceFolder, variant)
+  }
+
+  #isReady(variant: LlamaCppBuildVariant): boolean {
+    return computeVariantArtifactsReady(this.#serviceFolder, variant)
+  }
+
+  #downloadAddress(variant: LlamaCppBuildVariant): string {
+    return variant === 'standard'
+      ? releaseAddress(this.#version, archiveFormat)
+      : requireConfigured('', 'address of the SSD-offload package')
+  }
+
+  /** Takes `isSetUp` from the disk and lets the status follow where it says nothing more recent. */
+  #readSetUpFlags(): void {
+    const wasSetUp = this.isSetUp
+    this.isSetUp = this.#isReady(this.#variant)
+    if (wasSetUp && !this.isSetUp && !unlessBusy.includes(this.currentStatus)) this.currentStatus = 'notInstalled'
+    else if (this.isSetUp && ['notInstalled', 'uninitializedStatus'].includes(this.currentStatus))
+      this.currentStatus = 'notYetStarted'
+    if (this.currentStatus === 'uninitializedStatus') this.currentStatus = 'notInstalled'
+    void this.#refreshInstalledVersions()
+  }
+
+  async #refreshInstalledVersions(): Promise<void> {
+    const versions = await Promise.all(
+      llamaCppBuildVariants.map(async (variant) => [variant, await this.#probeVersion(variant)] as const),
+    )
+    this.#installedVersions = Object.fromEntries(versions)
+    this.updateStatus()
+  }
+
+  async #probeVersion(variant: LlamaCppBuildVariant): Promise<BackendVersionWire | undefined> {
+    if (!this.#isReady(variant)) return undefined
+    return probeInstalledVersion(this.#executable(variant), this.#tree(variant), this.#host.log, this.name)
+  }
+
+  #info(message: string): void {
+    this.#host.log.info(message, this.name)
+  }
+}

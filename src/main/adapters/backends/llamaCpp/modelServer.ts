@@ -1,0 +1,147 @@
+/**
+ * One llama-server process, launched when a caller asks for a model and relaunched when the wish changes. It is owned
+ * from its spawn on: `stop` also ends a server that still loads, and a failed launch leaves nothing running.
+ */
+import type { ChildProcess } from 'node:child_process'
+import type { BackendServiceName } from '../../../../common/types/services.ts'
+import type { Log } from '../../install/log.ts'
+import { spawnBackend } from '../../install/ownedProcesses.ts'
+import {
+  hasEnded,
+  probeHealth,
+  terminateProcessTree,
+  waitForServerReadyOrThrow,
+} from '../../install/processLifecycle.ts'
+import { createApplicationControlWatch } from '../applicationControl.ts'
+import { maskSecretArguments } from './parameters.ts'
+import { ServerOutput } from './serverOutput.ts'
+
+const memoryFailureMarkers = [
+  'failed to allocate',
+  'out of memory',
+  'cannot meet free memory target',
+  'failed to create context',
+]
+
+/** What a server was launched with; another wish means another launch. */
+export interface LaunchKey {
+  model: string
+  contextSize?: number
+  modelArgs?: string
+  deviceId?: string
+}
+
+export interface Launch<Key extends LaunchKey> {
+  key: Key
+  port: number
+  executable: string
+  args: string[]
+  cwd: string
+  env: NodeJS.ProcessEnv
+  signal: AbortSignal
+}
+
+export interface ModelServerOptions {
+  owner: BackendServiceName
+  label: 'LLM' | 'embedding'
+  log: Log
+  /** How the wait for the loaded model goes; tests shorten it. */
+  polling?: { maxAttempts?: number; delayMs?: number }
+}
+
+export class ModelServer<Key extends LaunchKey = LaunchKey> {
+  readonly #options: ModelServerOptions
+  #child: ChildProcess | undefined
+  #ready: { key: Key; port: number; args: string[] } | undefined
+
+  constructor(options: ModelServerOptions) {
+    this.#options = options
+  }
+
+  /** The server that serves now; nothing while one loads. */
+  get running(): { key: Key; port: number; args: string[] } | undefined {
+    return this.#ready
+  }
+
+  /** llama-server answers in the middle of a generation too, so a busy server passes; one that hangs doesn't. */
+  async isAlive(): Promise<boolean> {
+    const { owner, label, log } = this.#options
+    if (!this.#ready) return false
+    const { port } = this.#ready
+    const status = await probeHealth(`http://127.0.0.1:${port}/health`, 3000)
+    if (status === undefined) log.warn(`${label} server on port ${port} failed health probe; will relaunch`, owner)
+    return status !== undefined && status >= 200 && status < 300
+  }
+
+  /** Ends the server before, and settles when the new one has loaded its model. */
+  async launch({ key, port, executable, args, cwd, env, signal }: Launch<Key>): Promise<void> {
+    const { owner, label, log, polling } = this.#options
+    await this.stop()
+    signal.throwIfAborted()
+
+    const control = createApplicationControlWatch()
+    let outOfMemory = false
+    const output = new ServerOutput(log, owner, `[${label === 'LLM' ? label : 'Embedding'}]`, (line) => {
+      control.noteText(line)
+      outOfMemory ||= memoryFailureMarkers.some((marker) => line.toLowerCase().includes(marker))
+    })
+    log.info(`Launching ${label} server: ${maskSecretArguments(args).join(' ')}`, owner)
+    const child = spawnBackend(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    this.#child = child
+    output.follow(child)
+    child.on('error', (error) => {
+      control.noteError(error)
+      log.error(`${label} server process error: ${error}`, owner)
+    })
+    child.on('exit', (code) => {
+      log.info(`${label} server process exited with code: ${code}`, owner)
+      if (child === this.#child) this.#child = this.#ready = undefined
+    })
+
+    const getStartupError = () => {
+      output.flush()
+      if (control.message() || label === 'embedding') return control.message()
+      return outOfMemory ? memoryMessage(key) : hasEnded(child) ? exitMessage(key, child, output.tail) : undefined
+    }
+    try {
+      await waitForServerReadyOrThrow(`http://127.0.0.1:${port}/health`, child, {
+        name: owner,
+        log,
+        signal,
+        getStartupError,
+        ...polling,
+      })
+      this.#ready = { key, port, args }
+      log.info(`${label} server ready for model: ${key.model}`, owner)
+    } catch (error) {
+      if (!signal.aborted) log.error(`Failed to start ${label} server for model ${key.model}: ${error}`, owner)
+      await terminateProcessTree(child, { name: owner, label, log })
+      throw error
+    }
+  }
+
+  /** Whatever of this server runs, loaded or not. Never fails. */
+  async stop(): Promise<void> {
+    const child = this.#child
+    if (!child) return
+    const { owner, label, log } = this.#options
+    log.info(`Stopping ${label} server for model: ${this.#ready?.key.model ?? 'still loading'}`, owner)
+    this.#child = this.#ready = undefined
+    await terminateProcessTree(child, { name: owner, label, log })
+  }
+}
+
+function memoryMessage({ model, contextSize }: LaunchKey): string {
+  return (
+    `Model failed to load: not enough memory to run "${model}" with a context size of ${contextSize}. ` +
+    'Try reducing the context size and load the model again.'
+  )
+}
+
+/** The last lines tell a missing library, an unknown architecture and a true lack of memory apart. */
+function exitMessage({ model }: LaunchKey, child: ChildProcess, tail: string): string {
+  const advice =
+    'This is often caused by running out of memory — try reducing the context size and load the model again.'
+  const message = `Model failed to load: the server for "${model}" exited unexpectedly (code ${child.exitCode}). ${advice}`
+  return tail ? `${message}\n\nLast output from llama-server:\n${tail}` : message
+}

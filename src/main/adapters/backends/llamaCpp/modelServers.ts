@@ -1,0 +1,184 @@
+/**
+ * The two servers of the llama.cpp backend, one that chats and one that makes embeddings, and when each must be
+ * relaunched. Loads run one after another; `stop` ends whatever runs or loads, and the loads that still wait.
+ */
+import { dirname } from 'node:path'
+import type { BackendServiceName, InferenceDevice } from '../../../../common/types/services.ts'
+import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
+import { canListen, findFreePort } from '../../install/freePort.ts'
+import type { Log } from '../../install/log.ts'
+import { existingModelFile, findProjector } from './modelFiles.ts'
+import { ModelServer, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
+import {
+  buildEmbeddingServerArgs,
+  buildLlmServerArgs,
+  maskSecretArguments,
+  sanitizeUserLlamaCppParameters,
+  withCpuDeviceParameters,
+} from './parameters.ts'
+import { isCpuDevice } from './probes.ts'
+
+const defaultContextSize = 8192
+const llmPorts = [39100, 39199] as const
+const embeddingPorts = [39200, 39299] as const
+
+export interface ModelServersOptions {
+  owner: BackendServiceName
+  log: Log
+  polling?: ModelServerOptions['polling']
+  /** What holds at the moment of a launch. */
+  current(): {
+    executable: string
+    llmFolder: string
+    embeddingFolder: string
+    /** The user's launch flags as typed. */
+    parameters: string
+    device: InferenceDevice | undefined
+  }
+  /** The chat server's port, before it is launched. */
+  onLlmPort(port: number): void
+}
+
+type LlmKey = LaunchKey & { contextSize: number; modelArgs: string }
+
+export class ModelServers {
+  readonly #options: ModelServersOptions
+  readonly #llm: ModelServer<LlmKey>
+  readonly #embedding: ModelServer
+  #lastLlmPort: number | undefined
+  #loads: Promise<unknown> = Promise.resolve()
+  #cancel = new AbortController()
+
+  constructor(options: ModelServersOptions) {
+    this.#options = options
+    const { owner, log, polling } = options
+    this.#llm = new ModelServer({ owner, log, polling, label: 'LLM' })
+    this.#embedding = new ModelServer({ owner, log, polling, label: 'embedding' })
+  }
+
+  /** Serves the language model and, when one is named, the embedding model; what already fits stays untouched. */
+  ensureReady(model: string, embeddingModel?: string, contextSize?: number, modelArgs = ''): Promise<void> {
+    return this.#inTurn(async (signal) => {
+      await this.#ensureLlm({ model, contextSize, modelArgs }, signal)
+      if (embeddingModel) await this.#ensureEmbedding(embeddingModel, signal)
+    })
+  }
+
+  ensureEmbeddingReady(model: string): Promise<void> {
+    return this.#inTurn((signal) => this.#ensureEmbedding(model, signal))
+  }
+
+  embeddingUrl(): string | null {
+    const { running } = this.#embedding
+    return running ? `http://127.0.0.1:${running.port}` : null
+  }
+
+  llmArguments(): string[] | undefined {
+    const { running } = this.#llm
+    return running && maskSecretArguments(running.args)
+  }
+
+  async stop(): Promise<void> {
+    this.#cancel.abort(new Error('Loading the model was stopped'))
+    this.#cancel = new AbortController()
+    await Promise.all([this.#llm.stop(), this.#embedding.stop()])
+  }
+
+  #inTurn(work: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const { signal } = this.#cancel
+    const load = this.#loads.then(async () => {
+      signal.throwIfAborted()
+      await work(signal)
+      signal.throwIfAborted()
+    })
+    this.#loads = load.catch(() => undefined)
+    return load
+  }
+
+  async #ensureLlm(
+    wish: { model: string; contextSize: number | undefined; modelArgs: string },
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { owner, log } = this.#options
+    const { executable, llmFolder, parameters, device } = this.#options.current()
+    const served = this.#llm.running?.key
+    const fits =
+      served?.model === wish.model &&
+      served.modelArgs === wish.modelArgs &&
+      served.deviceId === device?.id &&
+      (!wish.contextSize || wish.contextSize === served.contextSize)
+    if (fits && (await this.#llm.isAlive()))
+      return log.info(`LLM server already running with model: ${wish.model}`, owner)
+
+    await this.#llm.stop()
+    const modelPath = existingModelFile(llmFolder, wish.model)
+    const port = await this.#llmPort()
+    const key = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
+    const modelFlags = this.#sanitize(wish.modelArgs)
+    if (modelFlags.length > 0)
+      log.info(`Model ${wish.model} requests llama-server flags: ${maskSecretArguments(modelFlags).join(' ')}`, owner)
+    const args = buildLlmServerArgs(
+      modelPath,
+      port,
+      key.contextSize,
+      modelFlags,
+      withCpuDeviceParameters(this.#sanitize(parameters), device),
+    )
+    const projector = await findProjector(modelPath)
+    if (projector) args.push('--mmproj', projector)
+    await this.#llm.launch({
+      key,
+      port,
+      executable,
+      args,
+      cwd: dirname(executable),
+      env: serverEnvironment(device),
+      signal,
+    })
+  }
+
+  async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
+    const { owner, log } = this.#options
+    const { executable, embeddingFolder, parameters, device } = this.#options.current()
+    const served = this.#embedding.running?.key
+    if (served?.model === model && served.deviceId === device?.id)
+      return log.info(`Embedding server already running with model: ${model}`, owner)
+
+    await this.#embedding.stop()
+    const modelPath = existingModelFile(embeddingFolder, model, 'Embedding model')
+    const port = await findFreePort(...embeddingPorts)
+    const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(this.#sanitize(parameters), device))
+    const key = { model, deviceId: device?.id }
+    await this.#embedding.launch({
+      key,
+      port,
+      executable,
+      args,
+      cwd: dirname(executable),
+      env: serverEnvironment(device),
+      signal,
+    })
+  }
+
+  /**
+   * The port of the last launch when it is free: every media run takes the server down and back up, and a port that
+   * moves costs each holder of the address a failed request. The finder would hold that very port back.
+   */
+  async #llmPort(): Promise<number> {
+    const keep = this.#lastLlmPort !== undefined && (await canListen(this.#lastLlmPort))
+    const port = keep ? this.#lastLlmPort! : await findFreePort(...llmPorts)
+    this.#lastLlmPort = port
+    this.#options.onLlmPort(port)
+    return port
+  }
+
+  #sanitize(parameters: string): string[] {
+    const { owner, log } = this.#options
+    return sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true))
+  }
+}
+
+/** The CPU is no Vulkan device; naming it would make the build refuse the selector. */
+function serverEnvironment(device: InferenceDevice | undefined): NodeJS.ProcessEnv {
+  return { ...process.env, ...(device && isCpuDevice(device) ? {} : vulkanDeviceSelectorEnv(device?.id)) }
+}

@@ -1,0 +1,103 @@
+/**
+ * The flags of a llama-server: what the user typed, what the catalogue recommends for a model, and what the
+ * application insists on. For a flag given twice the later one counts, so the order is a rule: the user overrides the
+ * catalogue, and nothing can make the server listen beyond this computer.
+ */
+import { isCpuDevice, type ListedDevice } from './probes.ts'
+
+/**
+ * Flash attention is on because without it the Vulkan build makes some GPUs reset in the middle of an answer. The
+ * prompt cache is larger than the server's own default, so that a long conversation survives a nested request.
+ */
+export const LLAMACPP_DEFAULT_PARAMETERS = '--gpu-layers 999 --log-prefix --jinja --no-mmap -fa on --cache-ram 16384'
+
+const loopbackHosts = ['127.0.0.1', 'localhost', '::1', '[::1]']
+const gpuLayerFlags = ['--gpu-layers', '-ngl', '--n-gpu-layers']
+const secretFlags = ['--api-key', '--hf-token', '-hft']
+
+/** Splits like a shell, so that a value can be a sentence in quotes; there is no escape character. */
+export function splitParameterString(text: string): string[] {
+  const tokens = text.match(/(?:[^\s"']|"[^"]*(?:"|$)|'[^']*(?:'|$))+/g) ?? []
+  return tokens.map((token) =>
+    token.replace(/"([^"]*)(?:"|$)|'([^']*)(?:'|$)/g, (_, double, single) => double ?? single),
+  )
+}
+
+export function sanitizeUserLlamaCppParameters(parameters: string, warn: (message: string) => void): string[] {
+  const tokens = splitParameterString(parameters)
+  const kept: string[] = []
+  for (let index = 0; index < tokens.length; index++) {
+    const token = tokens[index]!
+    const next = tokens[index + 1]
+    if (token.startsWith('--host=')) {
+      if (loopbackHosts.includes(token.slice('--host='.length))) kept.push(token)
+      else warn(`Refusing user-supplied ${token}; only loopback addresses are allowed`)
+    } else if (token === '--host' && (next === undefined || next.startsWith('--'))) {
+      warn('Refusing bare --host; only loopback addresses are allowed')
+    } else if (token === '--host') {
+      index++
+      if (loopbackHosts.includes(next!)) kept.push(token, next!)
+      else warn(`Refusing user-supplied --host ${next}; only loopback addresses are allowed`)
+    } else if (token === '0.0.0.0') warn(`Refusing user-supplied non-loopback bind value: ${token}`)
+    else kept.push(token)
+  }
+  return kept
+}
+
+/** For the CPU the offload flags are taken out, not overridden, whatever the server does with a repeated flag. */
+export function withCpuDeviceParameters(tokens: string[], device: ListedDevice | undefined): string[] {
+  if (!device || !isCpuDevice(device)) return tokens
+  const rest = tokens.filter(
+    (token, index) =>
+      !gpuLayerFlags.includes(token.split('=', 1)[0]!) && !gpuLayerFlags.includes(tokens[index - 1] ?? ''),
+  )
+  return [...rest, '--gpu-layers', '0']
+}
+
+export function buildLlmServerArgs(
+  modelPath: string,
+  port: number,
+  contextSize: number,
+  modelFlags: string[],
+  userFlags: string[],
+): string[] {
+  return [
+    '--model',
+    modelPath,
+    '--port',
+    String(port),
+    '--ctx-size',
+    String(contextSize),
+    ...modelFlags,
+    ...userFlags,
+    '--host',
+    '127.0.0.1',
+  ]
+}
+
+export function buildEmbeddingServerArgs(modelPath: string, port: number, userFlags: string[]): string[] {
+  return [
+    '--embedding',
+    '--model',
+    modelPath,
+    '--port',
+    String(port),
+    '--log-prefix',
+    '-b',
+    '1024',
+    '-ub',
+    '1024',
+    ...userFlags,
+    '--host',
+    '127.0.0.1',
+  ]
+}
+
+/** For logs and traces: the arguments without the values that give access. */
+export function maskSecretArguments(args: string[]): string[] {
+  return args.map((token, index) => {
+    const flag = token.split('=', 1)[0]!
+    if (secretFlags.includes(args[index - 1] ?? '')) return '***'
+    return token !== flag && secretFlags.includes(flag) ? `${flag}=***` : token
+  })
+}

@@ -1,0 +1,324 @@
+/**
+ * A backend that runs one Python web server on its loopback port. A subclass says where its environment lies, how to
+ * tell that it is installed, how to install it and how to spawn its server; everything else is here: one start at a
+ * time, the wait for health, crashes, stops and repairs.
+ *
+ * What may surprise: `stop` cancels a start that is under way, which then ends as `stopped` and not as a failure.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import type {
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  BackendVersionWire,
+  ErrorDetails,
+  InferenceDevice,
+  InstalledBackendVersion,
+  ServiceSettings,
+  SetupProgress,
+} from '../../../common/types/services.ts'
+import { spawnProcessAsync } from '../install/osProcessHelper.ts'
+import { ownedPids } from '../install/ownedProcesses.ts'
+import { terminateProcessTree } from '../install/processLifecycle.ts'
+import { removeBrokenVenv, removeVenvTree, venvInterpreterPath, venvIsUsable } from '../install/python/venv.ts'
+import type { ProcessSignature } from '../install/staleProcesses.ts'
+import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
+import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
+import { StartupOutput } from './startupOutput.ts'
+
+export abstract class LongLivedPythonApiService implements ApiService {
+  abstract readonly isRequired: boolean
+  abstract readonly healthEndpointUrl: string
+  /** The virtual environment. */
+  abstract readonly pythonEnvDir: string
+  /** The working folder of the server. */
+  abstract readonly serviceDir: string
+  abstract devices: InferenceDevice[]
+
+  readonly name: BackendServiceName
+  readonly port: number
+  readonly baseUrl: string
+  readonly serverEntryScript: string = 'web_api.py'
+  /** How the health address is asked during a start. */
+  readonly healthPolling: HealthPolling = { everyMs: 250, requestMs: 5000, forMs: 300_000 }
+  isSetUp = false
+  setUpInProgress = false
+  currentStatus: BackendStatus = 'uninitializedStatus'
+  protected readonly host: BackendHost
+  protected cachedInstalledVersion: BackendVersionWire | undefined
+
+  #child: ChildProcess | undefined
+  #startInFlight: { result: Promise<BackendStatus>; cancel: AbortController } | undefined
+  #stopInFlight: Promise<BackendStatus> | undefined
+  #lastStartupError: ErrorDetails | undefined
+  #initialStatusPublished = false
+
+  constructor(name: BackendServiceName, port: number, host: BackendHost) {
+    this.name = name
+    this.port = port
+    this.baseUrl = `http://127.0.0.1:${port}`
+    this.host = host
+    // A subclass's fields exist only after this constructor.
+    queueMicrotask(() => void this.#publishInitialSetupStatus())
+  }
+
+  /** The authority on whether the service is installed. */
+  abstract serviceIsSetUp(): Promise<boolean>
+  abstract detectDevices(): Promise<void>
+  abstract set_up(): AsyncGenerator<SetupProgress>
+  /** Draws a fresh loopback token and starts the server through `spawnBackend`, with this service's name as owner. */
+  abstract spawnAPIProcess(): ChildProcess
+  getInstalledVersion?(): Promise<InstalledBackendVersion | undefined>
+
+  get venvPythonPath(): string {
+    return venvInterpreterPath(this.pythonEnvDir)
+  }
+
+  /** The interpreter alone also runs short checks of the same environment. */
+  orphanSignatures(): ProcessSignature[] {
+    return [[this.venvPythonPath, this.serverEntryScript]]
+  }
+
+  ownedPids(): number[] {
+    return ownedPids(this.name)
+  }
+
+  get_info(): ApiServiceInformation {
+    if (this.currentStatus === 'uninitializedStatus' && this.#initialStatusPublished)
+      this.currentStatus = this.#provisionedStatus()
+    return {
+      serviceName: this.name,
+      status: this.currentStatus,
+      baseUrl: this.baseUrl,
+      port: this.port,
+      isSetUp: this.isSetUp,
+      isRequired: this.isRequired,
+      devices: this.devices,
+      errorDetails: this.#lastStartupError ?? null,
+      ...(this.cachedInstalledVersion && { installedVersion: this.cachedInstalledVersion }),
+    }
+  }
+
+  setStatus(status: BackendStatus): void {
+    this.currentStatus = status
+    this.updateStatus()
+  }
+
+  updateStatus(): void {
+    this.host.publish(this.get_info())
+  }
+
+  clearLastStartupError(): void {
+    this.#lastStartupError = undefined
+  }
+
+  async selectDevice(deviceId: string): Promise<void> {
+    if (!this.devices.some((device) => device.id === deviceId)) return
+    this.devices = selectOnly(this.devices, deviceId)
+    this.updateStatus()
+  }
+
+  async updateSettings(settings: ServiceSettings): Promise<void> {
+    this.#info(`updating settings with ${JSON.stringify(settings)}, but settings are not implemented`)
+  }
+
+  async ensureBackendReadiness(...request: [string, string?, number?, string?]): Promise<void> {
+    this.#info(`has no models to make ready: ${request.filter(Boolean).join(', ')}`)
+  }
+
+  /** Concurrent callers share one start and its outcome. */
+  async start(): Promise<BackendStatus> {
+    if (this.setUpInProgress) {
+      this.#info(`start() ignored for ${this.name}: an installation is in progress`)
+      return this.currentStatus
+    }
+    if (this.currentStatus === 'stopping') throw new Error('Server currently stopping. Cannot start it.')
+    if (this.currentStatus === 'running') {
+      this.clearLastStartupError()
+      return 'running'
+    }
+    if (this.#startInFlight) {
+      this.#info(
+        `start() called for ${this.name} while a startup is already in progress (status: ${this.currentStatus})`,
+      )
+      return this.#startInFlight.result
+    }
+    const cancel = new AbortController()
+    const start = { cancel, result: this.#runStartup(cancel.signal) }
+    this.#startInFlight = start
+    void start.result.finally(() => {
+      if (this.#startInFlight === start) this.#startInFlight = undefined
+    })
+    return start.result
+  }
+
+  async #runStartup(cancelled: AbortSignal): Promise<BackendStatus> {
+    const output = new StartupOutput(this.name, this.host.log)
+    this.setStatus('starting')
+    try {
+      await this.assertReadyToStart()
+      cancelled.throwIfAborted()
+      const child = this.spawnAPIProcess()
+      this.#child = child
+      output.follow(child)
+      const { name, healthEndpointUrl: url, healthPolling: polling } = this
+      if (!(await becomesHealthy(child, { name, url, polling, log: this.host.log, cancelled }))) {
+        throw new Error(`Server ${name} failed to boot - health check timeout or early process exit`)
+      }
+      this.currentStatus = 'running'
+      this.isSetUp = true
+      this.clearLastStartupError()
+      this.#info(`started server ${this.name} on ${this.baseUrl}`)
+      child.once('exit', (code, signal) => this.#onUnexpectedExit(child, code, signal))
+    } catch (error) {
+      if (!cancelled.aborted) await this.#handleFailedStart(error, output, cancelled)
+      // Whoever cancelled the start has ended its process and says what the service is now.
+      if (cancelled.aborted) return 'stopped'
+    } finally {
+      output.stopCapturing()
+    }
+    this.updateStatus()
+    return this.currentStatus
+  }
+
+  async #handleFailedStart(error: unknown, output: StartupOutput, cancelled: AbortSignal): Promise<void> {
+    if (error instanceof ServiceNotInstalledError) {
+      this.#info(`not starting ${this.name}: ${error.message}`)
+      this.currentStatus = 'notInstalled'
+      this.isSetUp = false
+      return
+    }
+    output.noteError(error)
+    const message = error instanceof Error ? error.message : String(error)
+    this.host.log.error(message, this.name)
+    await this.#endProcess()
+    await this.#revalidateIsSetUpAfterFailedStart()
+    if (cancelled.aborted) return
+    this.currentStatus = 'failed'
+    this.#lastStartupError = output.failureDetails(message)
+  }
+
+  /** Some servers answer their health address on a half-installed environment, so this runs before any spawn. */
+  protected async assertReadyToStart(): Promise<void> {
+    if (venvIsUsable(this.pythonEnvDir) && (await this.serviceIsSetUp())) return
+    throw new ServiceNotInstalledError(
+      `The ${this.name} environment is not fully installed. Install this component to finish provisioning it before starting.`,
+    )
+  }
+
+  /** Work that waits for a dead server then fails instead of hanging. */
+  #onUnexpectedExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {
+    if (child !== this.#child || this.currentStatus !== 'running') return
+    this.host.log.error(`backend ${this.name} exited unexpectedly (code=${code}, signal=${signal})`, this.name)
+    this.#child = undefined
+    this.setStatus('failed')
+  }
+
+  /** Most failed starts are passing trouble, so a failure alone doesn't make a service count as not installed. */
+  async #revalidateIsSetUpAfterFailedStart(): Promise<void> {
+    try {
+      const isSetUp = await this.serviceIsSetUp()
+      if (isSetUp !== this.isSetUp)
+        this.#info(`re-checked provisioning of ${this.name} after a failed start: isSetUp=${isSetUp}`)
+      this.isSetUp = isSetUp
+    } catch (error) {
+      this.host.log.warn(`could not re-check provisioning of ${this.name} after a failed start: ${error}`, this.name)
+    }
+  }
+
+  stop(): Promise<BackendStatus> {
+    return (this.#stopInFlight ??= this.#stop().finally(() => {
+      this.#stopInFlight = undefined
+    }))
+  }
+
+  async #stop(): Promise<BackendStatus> {
+    this.#info(`Stopping backend ${this.name}. It was in state ${this.currentStatus}`)
+    this.#startInFlight?.cancel.abort()
+    this.#startInFlight = undefined
+    this.setStatus('stopping')
+    await this.#endProcess()
+    this.setStatus('stopped')
+    return 'stopped'
+  }
+
+  async #endProcess(): Promise<void> {
+    const child = this.#child
+    this.#child = undefined
+    if (child) await terminateProcessTree(child, { name: this.name, log: this.host.log })
+  }
+
+  async uninstall(): Promise<void> {
+    await this.stop()
+    this.#info(`removing python env of ${this.name} service`)
+    await removeVenvTree(this.pythonEnvDir)
+    this.#info(`removed python env of ${this.name} service`)
+    this.isSetUp = false
+    this.clearLastStartupError()
+    this.setStatus('notInstalled')
+  }
+
+  /**
+   * For installers: the next installation then puts every package in place again. Over an environment whose files are
+   * broken but whose records survived, it would skip them as already installed.
+   */
+  protected async prepareCleanPythonEnv(): Promise<void> {
+    await this.stop()
+    this.setStatus('installing')
+    this.#info(`removing existing ${this.name} venv for a clean install`)
+    await removeVenvTree(this.pythonEnvDir)
+  }
+
+  /** For installers whose environment holds packages that no lock file names: those stay while it can be used. */
+  protected async removeUnusablePythonEnv(): Promise<void> {
+    if (!existsSync(this.pythonEnvDir) || venvIsUsable(this.pythonEnvDir)) return
+    await this.stop()
+    this.setStatus('installing')
+    this.host.log.warn(`venv of ${this.name} is not usable by this account — removing it before installing`, this.name)
+    await removeBrokenVenv(this.pythonEnvDir)
+  }
+
+  /** A real import: records of a package say nothing about its broken native libraries. */
+  protected async venvCanImportModule(moduleName: string, env?: NodeJS.ProcessEnv): Promise<boolean> {
+    const options = { cwd: this.serviceDir, env, timeoutMs: 30_000 }
+    return spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  protected async updateCachedVersion(): Promise<void> {
+    const installed = await this.getInstalledVersion?.().catch((error: unknown) => {
+      this.host.log.warn(`Failed to get installed version: ${error}`, this.name)
+      return undefined
+    })
+    const { version, releaseTag } = installed ?? {}
+    this.cachedInstalledVersion = version ? { version, ...(releaseTag && { releaseTag }) } : undefined
+  }
+
+  /** Without it a machine on which nothing is installed would never hear of this service. */
+  async #publishInitialSetupStatus(): Promise<void> {
+    const isSetUp = await this.serviceIsSetUp().catch((error: unknown) => {
+      this.host.log.warn(`Initial setup check failed: ${error}`, this.name)
+      return false
+    })
+    if (isSetUp) await this.updateCachedVersion()
+    this.#initialStatusPublished = true
+    // A start or an installation may have got ahead of this check and knows better.
+    if (this.currentStatus === 'uninitializedStatus') {
+      this.isSetUp = isSetUp
+      this.currentStatus = this.#provisionedStatus()
+    }
+    this.updateStatus()
+    this.#info(`Service ${this.name} isSetUp: ${isSetUp}`)
+  }
+
+  #provisionedStatus(): BackendStatus {
+    return this.isSetUp ? 'notYetStarted' : 'notInstalled'
+  }
+
+  #info(message: string): void {
+    this.host.log.info(message, this.name)
+  }
+}

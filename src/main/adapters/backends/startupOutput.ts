@@ -1,0 +1,66 @@
+/** Keeps what a Python server writes while it starts, for the details of a failed start. */
+import type { ChildProcess } from 'node:child_process'
+import type { ErrorDetails } from '../../../common/types/services.ts'
+import type { Log } from '../install/log.ts'
+import { applicationControlHint, createApplicationControlWatch } from './applicationControl.ts'
+
+export class StartupOutput {
+  readonly #name: string
+  readonly #log: Log
+  readonly #startedAt = Date.now()
+  readonly #watch = createApplicationControlWatch()
+  readonly #text = { stdout: '', stderr: '' }
+  #capturing = true
+
+  constructor(name: string, log: Log) {
+    this.#name = name
+    this.#log = log
+  }
+
+  /** From the end of the start on, output is only logged. */
+  stopCapturing(): void {
+    this.#capturing = false
+  }
+
+  /** Every line goes to the log; a line's own level decides how. */
+  follow(child: ChildProcess): void {
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+      this.#capture('stdout', text)
+      const level = text.startsWith('INFO') ? 'info' : text.startsWith('WARN') ? 'warn' : 'error'
+      this.#log[level](text, this.#name)
+    })
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.#capture('stderr', text)
+      this.#log.error(text, this.#name)
+    })
+    child.on('error', (error) => {
+      const text = `backend process ${this.#name} exited abruptly due to : ${error}`
+      this.noteError(error)
+      this.#capture('stderr', text)
+      this.#log.error(text, this.#name)
+    })
+  }
+
+  noteError(error: unknown): void {
+    this.#watch.noteError(error)
+  }
+
+  #capture(stream: 'stdout' | 'stderr', text: string): void {
+    if (!this.#capturing) return
+    this.#text[stream] += text
+    this.#watch.noteText(text)
+  }
+
+  failureDetails(message: string): ErrorDetails {
+    const { stdout, stderr } = this.#text
+    const hint = this.#watch.message() ?? applicationControlHint({ text: [stdout, stderr, message].join('\n') })
+    return {
+      command: `${this.#name} startup`,
+      ...(stdout.trim() && { stdout: stdout.trim() }),
+      stderr: stderr.trim() || message,
+      timestamp: new Date().toISOString(),
+      duration: Date.now() - this.#startedAt,
+      ...(hint && { hint }),
+    }
+  }
+}

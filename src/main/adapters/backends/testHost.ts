@@ -1,0 +1,41 @@
+/** A host for tests of backend services: a folder that goes away with the test, and a record of what was published. */
+import { spawnSync } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import type { ApiServiceInformation } from '../../../common/types/services.ts'
+import { LocalSettingsSchema } from '../../../common/types/settings.ts'
+import type { BackendHost } from './apiService.ts'
+
+export interface TestHost extends BackendHost {
+  published: ApiServiceInformation[]
+  /** The log, one text a line. */
+  lines: string[]
+}
+
+export async function createTestHost(overrides: Partial<BackendHost> = {}): Promise<TestHost> {
+  const installRoot = await mkdtemp(join(tmpdir(), 'zmbx-backends-'))
+  onTestFinished(() => rm(installRoot, { recursive: true, force: true }))
+  const published: ApiServiceInformation[] = []
+  const lines: string[] = []
+  const note = (message: string) => void lines.push(message)
+  return {
+    installRoot,
+    toolsDir: join(installRoot, 'tools'),
+    settings: LocalSettingsSchema.parse({}),
+    isSharedInstall: () => false,
+    modelFolder: () => undefined,
+    publish: (information) => void published.push(information),
+    log: { info: note, warn: note, error: note },
+    ...overrides,
+    published,
+    lines,
+  }
+}
+
+/** A killed process that nobody has collected yet still has an id, but it runs no more. */
+export function isRunning(pid: number): boolean {
+  const state = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout.trim()
+  return state !== '' && !state.startsWith('Z')
+}

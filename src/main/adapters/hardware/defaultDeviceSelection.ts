@@ -1,0 +1,71 @@
+/**
+ * Decides which of its own devices a backend uses while the user hasn't chosen one, and keeps the decision in the
+ * machine settings, so that a later change of the hardware probe doesn't move a backend to another card.
+ */
+import type { PreferredDevice } from '../../../common/types/settings.ts'
+import { appLoggerInstance } from '../../observability/appLogger.ts'
+import { bestNameMatch } from './deviceArch.ts'
+import { pickBestDeviceId } from './hardwareDiscovery.ts'
+
+export interface DetectedDevice {
+  id: string
+  name: string
+  uuid?: string | null
+  /** "0x" and four hexadecimal digits; tells models apart, not two cards of one model. */
+  pciId?: string | null
+}
+
+let persist: (() => void) | undefined
+
+/** Takes the writer of the machine settings, so that backends need no reference to whoever owns them. */
+export function registerSettingsPersist(writer: () => void): void {
+  persist = writer
+}
+
+export function persistSettings(): void {
+  persist?.()
+}
+
+/**
+ * The device id kept under the key, even when its device has gone; else the wizard's preferred GPU, else the best by
+ * the automatic ranking, which is then kept in both maps.
+ */
+export async function resolveDefaultDevice(
+  devices: DetectedDevice[],
+  settingsMap: Record<string, string>,
+  key: string,
+  preferred?: PreferredDevice | null,
+  uuidMap?: Record<string, string>,
+  pickBest = pickBestDeviceId,
+): Promise<string | undefined> {
+  const persisted = settingsMap[key]
+  if (persisted !== undefined) {
+    const uuid = uuidMap?.[key]
+    return (uuid ? devices.find((device) => device.uuid === uuid)?.id : undefined) ?? persisted
+  }
+  if (devices.length === 0) return undefined
+
+  const wished = preferred ? findPreferred(devices, preferred) : undefined
+  const id = wished?.device.id ?? (await pickBest(devices))
+  if (id === undefined) return undefined
+  settingsMap[key] = id
+  const uuid = devices.find((device) => device.id === id)?.uuid
+  if (uuidMap && uuid) uuidMap[key] = uuid
+  else delete uuidMap?.[key]
+  persistSettings()
+  appLoggerInstance.info(
+    `Selected default device '${id}' for '${key}' (${wished?.label ?? 'auto-ranked'}, no prior selection)`,
+    'host-backend',
+  )
+  return id
+}
+
+function findPreferred(devices: DetectedDevice[], { uuid, gpuDeviceId, name }: PreferredDevice) {
+  const found: [string, DetectedDevice | undefined][] = [
+    ['wizard preference (uuid)', uuid ? devices.find((device) => device.uuid === uuid) : undefined],
+    ['wizard preference (pci)', gpuDeviceId ? devices.find((device) => device.pciId === gpuDeviceId) : undefined],
+    ['wizard preference (name)', bestNameMatch(name, devices)],
+  ]
+  const [label, device] = found.find(([, match]) => match) ?? []
+  return device && { label, device }
+}

@@ -1,0 +1,153 @@
+/**
+ * Samples the machine's memory and GPUs for as long as the application runs. The latest four minutes are kept: chat answers
+ * and traces ask what happened since they began. One collection runs at a time; a slow tool makes samples rarer, never more.
+ */
+import { freemem, totalmem } from 'node:os'
+import { integrateGpuEnergyWh, summarizeWindow } from '../../../../common/lib/compute/summaries.ts'
+import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
+import type { ComputeSnapshot, ComputeSource, ComputeWindowStats, GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
+import { appLoggerInstance } from '../../../observability/appLogger.ts'
+import { spawnProcessAsync } from '../../install/osProcessHelper.ts'
+import { ownedPids } from '../../install/ownedProcesses.ts'
+import { omitSmiUtilization, overlaySmiOntoWddm } from './gpuCounters.ts'
+import { createProbes, type CommandRunner } from './probes.ts'
+import { loadWindowsGpuApi } from './windowsGpuApi.ts'
+import { createWindowsCounters } from './windowsCounters.ts'
+
+export interface ComputeMetricsOptions {
+  intervalMs?: number
+  vexmonPath?: string | null
+  /** The rest is replaced in tests. */
+  platform?: NodeJS.Platform
+  commands?: CommandRunner
+  now?(): number
+  collectWddm?(): GpuSample[] | Promise<GpuSample[]>
+}
+
+const MAX_SAMPLES = 120
+const DEFAULT_INTERVAL_MS = 2000
+const SOURCE = 'compute-metrics'
+
+const log = {
+  info: (message: string) => appLoggerInstance.info(message, SOURCE, true),
+  warn: (message: string) => appLoggerInstance.warn(message, SOURCE, true),
+}
+
+const systemCommands: CommandRunner = {
+  run: (command, args, timeoutMs, options) => spawnProcessAsync(command, args, { ...options, timeoutMs }),
+  isStuck: (command) => ownedPids(command).length > 0,
+}
+
+export function createComputeMetricsSampler({
+  intervalMs = DEFAULT_INTERVAL_MS, vexmonPath, platform = process.platform, commands = systemCommands, now = Date.now, collectWddm,
+}: ComputeMetricsOptions = {}) {
+  const isWindows = platform === 'win32'
+  const wddm: NonNullable<ProbeReport['wddm']> = { adapters: [] }
+  const report: ProbeReport = {
+    platform,
+    dravix: { bin: null, devices: [] },
+    voridu: { bin: isWindows ? 'voridu-smi.exe' : 'voridu-smi' },
+    wddm,
+  }
+  const probes = createProbes({ platform, commands, vexmonPath, now, report, log })
+  const counters = createWindowsCounters({ loadApi: loadWindowsGpuApi, log })
+  const samples: ComputeSnapshot[] = []
+  let timer: NodeJS.Timeout | undefined
+  let collection: Promise<ComputeSnapshot> | undefined
+  let isTicking = false
+  let sink: ((snapshot: ComputeSnapshot) => void) | null = null
+
+  function startComputeMetricsSampler(): void {
+    if (timer) return
+    const makersTool = isWindows ? 'disabled (Vulkan device-lost)' : vexmonPath || 'vexmon'
+    log.info([
+      `sampling every ${intervalMs}ms on ${platform}`, `wddm: ${isWindows ? 'DXGI+PDH' : 'n/a'}`, `dravix probe: ${makersTool}`,
+      `voridu probe: ${report.voridu.bin}`,
+    ].join('; '))
+    void tick()
+    // Sampling keeps no application alive.
+    timer = setInterval(tick, intervalMs).unref()
+  }
+
+  function stopComputeMetricsSampler(): void {
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  async function tick(): Promise<void> {
+    if (isTicking) return
+    isTicking = true
+    try {
+      const snapshot = await collectComputeSnapshot()
+      samples.push(snapshot)
+      if (samples.length > MAX_SAMPLES) samples.shift()
+      sink?.(snapshot)
+    } catch (error) {
+      log.warn(`sample failed: ${error}`)
+    } finally {
+      isTicking = false
+    }
+  }
+
+  /** Whoever asks while a collection runs gets its answer. */
+  function collectComputeSnapshot(): Promise<ComputeSnapshot> {
+    collection ??= collect().finally(() => (collection = undefined))
+    return collection
+  }
+
+  async function collect(): Promise<ComputeSnapshot> {
+    const [counted, voridu, dravix] = await Promise.all([readCounters(), probes.readVoridu(), probes.readVexmon()])
+    const tools = [...voridu, ...dravix]
+    return {
+      ts: now(),
+      source: sourceOf(counted, voridu, dravix),
+      host: hostMemorySnapshot(),
+      gpus: overlaySmiOntoWddm(counted, isWindows ? omitSmiUtilization(tools) : tools),
+    }
+  }
+
+  async function readCounters(): Promise<GpuSample[]> {
+    try {
+      const rows = await (collectWddm ? collectWddm() : isWindows ? counters.collectWddmGpus() : [])
+      const loadError = counters.wddmLastError()
+      if (rows.length > 0) Object.assign(wddm, { adapters: rows.map(({ name }) => name), lastOkAt: now(), lastError: undefined })
+      else if (loadError !== undefined) wddm.lastError = loadError
+      return rows
+    } catch (error) {
+      wddm.lastError = error instanceof Error ? error.message : String(error)
+      return []
+    }
+  }
+
+  function computeWindowSince(sinceMs: number, hint?: string): ComputeWindowStats {
+    return summarizeWindow(samples.filter(({ ts }) => ts >= sinceMs), hint)
+  }
+
+  /** Nothing when it wasn't measured, or only in part: the first samples of a long turn have gone by its end. */
+  function computeEnergyWhSince(sinceMs: number, hint?: string): number | undefined {
+    if (samples.length === MAX_SAMPLES && samples[0]!.ts > sinceMs) return undefined
+    return integrateGpuEnergyWh(samples, sinceMs, now(), hint)
+  }
+
+  return {
+    startComputeMetricsSampler,
+    stopComputeMetricsSampler,
+    setComputeMetricsSink: (next: typeof sink) => void (sink = next),
+    latestComputeSnapshot: (): ComputeSnapshot | null => samples.at(-1) ?? null,
+    collectComputeSnapshot,
+    computeWindowSince,
+    computeEnergyWhSince,
+    computeMetricsProbeReport: () => report,
+  }
+}
+
+export function hostMemorySnapshot(): ComputeSnapshot['host'] {
+  const total = totalmem()
+  return { memUsedMiB: bytesToMiB(total - freemem()), memTotalMiB: bytesToMiB(total) }
+}
+
+function sourceOf(counted: GpuSample[], voridu: GpuSample[], dravix: GpuSample[]): ComputeSource {
+  const answered = [counted.length > 0 && 'wddm', voridu.length > 0 && 'voridu-smi', dravix.length > 0 && 'vexmon'] as const
+  const sources = answered.filter((source) => source !== false)
+  return sources.length > 1 ? 'mixed' : sources[0] ?? 'host'
+}

@@ -1,0 +1,98 @@
+/**
+ * Downloads of release archives. A storage server may answer a missing file with status 200 and an HTML page, so an
+ * answer counts only when it can be an archive, and `downloadArchive` proves that the whole of one has arrived.
+ */
+import { createWriteStream } from 'node:fs'
+import { open, rm, stat } from 'node:fs/promises'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+
+export interface SkippedArtifact {
+  url: string
+  status: number
+  contentType: string
+  contentLength: string
+}
+
+export interface InstallArtifactHooks {
+  onAttempt?(url: string): void
+  onSkip?(skipped: SkippedArtifact): void
+}
+
+/** Fails only when no answer arrives. Archives and their missing pages never go through a cache. */
+export function fetchInstallArtifact(
+  url: string,
+  headers?: Record<string, string>,
+  signal?: AbortSignal,
+): Promise<Response> {
+  return fetch(url, { cache: 'no-store', headers, signal })
+}
+
+/** The first address that serves an archive; nothing when none does. */
+export async function fetchFirstInstallArtifact(
+  urls: string[],
+  hooks: InstallArtifactHooks = {},
+  fetchArtifact = fetchInstallArtifact,
+): Promise<{ url: string; response: Response } | undefined> {
+  for (const url of urls) {
+    hooks.onAttempt?.(url)
+    const response = await fetchArtifact(url)
+    const contentType = response.headers.get('content-type') ?? ''
+    if (response.status === 200 && response.body && !contentType.includes('text/html')) return { url, response }
+    hooks.onSkip?.({
+      url,
+      status: response.status,
+      contentType,
+      contentLength: response.headers.get('content-length') ?? 'unknown',
+    })
+    await response.body?.cancel()
+  }
+}
+
+const formats = {
+  zip: { name: 'zip archive', signature: Buffer.from([0x50, 0x4b, 0x03, 0x04]) },
+  'tar.gz': { name: 'gzip archive', signature: Buffer.from([0x1f, 0x8b]) },
+}
+export type ArchiveFormat = keyof typeof formats
+
+export interface DownloadOptions {
+  format: ArchiveFormat
+  signal?: AbortSignal
+  /** Called as the file grows; the total is unknown when the server doesn't tell it. */
+  onProgress?(received: number, total: number | undefined): void
+}
+
+/** Leaves either a whole archive at the target or nothing; fails with the bare reason. */
+export async function downloadArchive(url: string, target: string, options: DownloadOptions): Promise<void> {
+  const response = await fetchInstallArtifact(url, undefined, options.signal)
+  if (response.status !== 200 || !response.body) {
+    await response.body?.cancel()
+    throw new Error(response.statusText || `status ${response.status}`)
+  }
+  const length = Number(response.headers.get('content-length') ?? NaN)
+  const total = Number.isFinite(length) ? length : undefined
+  try {
+    let received = 0
+    const body = Readable.fromWeb(response.body)
+    body.on('data', (chunk: Uint8Array) => options.onProgress?.((received += chunk.length), total))
+    await pipeline(body, createWriteStream(target), { signal: options.signal })
+    await checkArchive(target, options.format, total)
+  } catch (error) {
+    await rm(target, { force: true })
+    throw error
+  }
+}
+
+async function checkArchive(path: string, format: ArchiveFormat, expectedSize: number | undefined): Promise<void> {
+  const { size } = await stat(path)
+  if (expectedSize !== undefined && size !== expectedSize)
+    throw new Error(`download truncated (${size} of ${expectedSize} bytes)`)
+  const { name, signature } = formats[format]
+  const file = await open(path)
+  try {
+    const { buffer } = await file.read(Buffer.alloc(signature.length), 0, signature.length, 0)
+    if (!buffer.equals(signature)) throw new Error(`downloaded file is not a ${name}`)
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,146 @@
+/** Runs a command to its end and gives its output, or fails with everything that is known about the run. */
+import type { ChildProcess } from 'node:child_process'
+import { cp, mkdir, readlink, lstat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { signalGroup, spawnOwned } from './ownedProcesses.ts'
+
+export interface ProcessResult {
+  stdout: string
+  stderr: string
+  /** -1 when a signal ended the process, time ran out or it didn't start. */
+  exitCode: number
+  command: string
+  args: string[]
+  /** Milliseconds. */
+  duration: number
+  /** ISO 8601, of the call. */
+  timestamp: string
+  /** Why the process didn't start, such as `ENOENT`. */
+  spawnCode?: string
+  spawnSyscall?: string
+}
+
+export class ProcessError extends Error {
+  readonly result: ProcessResult
+
+  constructor(result: ProcessResult) {
+    super(`Command failed: ${[result.command, ...result.args].join(' ')} (exit code: ${result.exitCode})`)
+    this.name = 'ProcessError'
+    this.result = result
+  }
+}
+
+export interface SpawnProcessOptions {
+  /** Gets the command line and every piece of output. */
+  log?(text: string): void
+  /** Laid over the application's own environment. */
+  env?: NodeJS.ProcessEnv
+  cwd?: string
+  /** After this time the command and everything it started is killed. */
+  timeoutMs?: number
+  signal?: AbortSignal
+}
+
+/** Gives the standard output of a command that exits with 0; every other end fails with a `ProcessError`. */
+export async function spawnProcessAsync(
+  command: string,
+  args: string[] = [],
+  options: SpawnProcessOptions = {},
+): Promise<string> {
+  return (await runCommand(command, args, options)).stdout
+}
+
+/** The same, for programs that answer on their error output. */
+export function runCommand(command: string, args: string[], options: SpawnProcessOptions = {}): Promise<ProcessResult> {
+  const { log = () => {}, env, cwd, timeoutMs = 0, signal } = options
+  const started = Date.now()
+  log(`Spawning command ${[command, ...args].join(' ')}`)
+  if (env) log(`Extra env: ${JSON.stringify(maskCredentials(env))}`)
+
+  return new Promise((succeed, fail) => {
+    const output = { stdout: '', stderr: '' }
+    const result = (exitCode: number): ProcessResult => ({
+      ...output,
+      exitCode,
+      command,
+      args,
+      duration: Date.now() - started,
+      timestamp: new Date(started).toISOString(),
+    })
+    const failWith = (exitCode: number, note = '', { code, syscall }: { code?: string; syscall?: string } = {}) =>
+      fail(
+        new ProcessError({
+          ...result(exitCode),
+          stderr: output.stderr + note,
+          ...(code && { spawnCode: code }),
+          ...(syscall && { spawnSyscall: syscall }),
+        }),
+      )
+
+    let child: ChildProcess
+    try {
+      child = spawnOwned(command, args, {
+        owner: command,
+        cwd,
+        env: { ...process.env, ...env },
+        stdio: ['ignore', 'pipe', 'pipe'],
+      })
+    } catch (error) {
+      // Windows refuses some programs at once instead of by the `error` event.
+      return failWith(-1, `\nProcess error: ${(error as Error).message}`, error as NodeJS.ErrnoException)
+    }
+    for (const name of ['stdout', 'stderr'] as const) {
+      child[name]!.setEncoding('utf8').on('data', (text: string) => {
+        output[name] += text
+        log(text)
+      })
+    }
+    const kill = (note: string) => {
+      if (!signalGroup(child, 'SIGKILL')) child.kill('SIGKILL')
+      failWith(-1, note)
+    }
+    const abort = () => kill('\nProcess cancelled')
+    const timer =
+      timeoutMs > 0 ? setTimeout(() => kill(`\nProcess timeout after ${timeoutMs}ms`), timeoutMs) : undefined
+    const settle = () => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', abort)
+    }
+    if (signal?.aborted) abort()
+    else signal?.addEventListener('abort', abort, { once: true })
+
+    child.once('error', (error: NodeJS.ErrnoException) => {
+      settle()
+      failWith(-1, `\nProcess error: ${error.message}`, error)
+    })
+    child.once('close', (exitCode) => {
+      settle()
+      if (exitCode === 0) succeed(result(0))
+      else failWith(exitCode ?? -1)
+    })
+  })
+}
+
+const credential = /token|key|secret|password/i
+
+/** Values that give access never reach a log. */
+export function maskCredentials(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(
+    Object.entries(env).map(([name, value]) => [name, value && credential.test(name) ? '***' : value]),
+  )
+}
+
+export function existingFileOrError(path: string): string {
+  const absolute = resolve(path)
+  if (!existsSync(absolute)) throw new Error(`File at ${absolute} does not exist`)
+  return absolute
+}
+
+/** Copies a file or a folder over what is there; of a link it copies what the link points to. */
+export async function copyFileWithDirs(source: string, destination: string): Promise<void> {
+  const isLink = (await lstat(source)).isSymbolicLink()
+  const origin = isLink ? resolve(dirname(source), await readlink(source)) : source
+  await mkdir(dirname(destination), { recursive: true })
+  await cp(origin, destination, { recursive: true, force: true })
+}

@@ -1,0 +1,71 @@
+/**
+ * Every program that the application starts, from its spawn to its end. Each one leads a process group of its own
+ * (except on Windows), so that its whole tree can be ended; whatever a program leaves behind when it exits is ended
+ * with it. When the application itself ends without a proper shutdown, the last lines of this file still end what
+ * runs; only a SIGKILL escapes them, and then the next start finds the leftovers (`staleProcesses.ts`).
+ */
+import { spawn, spawnSync, type ChildProcess, type SpawnOptions } from 'node:child_process'
+
+const running = new Map<ChildProcess, string>()
+let closing = false
+
+export interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shell'> {
+  /** Who answers for the process, such as a service id. */
+  owner: string
+}
+
+/**
+ * Starts a server that lives until `terminateProcessTree` ends it. A missing program still gives a handle, without a
+ * process id, whose `error` event tells why; one that Windows refuses to run throws, and so does every start once the
+ * application has begun to end.
+ */
+export function spawnBackend(command: string, args: string[], options: OwnedSpawnOptions): ChildProcess {
+  if (closing) throw new Error(`${options.owner} can't start a process: the application is closing`)
+  return spawnOwned(command, args, options)
+}
+
+/** For short commands too, which the shutdown itself may still need. */
+export function spawnOwned(command: string, args: string[], { owner, ...options }: OwnedSpawnOptions): ChildProcess {
+  const child = spawn(command, args, { windowsHide: true, ...options, detached: process.platform !== 'win32' })
+  // Without any listener a failed start would end the application; who wants to know the reason listens as well.
+  child.on('error', () => {})
+  if (child.pid === undefined) return child
+  if (running.size === 0) process.on('exit', killAllNow)
+  running.set(child, owner)
+  child.once('exit', () => {
+    running.delete(child)
+    if (running.size === 0) process.off('exit', killAllNow)
+    if (process.platform !== 'win32') signalGroup(child, 'SIGKILL')
+  })
+  return child
+}
+
+export function ownedPids(owner: string): number[] {
+  return [...running].filter(([, name]) => name === owner).map(([child]) => child.pid!)
+}
+
+/** For the shutdown: from now on no server can be started. Short commands still can, as ending a server may need one. */
+export function refuseNewBackends(): void {
+  closing = true
+}
+
+export function runningProcesses(): { child: ChildProcess; owner: string }[] {
+  return [...running].map(([child, owner]) => ({ child, owner }))
+}
+
+/** Signals the group that the child leads; false when there is none. */
+export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): boolean {
+  try {
+    return process.kill(-child.pid!, signal)
+  } catch {
+    return false
+  }
+}
+
+function killAllNow(): void {
+  for (const child of running.keys()) {
+    if (process.platform === 'win32')
+      spawnSync('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true })
+    else signalGroup(child, 'SIGKILL')
+  }
+}

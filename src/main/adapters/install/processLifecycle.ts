@@ -1,0 +1,153 @@
+/** Ends a server with everything it started, and waits for one to answer its health address. */
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { finished } from 'node:stream/promises'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Log } from './log.ts'
+import { spawnProcessAsync } from './osProcessHelper.ts'
+import { signalGroup } from './ownedProcesses.ts'
+
+export interface TerminateProcessTreeOptions {
+  /** The service id; with the label it names the process in the log. */
+  name: string
+  label?: string
+  log: Log
+  /** Grace after the termination signal; Windows knows only the forced end. */
+  gracefulMs?: number
+  forceMs?: number
+}
+
+/** Never fails: what can't be ended is reported in the log and left. */
+export async function terminateProcessTree(child: ChildProcess, options: TerminateProcessTreeOptions): Promise<void> {
+  const { name, label, log, gracefulMs = 2000, forceMs = 5000 } = options
+  const tag = label ? `${name} ${label}` : name
+  const signal = (kind: NodeJS.Signals) => {
+    if (signalGroup(child, kind) || hasEnded(child)) return
+    if (!child.kill(kind)) log.warn(`${kind} for ${tag} failed`, name)
+  }
+
+  if (hasEnded(child)) return
+  if (process.platform === 'win32' && child.pid !== undefined) {
+    await spawnProcessAsync('taskkill', ['/PID', String(child.pid), '/T', '/F']).catch((error) =>
+      log.warn(`taskkill for ${tag} reported: ${error}`, name),
+    )
+    if (!(await exitsWithin(child, forceMs))) log.warn(`${tag} not confirmed exited after taskkill`, name)
+    return
+  }
+  signal('SIGTERM')
+  if (await exitsWithin(child, gracefulMs)) return
+  log.warn(`${tag} did not exit within ${gracefulMs}ms, force killing`, name)
+  signal('SIGKILL')
+  if (!(await exitsWithin(child, forceMs))) log.warn(`${tag} not confirmed exited after SIGKILL`, name)
+}
+
+export interface WaitForServerReadyOptions {
+  name: string
+  log: Log
+  maxAttempts?: number
+  delayMs?: number
+  requestTimeoutMs?: number
+  /** A fatal message that the server itself has reported; it ends the wait. */
+  getStartupError?(): string | undefined
+  /** Adds the reason of an exit and the end of the error output to the failure. */
+  captureExitDiagnostics?: boolean
+  /** Ends the wait at once, with the signal's reason as the failure. */
+  signal?: AbortSignal
+}
+
+/** Settles when the server answers its health address; every failure has a text for the user. */
+export async function waitForServerReadyOrThrow(
+  url: string,
+  child: ChildProcess,
+  options: WaitForServerReadyOptions,
+): Promise<void> {
+  const { name, log, maxAttempts = 120, delayMs = 1000, requestTimeoutMs = 1000, signal } = options
+  const errorOutput: string[] = []
+  const collect = (chunk: Buffer | string) => {
+    errorOutput.push(String(chunk))
+    if (errorOutput.length > 20) errorOutput.shift()
+  }
+  if (options.captureExitDiagnostics) child.stderr?.on('data', collect)
+  const exited = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
+
+  let exitMoment = 'exited before server became ready'
+  try {
+    for (let attempt = 0; attempt < maxAttempts; attempt++) {
+      signal?.throwIfAborted()
+      if (isDead(child)) await outputRead(child)
+      const startupError = options.getStartupError?.()
+      if (startupError) {
+        log.error(startupError, name)
+        throw new Error(startupError)
+      }
+      if (isDead(child)) {
+        const text = `Process for ${name} ${exitMoment}`
+        const message = options.captureExitDiagnostics ? crashMessage(name, child, errorOutput.join('')) : text
+        log.warn(`Process for ${name} is not alive, aborting health check: ${message}`, name)
+        throw new Error(message)
+      }
+
+      const status = await probeHealth(url, requestTimeoutMs, signal)
+      const healthy = status !== undefined && status >= 200 && status < 300
+      if (isDead(child))
+        exitMoment = healthy ? 'exited after health check succeeded' : 'exited during health check wait'
+      else if (healthy) {
+        log.info(`Server ready at ${url}`, name)
+        return
+      } else await Promise.race([delay(delayMs, undefined, { signal }).catch(() => undefined), exited])
+    }
+    throw new Error(`Server failed to start within ${(maxAttempts * delayMs) / 1000} seconds`)
+  } finally {
+    child.stderr?.off('data', collect)
+  }
+}
+
+/** The status that a local server answers, or nothing when it doesn't answer in time. */
+export async function probeHealth(url: string, timeoutMs: number, signal?: AbortSignal): Promise<number | undefined> {
+  const limit = AbortSignal.timeout(timeoutMs)
+  try {
+    const response = await fetch(url, { signal: signal ? AbortSignal.any([limit, signal]) : limit })
+    await response.body?.cancel()
+    return response.status
+  } catch {
+    return undefined
+  }
+}
+
+/** Also true for a program that could not be started and has said so. */
+export function hasEnded(child: ChildProcess): boolean {
+  return child.exitCode !== null || child.signalCode !== null
+}
+
+function isDead(child: ChildProcess): boolean {
+  return hasEnded(child) || child.killed
+}
+
+/** An exit can be reported before the last output has been read, and that output says why. */
+export async function outputRead(child: ChildProcess): Promise<void> {
+  const ends = [child.stdout, child.stderr].map((stream) => stream && finished(stream).catch(() => undefined))
+  await Promise.race([Promise.all(ends), delay(500, undefined, { ref: false })])
+}
+
+async function exitsWithin(child: ChildProcess, ms: number): Promise<boolean> {
+  if (hasEnded(child)) return true
+  const settled = new AbortController()
+  const exited = once(child, 'exit', { signal: settled.signal }).then(
+    () => true,
+    () => hasEnded(child),
+  )
+  const expired = delay(ms, false, { signal: settled.signal }).catch(() => false)
+  const outcome = await Promise.race([exited, expired])
+  settled.abort()
+  return outcome
+}
+
+function crashMessage(name: string, child: ChildProcess, errorOutput: string): string {
+  const reason = child.signalCode
+    ? `killed by signal ${child.signalCode}`
+    : child.exitCode !== null
+      ? `exit code ${child.exitCode}`
+      : 'exit code null (killed by OS signal, possibly OOM)'
+  const tail = errorOutput.trim().slice(-2000)
+  return `${name} process crashed during startup (${reason})${tail ? `\nLast stderr output:\n${tail}` : ''}`
+}

@@ -1,0 +1,108 @@
+/** Runs uv, the tool that makes the Python environments, and judges how a run ended. */
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Log } from '../log.ts'
+import { spawnOwned } from '../ownedProcesses.ts'
+
+/** Where uv and the projects are. A project is a folder below the root; its environment is `.venv` inside it. */
+export interface UvTools {
+  root: string
+  /** The folder of shipped tools. */
+  tools: string
+  log: Log
+  /** True when all accounts of the machine share one tree. */
+  isSharedInstall(): boolean
+}
+
+export interface UvResult {
+  exitCode: number | null
+  stdout: string
+  stderr: string
+}
+
+/** The executable keeps this name on every platform. */
+export function uvPath(uv: Pick<UvTools, 'tools'>): string {
+  return join(uv.tools, 'uv.exe')
+}
+
+export function venvFolder(uv: Pick<UvTools, 'root'>, project: string): string {
+  return join(uv.root, project, '.venv')
+}
+
+export async function hasUv(uv: Pick<UvTools, 'tools'>): Promise<boolean> {
+  return access(uvPath(uv), process.platform === 'win32' ? constants.F_OK : constants.X_OK).then(
+    () => true,
+    () => false,
+  )
+}
+
+export async function assertUv(uv: UvTools, source: string): Promise<void> {
+  if (await hasUv(uv)) return uv.log.info(`Found UV executable at ${uvPath(uv)}`, source)
+  uv.log.error(`UV executable not found at ${uvPath(uv)}`, source)
+  throw new Error('UV executable not found')
+}
+
+export function uvEnvironment(uv: UvTools, extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
+  const { VIRTUAL_ENV: _, ...inherited } = process.env
+  return {
+    ...inherited,
+    UV_NO_ENV_FILE: '1',
+    UV_NO_CONFIG: '1',
+    UV_PYTHON_INSTALL_DIR: join(uv.root, 'python-interpreter'),
+    PIP_CONFIG_FILE: process.platform === 'win32' ? 'nul' : '/dev/null',
+    ...extra,
+    // A file that uv links from its cache keeps the cache's access list, which shuts out the other accounts.
+    ...(uv.isSharedInstall() && { UV_LINK_MODE: 'copy' }),
+  }
+}
+
+/** Fails only when uv can't be started; an exit code is an answer. */
+export function runUv(
+  uv: UvTools,
+  args: string[],
+  source: string,
+  env?: NodeJS.ProcessEnv,
+  quiet = false,
+): Promise<UvResult> {
+  uv.log.info(`Spawning UV process with command: ${args.join(' ')}`, source)
+  return new Promise((resolve, reject) => {
+    const child = spawnOwned(uvPath(uv), args, {
+      owner: source,
+      env: uvEnvironment(uv, env),
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: false,
+    })
+    const output = { stdout: '', stderr: '' }
+    child.stdout!.setEncoding('utf8').on('data', (text: string) => {
+      output.stdout += text
+      if (!quiet) uv.log.info(`UV: ${text}`, source)
+    })
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+      output.stderr += text
+      if (!quiet) uv.log.error(`UV Error: ${text}`, source)
+    })
+    child.once('error', (error) => {
+      uv.log.error(`UV process failed to start: ${error.message}`, source)
+      reject(error)
+    })
+    child.once('close', (exitCode) => resolve({ exitCode, ...output }))
+  })
+}
+
+/** Gives the standard output of a run that exits with 0; any other end fails with uv's own words. */
+export async function uvOrThrow(
+  uv: UvTools,
+  args: string[],
+  source: string,
+  env?: NodeJS.ProcessEnv,
+  quiet = false,
+): Promise<string> {
+  const { exitCode, stdout, stderr } = await runUv(uv, args, source, env, quiet)
+  if (exitCode === 0) {
+    uv.log.info('UV process completed successfully', source)
+    return stdout
+  }
+  uv.log.error(`UV process exited with code ${exitCode}`, source)
+  throw new Error(stderr.trim() || stdout.trim() || `UV process exited with code ${exitCode}`)
+}

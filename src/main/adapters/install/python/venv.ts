@@ -1,0 +1,93 @@
+/**
+ * Whether a virtual environment can be used by the account that runs the application, and its removal. A folder can
+ * look like an environment and be none: a husk that an uninstaller left, or the environment of another account, whose
+ * Python this account can't read.
+ */
+import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { spawnProcessAsync } from '../osProcessHelper.ts'
+import { restoreTreeWritePermissions } from '../tools.ts'
+
+export function venvInterpreterPath(venv: string): string {
+  return process.platform === 'win32' ? join(venv, 'Scripts', 'python.exe') : join(venv, 'bin', 'python')
+}
+
+export function venvIsUsable(venv: string): boolean {
+  return existsSync(venvInterpreterPath(venv)) && isWritable(venv) && baseInterpreterIsReadable(venv)
+}
+
+export function requireUsableVenv(venv: string): void {
+  if (!existsSync(venvInterpreterPath(venv)))
+    throw new Error(`Virtual environment at ${venv} is missing ${venvInterpreterPath(venv)}`)
+  if (!venvIsUsable(venv))
+    throw new Error(
+      `Virtual environment at ${venv} is not writable by this account, or its base Python is not readable`,
+    )
+}
+
+function isWritable(folder: string): boolean {
+  const probe = join(folder, `.zmbx-write-probe-${process.pid}`)
+  try {
+    writeFileSync(probe, '')
+    rmSync(probe, { force: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** One entry of `pyvenv.cfg`, such as `home`, the folder of the Python that the environment was made from. */
+export function venvSetting(venv: string, key: string): string | undefined {
+  let text: string
+  try {
+    text = readFileSync(join(venv, 'pyvenv.cfg'), 'utf8')
+  } catch {
+    return undefined
+  }
+  const line = text.split(/\r?\n/).find((candidate) => candidate.trim().toLowerCase().startsWith(key))
+  return line?.slice(line.indexOf('=') + 1).trim() || undefined
+}
+
+function baseInterpreterIsReadable(venv: string): boolean {
+  const home = venvSetting(venv, 'home')
+  if (!home) return true
+  try {
+    readdirSync(resolve(venv, home))
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Removes the folder when it is there and can't be used; tells whether it did. */
+export async function removeBrokenVenv(venv: string): Promise<boolean> {
+  if (!existsSync(venv) || venvIsUsable(venv)) return false
+  await removeVenvTree(venv)
+  return true
+}
+
+export async function removeVenvTree(venv: string): Promise<void> {
+  if (!existsSync(venv)) return
+  const unlock = async () => {
+    await restoreTreeWritePermissions(venv)
+    if (process.platform === 'win32') await spawnProcessAsync('attrib', ['-R', '/S', '/D', venv]).catch(() => undefined)
+  }
+  await unlock()
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rm(process.platform === 'win32' ? toWindowsLongPath(venv) : venv, { recursive: true, force: true })
+    } catch (error) {
+      if (attempt === 5) throw error
+      if (['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) await unlock()
+      await delay(200 * attempt)
+    }
+  }
+}
+
+/** The form in which Windows removes paths beyond its classic length, as packages nest them. */
+export function toWindowsLongPath(path: string): string {
+  if (path.startsWith('\\\\?\\')) return path
+  return path.startsWith('\\\\') ? `\\\\?\\UNC\\${path.slice(2)}` : `\\\\?\\${path}`
+}

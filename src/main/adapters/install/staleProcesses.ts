@@ -1,0 +1,143 @@
+/**
+ * Finds and kills servers that an earlier run of the application left behind. Every launch takes fresh ports, so a
+ * leftover would go on beside the new server until the GPU runs out of memory. A leftover is known by its command
+ * line; what this run has started itself is always spared.
+ */
+import type { Log } from './log.ts'
+import { spawnProcessAsync } from './osProcessHelper.ts'
+
+/**
+ * Pieces of one command line, in order. Pieces, because Windows puts quotes around a path with a blank, so program and
+ * script don't stand next to each other. Build them from absolute paths inside the service's own folder.
+ */
+export type ProcessSignature = string[]
+
+export interface StaleProcessGroup {
+  name: string
+  label?: string
+  signatures: ProcessSignature[]
+}
+
+export interface ProcessEntry {
+  pid: number
+  ppid: number
+  commandLine: string
+}
+
+export interface KillStaleProcessesOptions {
+  log: Log
+  excludePids?: number[]
+  /** The operating system, which tests replace. */
+  system?: {
+    platform: NodeJS.Platform
+    pid: number
+    snapshot(): Promise<ProcessEntry[]>
+    kill(pid: number): Promise<void> | void
+  }
+}
+
+const thisSystem = { platform: process.platform, pid: process.pid, snapshot: snapshotProcesses, kill: killStaleProcess }
+
+/** Never fails: a sweep that can't be done must not hold up the start. */
+export async function killStaleProcesses(
+  groups: StaleProcessGroup[],
+  options: KillStaleProcessesOptions,
+): Promise<void> {
+  const { log, excludePids = [], system = thisSystem } = options
+  if (groups.length === 0) return
+  let processes: ProcessEntry[]
+  try {
+    processes = await system.snapshot()
+  } catch (error) {
+    return log.warn(`Stale-process scan failed: ${error}`, groups[0]!.name)
+  }
+  const parents = new Map(processes.map(({ pid, ppid }) => [pid, ppid]))
+  const spared = (pid: number) =>
+    pid === system.pid || excludePids.includes(pid) || isDescendantOf(system.pid, pid, parents)
+
+  for (const { name, label, signatures } of groups) {
+    const tag = label ? `${name} ${label}` : name
+    const stale = processes
+      .filter((entry) =>
+        signatures.some((signature) => matchesSignature(entry.commandLine, signature, system.platform)),
+      )
+      .map(({ pid }) => pid)
+      .filter((pid) => !spared(pid))
+    if (stale.length === 0) continue
+    log.warn(`Found ${stale.length} stale ${tag} process(es) (${stale.join(', ')}); terminating before start`, name)
+    for (const pid of stale) {
+      try {
+        await system.kill(pid)
+      } catch (error) {
+        log.warn(`Failed to kill stale ${tag} pid ${pid}: ${error}`, name)
+      }
+    }
+  }
+}
+
+function matchesSignature(commandLine: string, signature: ProcessSignature, platform: NodeJS.Platform): boolean {
+  // Windows may report a path in another case than the one that was launched.
+  const comparable = (text: string) => (platform === 'win32' ? text.toLowerCase() : text)
+  const line = comparable(commandLine)
+  let position = 0
+  for (const fragment of signature.map(comparable)) {
+    const found = line.indexOf(fragment, position)
+    if (found < 0) return false
+    position = found + fragment.length
+  }
+  return signature.length > 0
+}
+
+/** Real trees are shallow; the limit ends a walk through reused ids that form a ring. */
+function isDescendantOf(ancestor: number, pid: number, parents: Map<number, number>): boolean {
+  let parent = parents.get(pid)
+  for (let step = 0; step < 32 && parent !== undefined && parent > 0; step++) {
+    if (parent === ancestor) return true
+    parent = parents.get(parent)
+  }
+  return false
+}
+
+async function snapshotProcesses(): Promise<ProcessEntry[]> {
+  if (process.platform !== 'win32')
+    return parsePosixSnapshot(await spawnProcessAsync('ps', ['-Awwo', 'pid=,ppid=,command=']))
+  const query =
+    'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine | ConvertTo-Json -Compress'
+  return parseWindowsSnapshot(
+    await spawnProcessAsync('powershell', ['-NoProfile', '-NonInteractive', '-Command', query]),
+  )
+}
+
+export function parseWindowsSnapshot(text: string): ProcessEntry[] {
+  const rows = [JSON.parse(text)].flat() as {
+    ProcessId?: unknown
+    ParentProcessId?: unknown
+    CommandLine?: string | null
+  }[]
+  return rows
+    .filter((row) => Number.isInteger(row.ProcessId))
+    .map((row) => ({
+      pid: row.ProcessId as number,
+      ppid: Number.isInteger(row.ParentProcessId) ? (row.ParentProcessId as number) : 0,
+      commandLine: row.CommandLine ?? '',
+    }))
+}
+
+export function parsePosixSnapshot(text: string): ProcessEntry[] {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const row = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line)
+    return row ? [{ pid: Number(row[1]), ppid: Number(row[2]), commandLine: row[3]! }] : []
+  })
+}
+
+async function killStaleProcess(pid: number): Promise<void> {
+  if (process.platform === 'win32') {
+    await spawnProcessAsync('taskkill', ['/PID', String(pid), '/T', '/F'])
+    return
+  }
+  try {
+    process.kill(-pid, 'SIGKILL')
+  } catch {
+    process.kill(pid, 'SIGKILL')
+  }
+}

@@ -1,0 +1,66 @@
+/** What the memory estimate needs to know of a model that is on this computer. */
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { normalizeModelKey } from '../../../common/lib/models/modelLibrary.ts'
+import { archFromMetadata, archIsSettled } from '../../../common/lib/vram/modelArch.ts'
+import { MIB } from '../../../common/lib/vram/units.ts'
+import type { LlamaCppVramInputs } from '../../../common/types/models.ts'
+import { entriesBelow } from '../../kernel/models/entriesBelow.ts'
+import { findProjector, modelFilePath } from '../backends/llamaCpp/modelFiles.ts'
+import { readGgufMetadataFromFile } from './ggufFile.ts'
+import { parseShardName } from './shards.ts'
+
+/** Writers put a model's shape first, so this much tells it for nearly every model. */
+const ARCH_WINDOW_BYTES = MIB
+/** Several times the longest head there is. A damaged file could otherwise keep the reader busy through all its gigabytes. */
+const LONGEST_HEAD_BYTES = 64 * MIB
+
+/** Nothing when the model isn't there; fails when its file can't be read. */
+export async function readLlamaCppVramInputs(folder: string, modelName: string): Promise<LlamaCppVramInputs | undefined> {
+  const path = resolveGgufPath(folder, modelName)
+  if (path === undefined) return undefined
+  const start = readGgufMetadataFromFile(path, { limit: ARCH_WINDOW_BYTES, allowTruncated: true })
+  const head = archIsSettled(start) ? start : readGgufMetadataFromFile(path, { limit: LONGEST_HEAD_BYTES })
+  return { arch: archFromMetadata(head), weightsBytes: weightsBytesFor(path), mmprojBytes: await mmprojBytesFor(path) }
+}
+
+/** Where downloads put it, else any file whose name means the same. */
+export function resolveGgufPath(folder: string, modelName: string): string | undefined {
+  if (!folder) return undefined
+  const downloaded = downloadPath(folder, modelName)
+  if (downloaded !== undefined && existsSync(downloaded)) return downloaded
+  const key = normalizeModelKey(modelName)
+  return entriesBelow(folder, () => {})
+    .find(({ name, entry }) => !entry.isDirectory() && name.endsWith('.gguf') && normalizeModelKey(name) === key)?.path
+}
+
+/** Nothing for a name that isn't "owner/repository/path", such as that of a file which the user put there. */
+function downloadPath(folder: string, modelName: string): string | undefined {
+  try {
+    return modelFilePath(folder, modelName)
+  } catch {
+    return undefined
+  }
+}
+
+/** All shards of a split model, since the server loads the whole model from the first. */
+export function weightsBytesFor(path: string): number {
+  const shard = parseShardName(basename(path))
+  if (!shard) return sizeOf(path)
+  const folder = dirname(path)
+  const siblings = readdirSync(folder).filter((name) => {
+    const other = parseShardName(name)
+    return other?.stem === shard.stem && other.count === shard.count
+  })
+  return siblings.reduce((sum, name) => sum + sizeOf(join(folder, name)), 0)
+}
+
+/** The projector that the server will load with it. */
+export async function mmprojBytesFor(path: string): Promise<number> {
+  const projector = await findProjector(path).catch(() => undefined)
+  return projector === undefined ? 0 : sizeOf(projector)
+}
+
+function sizeOf(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.size ?? 0
+}

@@ -1,0 +1,112 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { startApp, type App, type AppFolders } from './app.ts'
+
+/** Of the shipped catalogue: a model that sees, and one that reads documents. */
+const MODELS = {
+  ggufLLM: ['unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf', 'unsloth/Qwen3.5-9B-GGUF/mmproj-F16.gguf'],
+  'embedding/llamaCPP': ['Qwen/Qwen3-Embedding-0.6B-GGUF/Qwen3-Embedding-0.6B-Q8_0.gguf'],
+}
+const DOCUMENT = 'Big lamps burn three litres of oil each night.'
+
+let app: App
+let page: Page
+
+async function prepare({ resources, home }: AppFolders) {
+  const models = Object.entries(MODELS).flatMap(([folder, names]) =>
+    names.map(name => join(resources, 'models', 'LLM', folder, name.replace('/', '---'))))
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  for (const file of [...models, server]) await mkdir(dirname(file), { recursive: true })
+  for (const file of models) await writeFile(file, '{}')
+  await installFakeLlamaServer(server)
+  await writeFile(join(home, 'lamps.md'), DOCUMENT)
+}
+
+beforeAll(async () => {
+  app = await startApp({ prepare })
+  page = app.page
+  await app.printed('startup step: ready')
+})
+afterAll(() => app?.stop())
+
+const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const messages = () => page.getByRole('main')
+
+async function ask(question: string) {
+  await field().fill(question)
+  await field().press('Enter')
+  await page.getByRole('button', { name: 'Send' }).waitFor()
+}
+
+/** What the model was given with its newest question. */
+async function received() {
+  const services = await app.hostApi.getServices()
+  const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')
+  const requests = await (await fetch(`${server?.baseUrl}/fake/requests`)).json() as { path: string; body: object }[]
+  return JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
+}
+
+test('an attached picture and a document reach the model, and the picture leaves the prompt with its question', async () => {
+  const picture = join(import.meta.dirname, '../../modes/base/demo/house.jpg')
+  await page.locator('#file-attachment').setInputFiles([picture, join(app.folders.home, 'lamps.md')])
+  await page.getByRole('img', { name: 'Image Preview' }).waitFor()
+  await page.getByRole('button', { name: 'Remove from context' }).waitFor()
+
+  await ask('How much oil do big lamps burn?')
+  const request = await received()
+  expect(request).toContain((await readFile(picture)).toString('base64').slice(0, 40))
+  expect(request).toContain(DOCUMENT)
+  expect(await page.getByRole('img', { name: 'Image Preview' }).count()).toBe(0)
+  expect(await field().inputValue()).toBe('')
+})
+
+test('a conversation is renamed, found and deleted in the history, and stays away after a restart of the window', async () => {
+  await page.getByRole('button', { name: 'History', exact: true }).click()
+  const history = page.getByRole('complementary', { name: 'History' })
+  await history.getByRole('button', { name: 'Add' }).click()
+  await ask('Where do puffins sleep?')
+
+  await history.getByRole('button', { name: 'Where do puffins sleep? options' }).click()
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await page.getByRole('textbox', { name: 'Title' }).fill('Birds')
+  await page.keyboard.press('Enter')
+  await history.getByRole('button', { name: 'Birds', exact: true }).waitFor()
+
+  await history.getByRole('searchbox').fill('puffins')
+  const titles = () => history.getByRole('listitem').allInnerTexts()
+  expect(await titles()).toEqual([expect.stringContaining('Birds')])
+
+  await history.getByRole('button', { name: 'Birds options' }).click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await history.getByText('Nothing matches that search.').waitFor()
+
+  await page.reload()
+  await page.getByRole('button', { name: 'History', exact: true }).click()
+  await history.getByRole('button', { name: 'How much oil do big lamps burn?', exact: true }).click()
+  await messages().getByText('You said: ').waitFor()
+  expect((await titles()).join()).not.toContain('Birds')
+})
+
+test('a preset is picked by keyboard above the mode buttons', async () => {
+  const poet = { type: 'chat', name: 'Poet', category: 'chat', backends: ['llamaCPP'], displayPriority: 1, systemPrompt: 'Answer in verse.' }
+  expect(await app.hostApi.saveUserPreset(JSON.stringify(poet))).toBe(true)
+  await page.reload()
+  await field().waitFor()
+
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status', { name: 'Active preset: Poet' }).waitFor()
+
+  // The field has the focus again.
+  await page.keyboard.type('Hello')
+  await page.keyboard.press('Enter')
+  await messages().getByText('You said: Hello').waitFor()
+  expect(await received()).toContain('Answer in verse.')
+})

@@ -1,0 +1,75 @@
+/** A model hub for tests: files of any stated size of which only the front exists, served whole, in ranges or by their size. */
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { onTestFinished } from 'vitest'
+
+export interface HubFile {
+  size: number
+  front?: Uint8Array
+  /** Lies behind a link, as large files do. */
+  linked?: boolean
+  /** Sends the whole file whatever was asked. */
+  ignoresRanges?: boolean
+  status?: number
+}
+
+export interface ModelHub {
+  endpoint: string
+  /** "GET /path 0-1023", "HEAD /path", in order. */
+  requests: string[]
+  /** Bytes of bodies that left the server. */
+  sent(): number
+  authorizations: Set<string | undefined>
+}
+
+/** Files by "owner/repository/path"; it ends with the test. */
+export async function startModelHub(files: Record<string, HubFile>): Promise<ModelHub> {
+  const requests: string[] = []
+  const authorizations = new Set<string | undefined>()
+  let sent = 0
+
+  function answer(request: IncomingMessage, response: ServerResponse) {
+    const path = decodeURIComponent(request.url!)
+    const range = /^bytes=(\d+)-(\d+)$/.exec(request.headers.range ?? '')
+    const file = files[path.replace('/blob/', '/').replace('/resolve/main/', '/').slice(1)]
+    if (!path.startsWith('/blob/')) {
+      requests.push([request.method, path, ...(range ? [`${range[1]}-${range[2]}`] : [])].join(' '))
+      authorizations.add(request.headers.authorization)
+    }
+    if (!file || file.status) return void response.writeHead(file?.status ?? 404).end()
+    if (request.method === 'HEAD') {
+      return void response.writeHead(200, file.linked ? { 'x-linked-size': file.size, 'content-length': 135 } : { 'content-length': file.size }).end()
+    }
+    if (file.linked && !path.startsWith('/blob/')) {
+      return void response.writeHead(302, { location: `/blob${path.replace('/resolve/main/', '/')}` }).end()
+    }
+    if (file.ignoresRanges || !range) return sendWhole(response, file.size)
+    const [first, last] = [Number(range[1]), Math.min(Number(range[2]), file.size - 1)]
+    const body = Buffer.alloc(last - first + 1)
+    body.set((file.front ?? new Uint8Array()).subarray(first, last + 1))
+    sent += body.length
+    response.writeHead(206, { 'content-range': `bytes ${first}-${last}/${file.size}`, 'content-length': body.length }).end(body)
+  }
+
+  /** As fast as the other side takes it, and no further than it wants. */
+  function sendWhole(response: ServerResponse, size: number) {
+    response.writeHead(200, { 'content-length': size })
+    const piece = Buffer.alloc(65536)
+    const more = () => {
+      while (!response.destroyed && sent < size) {
+        sent += piece.length
+        if (!response.write(piece)) return void response.once('drain', more)
+      }
+    }
+    more()
+  }
+
+  const server = createServer(answer)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const { port } = server.address() as AddressInfo
+  return { endpoint: `http://127.0.0.1:${port}`, requests, sent: () => sent, authorizations }
+}

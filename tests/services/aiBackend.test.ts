@@ -1,0 +1,156 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
+import { readTree, temporaryFolder } from '../fakes/tree.ts'
+import { collect, startAiBackend, type AiBackend } from './startAiBackend.ts'
+
+const chat = 'maker/chat-GGUF/chat-Q4.gguf'
+const split = 'maker/split-GGUF/Q8/a-00001-of-00002.gguf'
+
+let hub: FakeHub
+let service: AiBackend
+let folder: string
+
+beforeAll(async () => {
+  hub = await startHub({
+    'maker/chat-GGUF': { files: { 'chat-Q4.gguf': 3_000_000, 'README.md': 'Ein Modell für alle' } },
+    'maker/split-GGUF': {
+      files: { 'Q8/a-00001-of-00002.gguf': 'one', 'Q8/a-00002-of-00002.gguf': 'two', 'Q4/a.gguf': 'other' },
+    },
+    'maker/voice': { files: { 'config.json': '{}', 'weights/voice.bin': 'voice' } },
+    'maker/faces': { files: { 'models/swap.onnx': 'swap' } },
+    'maker/gated': { gated: true, files: { 'README.md': 'Ask first', 'gated.bin': 2048 } },
+    'maker/private': { private: true, files: { 'a.bin': 'secret' } },
+    'maker/mirrored': { namesOnly: true, files: { 'a.bin': 5000 } },
+  })
+  service = await startAiBackend(hub.url)
+})
+afterAll(async () => {
+  await service?.stop()
+  hub?.stop()
+})
+beforeEach(() => {
+  folder = temporaryFolder()
+})
+
+const model = (repo_id: string, type = 'ggufLLM') => ({ repo_id, type, backend: 'llama_cpp', model_path: folder })
+
+async function ask<Answer>(path: string, body?: unknown, headers?: Record<string, string>) {
+  return (await (await service.call(path, body, headers)).json()) as Answer
+}
+
+async function areLoaded(models: unknown[]) {
+  const { data } = await ask<{ data: { already_loaded: boolean }[] }>('/api/checkModelAlreadyLoaded', { data: models })
+  return data.map(({ already_loaded }) => already_loaded)
+}
+
+test('answers only who has the token; health and preflight need none', async () => {
+  const status = async (path: string, init?: RequestInit) => (await fetch(service.baseUrl + path, init)).status
+  expect([
+    await status('/healthy'),
+    await status('/api/getModelSize', { method: 'OPTIONS' }),
+    await status('/api/getModelSize', { method: 'POST', body: '[]' }),
+    await status('/api/stopDownloadModel', { headers: { 'X-ZMBX-Auth': 'b'.repeat(64) } }),
+  ]).toEqual([200, 204, 401, 401])
+})
+
+test.each([
+  ['/api/getModelSize', { data: [] }],
+  ['/api/isModelGated', [[]]],
+  ['/api/downloadModel', [model('maker/voice')]],
+  ['/api/checkModelAlreadyLoaded', { data: [{ repo_id: 'maker/voice' }] }],
+])('%s refuses a body of another form', async (path, body) => {
+  expect((await service.call(path, body)).status).toBe(400)
+})
+
+test('tells size, gate and access, and leaves out what the hub does not know', async () => {
+  const names = [chat, split, 'maker/gated', 'maker/private', 'maker/mirrored', 'maker/none', '../chat']
+  const models = names.map((name) => model(name))
+  expect(await ask('/api/getModelSize', models)).toEqual({
+    sizeList: {
+      [`${chat}_ggufLLM`]: '2.86M',
+      [`${split}_ggufLLM`]: '6B',
+      'maker/gated_ggufLLM': '2.01K',
+      'maker/mirrored_ggufLLM': '4.88K',
+    },
+  })
+  expect(await ask('/api/isModelGated', [models, null])).toEqual({
+    gatedList: { [chat]: false, [split]: false, 'maker/gated': true, 'maker/mirrored': false },
+  })
+  const open = { [chat]: true, [split]: true, 'maker/mirrored': true }
+  for (const token of [null, tokens.stranger, 'expired'])
+    expect(await ask('/api/isAccessGranted', [models, token])).toEqual({ accessList: { ...open, 'maker/gated': false } })
+  expect(await ask('/api/isAccessGranted', [models, tokens.member])).toEqual({
+    accessList: { ...open, 'maker/gated': true, 'maker/private': true },
+  })
+})
+
+test.each([
+  [chat, undefined, true],
+  ['maker/chat-GGUF/missing.gguf', undefined, false],
+  ['maker/gated', undefined, true],
+  ['maker/private', undefined, false],
+  ['maker/private', tokens.member, true],
+  ['maker/none', tokens.member, false],
+  ['none', undefined, false],
+])('%s, asked with token %s, exists: %s', async (name, token, exists) => {
+  const headers = token ? { Authorization: `Bearer ${token}` } : undefined
+  expect(await ask(`/api/checkHFRepoExists?repo_id=${encodeURIComponent(name)}`, undefined, headers)).toEqual({ exists })
+})
+
+test('puts every kind of model where its backend looks for it', async () => {
+  const models = [
+    model('maker/split-GGUF/Q8/a-00002-of-00002.gguf'),
+    model('maker/voice', 'TTS'),
+    model('maker/faces/models/swap.onnx', 'faceswap'),
+    model('maker/mirrored/a.bin'),
+  ]
+  expect(await areLoaded(models)).toEqual([false, false, false, false])
+  expect(await collect(service.download(models))).toEqual([
+    ...models.map(({ repo_id }) => ({ type: 'download_model_completed', repo_id })),
+    { type: 'allComplete' },
+  ])
+  expect(readTree(folder)).toEqual({
+    'maker---split-GGUF/Q8/a-00001-of-00002.gguf': 'one',
+    'maker---split-GGUF/Q8/a-00002-of-00002.gguf': 'two',
+    'maker---voice/config.json': '{}',
+    'maker---voice/weights/voice.bin': 'voice',
+    'maker---faces---models---swap.onnx': 'swap',
+    'maker---mirrored/a.bin': hub.content('maker/mirrored/a.bin').toString(),
+  })
+  expect(await areLoaded(models)).toEqual([true, true, true, true])
+  rmSync(join(folder, 'maker---split-GGUF/Q8/a-00001-of-00002.gguf'))
+  expect(await areLoaded(models)).toEqual([false, true, true, true])
+})
+
+test('reaches the hub through the proxy that the variables name', async () => {
+  const behindProxy = await startAiBackend('http://hub.example', { http_proxy: hub.url })
+  try {
+    expect(await (await behindProxy.call('/api/checkHFRepoExists?repo_id=maker/voice')).json()).toEqual({ exists: true })
+  } finally {
+    await behindProxy.stop()
+  }
+})
+
+test('tells an unreachable hub from a missing model', async () => {
+  const alone = await startAiBackend('http://127.0.0.1:9')
+  try {
+    const answers = await Promise.all([
+      alone.call('/api/checkHFRepoExists?repo_id=maker/voice'),
+      alone.call('/api/getModelSize', [model('maker/voice')]),
+      alone.call('/api/checkModelAlreadyLoaded', { data: [model('maker/voice')] }),
+    ])
+    expect(answers.map(({ status }) => status)).toEqual([503, 503, 200])
+    expect(await answers[0]!.json()).toEqual({ message: expect.stringContaining('refused') as string })
+    expect(await collect(alone.download([model('maker/voice')]))).toMatchObject([{ type: 'error', err_type: 'download_exception' }])
+  } finally {
+    await alone.stop()
+  }
+})
+
+test('ends when the application that holds its standard input is gone', async () => {
+  const orphan = await startAiBackend(hub.url)
+  orphan.closeInput()
+  await orphan.exited
+})

@@ -1,0 +1,216 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
+import { temporaryFolder } from '../fakes/tree.ts'
+import { collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
+
+const name = 'maker/chat-GGUF/chat-Q4.gguf'
+const size = 3_000_000
+const done = [{ type: 'download_model_completed', repo_id: name }, { type: 'allComplete' }]
+
+let hub: FakeHub
+let service: AiBackend
+let folder: string
+
+beforeAll(async () => {
+  hub = await startHub({
+    'maker/chat-GGUF': { files: { 'chat-Q4.gguf': size, 'README.md': 'A model for all' } },
+    'maker/small': { files: { 'small.bin': 'small' } },
+    'maker/gated': { gated: true, files: { 'gated.bin': 2048 } },
+    'maker/huge': { files: { 'huge.bin': 300_000_000 } },
+    'maker/evil': { files: { 'fine.txt': 'fine', '../../evil.txt': 'evil' } },
+  })
+  service = await startAiBackend(hub.url, { HF_HUB_DOWNLOAD_TIMEOUT: '0.2' })
+})
+afterAll(async () => {
+  await service?.stop()
+  hub?.stop()
+})
+beforeEach(() => {
+  folder = join(temporaryFolder(), 'models')
+  hub.requests.length = 0
+})
+
+const model = (repo_id = name) => ({ repo_id, type: 'ggufLLM', backend: 'llama_cpp', model_path: folder })
+const file = () => join(folder, 'maker---chat-GGUF', 'chat-Q4.gguf')
+const isWhole = () => readFileSync(file()).equals(hub.content(name))
+const ranges = () => hub.requests.filter(({ server }) => server === 'storage').map(({ range }) => range)
+const partialFile = () => {
+  const [workspace] = readdirSync(folder).filter((entry) => /^[0-9a-f]{16}_tmp$/.test(entry))
+  return join(folder, workspace!, readdirSync(join(folder, workspace!))[0]!)
+}
+const stop = () => service.call('/api/stopDownloadModel')
+
+/** Lets the file misbehave until the test ends. */
+function behave(behaviour: FileBehaviour) {
+  hub.behave(name, behaviour)
+  onTestFinished(() => hub.behave(name))
+}
+
+/** Starts a download that comes to a halt after a third; gives its further records. */
+async function beginAndHalt(from = service): Promise<AsyncGenerator<DownloadRecord>> {
+  hub.behave(name, { stallAt: size / 3 })
+  const records = from.download([model()])
+  let percent: unknown
+  while (percent !== 33.33) percent = (await records.next()).value!.percent
+  hub.behave(name)
+  return records
+}
+
+describe('goes on where it stopped', () => {
+  test('when the connection breaks', async () => {
+    behave({ breakAt: [100_000, 1_200_000] })
+    expect(await collect(service.download([model()]))).toEqual(done)
+    expect([ranges(), isWhole()]).toEqual([[undefined, 'bytes=100000-', 'bytes=1200000-'], true])
+  })
+
+  test('when nothing comes any more, as after the machine has slept', async () => {
+    const records = await beginAndHalt()
+    expect(await collect(records)).toEqual(done)
+    expect([ranges(), isWhole()]).toEqual([[undefined, 'bytes=1000000-'], true])
+  })
+
+  test('when the service was killed; until then the model counts as missing', async () => {
+    const killed = await startAiBackend(hub.url)
+    const records = await beginAndHalt(killed)
+    process.kill(killed.pid, 'SIGKILL')
+    await killed.exited
+    const check = await service.call('/api/checkModelAlreadyLoaded', { data: [model(), model('maker/chat-GGUF')] })
+    expect(await check.json()).toMatchObject({ data: [{ already_loaded: false }, { already_loaded: false }] })
+    expect(await collect(service.download([model()]))).toEqual(done)
+    expect([ranges(), isWhole()]).toEqual([[undefined, 'bytes=1000000-'], true])
+    expect(readdirSync(folder)).toEqual(['maker---chat-GGUF'])
+  })
+
+  test.each<[string, () => void]>([
+    ['the server can not', () => behave({ ignoresRange: true })],
+    ['what lay here is damaged', () => writeFileSync(partialFile(), 'x'.repeat(1000))],
+  ])('but begins anew when %s', async (_, spoil) => {
+    const records = await beginAndHalt()
+    await stop()
+    spoil()
+    expect([await collect(records), await collect(service.download([model()])), isWhole()]).toEqual([[], done, true])
+  })
+})
+
+describe('a stop', () => {
+  test('ends the running download, and nothing is written any more', async () => {
+    const records = await beginAndHalt()
+    await stop()
+    const before = statSync(partialFile()).mtimeMs
+    expect(await collect(records)).toEqual([])
+    await vi.waitFor(() => expect(hub.sending).toBe(0))
+    expect(statSync(partialFile())).toMatchObject({ size: size / 3, mtimeMs: before })
+  })
+
+  test('that answers a failure does not hit the next download', async () => {
+    expect(await collect(service.download([model('maker/none')]))).toMatchObject([{ type: 'error' }])
+    const records = await beginAndHalt()
+    await stop()
+    expect(await collect(records)).toEqual(done)
+  })
+
+  test('is not needed when the caller hangs up, or asks for something else', async () => {
+    behave({ bytesPerSecond: 100_000 })
+    const first = service.download([model()])
+    await first.next()
+    const second = service.download([model()])
+    await second.next()
+    expect(await collect(first)).toEqual([])
+    await second.return(undefined)
+    await vi.waitFor(() => expect(hub.sending).toBe(0), 5000)
+  })
+})
+
+describe('never takes for a model', () => {
+  test.each<[string, FileBehaviour]>([
+    ['damaged content', { damaged: true }],
+    ['a file that is smaller than announced', { announcedSize: size + 1 }],
+    ['a file that is larger than announced', { announcedSize: size - 1 }],
+  ])('%s', async (_, behaviour) => {
+    behave(behaviour)
+    expect(await collect(service.download([model()]))).toMatchObject([{ type: 'error', err_type: 'download_exception' }])
+    expect(existsSync(file())).toBe(false)
+    hub.behave(name)
+    expect([await collect(service.download([model()])), isWhole()]).toEqual([done, true])
+  })
+})
+
+test('shows its token to the hub alone', async () => {
+  const gated = model('maker/gated')
+  expect(await collect(service.download([gated], tokens.stranger))).toMatchObject([{ err_type: 'repositories_not_found' }])
+  expect(await collect(service.download([gated], tokens.member))).toHaveLength(2)
+  const seen = hub.requests.slice(-3).map(({ server, authorization }) => [server, authorization])
+  expect(seen).toEqual([['hub', 'Bearer hf_member'], ['hub', 'Bearer hf_member'], ['storage', undefined]])
+})
+
+test.each([
+  ['a name that leaves the folder', { ...model('maker/../../evil') }],
+  ['a name for another drive', { ...model('maker/C:/evil') }],
+  ['a repository whose files leave it', { ...model('maker/evil') }],
+  ['no folder', { ...model(), model_path: '' }],
+  ['a folder that depends on where the service runs', { ...model(), model_path: 'models' }],
+])('refuses %s', async (_, refused) => {
+  expect(await collect(service.download([refused]))).toMatchObject([{ type: 'error', err_type: 'runtime_error' }])
+  expect(readdirSync(join(folder, '..'))).toEqual([])
+})
+
+describe('a full disk', () => {
+  test('is told before anything is downloaded', async () => {
+    behave({ announcedSize: 2 ** 60 })
+    expect(await collect(service.download([model('maker/small'), model()]))).toEqual([
+      {
+        type: 'error',
+        err_type: 'not_enough_disk_space',
+        message: `There is not enough room in ${folder}`,
+        requires_space: '1.00E',
+        free_space: expect.stringMatching(/^\d+\.\d\d[MGT]$/) as string,
+      },
+    ])
+    expect(existsSync(folder)).toBe(false)
+  })
+
+  const ownDisk = ['unshare', '--user', '--map-root-user', '--mount']
+  test.runIf(spawnSync(ownDisk[0]!, [...ownDisk.slice(1), 'true']).status === 0)('is told when it fills up', async () => {
+    mkdirSync(folder)
+    const mount = ['sh', '-c', 'mount -t tmpfs -o size=4m none "$0" && exec "$@"', folder]
+    const cramped = await startAiBackend(hub.url, { HF_HUB_DOWNLOAD_TIMEOUT: '0.2' }, [...ownDisk, ...mount])
+    onTestFinished(cramped.stop)
+    const records = await beginAndHalt(cramped)
+    const filler = `/proc/${cramped.pid}/root${folder}/filler`
+    writeFileSync(filler, Buffer.alloc(2_500_000))
+    expect(await collect(records)).toMatchObject([{ err_type: 'not_enough_disk_space', free_space: '0B' }])
+    rmSync(filler)
+    expect(await collect(cramped.download([model()]))).toEqual(done)
+  })
+})
+
+test('reports a slow download at most ten times a second, and never the same percent twice', async () => {
+  behave({ bytesPerSecond: 4_000_000 })
+  const times: number[] = []
+  const percents: unknown[] = []
+  for await (const { type, percent, ...rest } of service.download([model()])) {
+    if (type !== 'download_model_progress') continue
+    times.push(performance.now())
+    percents.push(percent)
+    expect(rest).toEqual({
+      repo_id: name,
+      download_size: expect.stringMatching(/^[\d.]+[BKM]$/) as string,
+      total_size: '2.86M',
+      speed: expect.stringMatching(/^[\d.]+[BKM]\/s$/) as string,
+    })
+  }
+  expect(percents).toEqual([...new Set(percents)].sort((a, b) => Number(a) - Number(b)))
+  expect(percents.length).toBeGreaterThan(3)
+  expect((times.at(-1)! - times[0]!) / (times.length - 1)).toBeGreaterThan(95)
+})
+
+test.runIf(process.platform === 'linux')('needs no more memory for a large model', async () => {
+  const peak = () => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${service.pid}/status`, 'utf8'))![1])
+  await collect(service.download([model()]))
+  const before = peak()
+  expect(await collect(service.download([model('maker/huge')]))).toHaveLength(2)
+  expect(peak() - before).toBeLessThan(10_000)
+})
