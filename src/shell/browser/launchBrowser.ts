@@ -1,0 +1,110 @@
+/**
+ * Starts the browser as a part of this application: with a profile of its own and a pipe instead of a port, so that no
+ * other program can reach it. The pipe also ties its life to ours: when this process dies, however it dies, the pipe
+ * closes and the browser ends.
+ */
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { connectDevTools, type DevTools } from './devTools.ts'
+
+export interface BrowserOptions {
+  /** The browser's program. */
+  program: string
+  profileFolder: string
+  headless: boolean
+}
+
+export interface FirstWindow {
+  address: string
+  size: { width: number; height: number }
+  switches?: string[]
+}
+
+export interface RunningBrowser {
+  devTools: DevTools
+  process: ChildProcess
+  exited: Promise<BrowserExit>
+}
+
+export interface BrowserExit {
+  /** The exit code, or 128 as a shell reports a signal. */
+  code: number
+  /** The last lines of the browser's error output. */
+  output: string
+}
+
+/** The browser is the application's window, not a browser: it neither greets, nor offers, nor updates anything. */
+const SWITCHES = [
+  '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
+  '--disable-sync', '--hide-crash-restore-bubble', '--disable-features=Translate',
+  '--autoplay-policy=no-user-gesture-required',
+]
+
+const PREFERENCES = {
+  // Otherwise some desktops get a title bar that the browser draws inside the window, where nobody can take it off.
+  browser: { custom_chrome_frame: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
+
+const KEPT_OUTPUT = 4000
+
+export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
+  const child = spawn(options.program, ['--remote-debugging-pipe', ...commandLine(options, window)], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  let output = ''
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => { output = (output + text).slice(-KEPT_OUTPUT) })
+  const exited = new Promise<BrowserExit>(resolve => {
+    child.on('error', error => resolve({ code: 127, output: String(error) }))
+    child.on('exit', code => resolve({ code: code ?? 128, output }))
+  })
+  return { process: child, exited, devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable) }
+}
+
+/** Asks the browser that runs in this profile to open one more window without tabs and address bar. */
+export function openAppWindow(options: BrowserOptions, window: FirstWindow): void {
+  spawn(options.program, commandLine(options, window), { stdio: 'ignore' }).on('error', () => {})
+}
+
+function commandLine(options: BrowserOptions, { address, size, switches = [] }: FirstWindow): string[] {
+  return [
+    `--user-data-dir=${placeProfile(options)}`, ...SWITCHES, ...platformSwitches(options.headless),
+    ...(options.headless ? ['--headless=new'] : []), ...switches,
+    `--window-size=${size.width},${size.height}`, `--app=${address}`,
+  ]
+}
+
+function platformSwitches(headless: boolean): string[] {
+  if (process.platform !== 'linux') return []
+  return [
+    // The graphics card's memory belongs to the models; what needs WebGL is drawn by the processor.
+    '--disable-gpu', '--enable-unsafe-swiftshader', '--class=Zembrix',
+    // Frames, shortcuts and captures are X11's here, also on a Wayland desktop.
+    ...(process.env.DISPLAY && !headless ? ['--ozone-platform=x11'] : []),
+    // Chromium doesn't start as root otherwise; the second switch hides its warning about the first.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ]
+}
+
+function placeProfile({ program, profileFolder }: BrowserOptions): string {
+  const folder = isSnap(program) ? join(homedir(), 'snap', 'chromium', 'common', basename(profileFolder)) : profileFolder
+  const preferences = join(folder, 'Default', 'Preferences')
+  if (!existsSync(preferences)) {
+    mkdirSync(join(folder, 'Default'), { recursive: true })
+    writeFileSync(preferences, JSON.stringify(PREFERENCES))
+  }
+  return folder
+}
+
+/** A browser in a snap can't read the hidden folders of the user's home. */
+function isSnap(program: string): boolean {
+  try {
+    return basename(realpathSync(program)) === 'snap'
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,34 @@
+/**
+ * Runs before the document's own code, in every frame of the application's window. Only the application's own document
+ * gets the bridge: `hostApi` and `envVars` on `window`, and no other trace. Every other frame loses the function that
+ * would reach the main process.
+ */
+import { buildHostApi } from '../../common/lib/hostApi.ts'
+import { guardLeaving } from './leaving.ts'
+import type { PageSetup } from './messages.ts'
+import { createPort } from './port.ts'
+import { drawFrame, watchWorkArea } from './screen.ts'
+
+declare const pageSetup: PageSetup
+
+const carry = Reflect.get(window, pageSetup.binding)
+Reflect.deleteProperty(window, pageSetup.binding)
+
+if (window === window.top && location.origin === pageSetup.origin) {
+  const { port, tell, shellSide } = createPort(carry)
+  addEventListener(pageSetup.handover, event => Reflect.set(event, 'shellSide', shellSide), { once: true })
+  guardLeaving(tell)
+  watchWorkArea(tell)
+  if (pageSetup.frameless) drawFrame(tell)
+  publish('envVars', Object.freeze(pageSetup.envVars))
+  publish('hostApi', freezeAll(buildHostApi(port)))
+}
+
+function publish(name: string, value: object) {
+  Object.defineProperty(window, name, { value, enumerable: true })
+}
+
+function freezeAll<Tree extends object>(tree: Tree): Tree {
+  for (const branch of Object.values(tree)) if (typeof branch === 'object') freezeAll(branch)
+  return Object.freeze(tree)
+}

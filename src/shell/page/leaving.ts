@@ -1,0 +1,57 @@
+/**
+ * The document stays in its window: whatever would lead elsewhere or open a window of its own is told to the shell
+ * instead, which decides where it opens. Closing the window raises the browser's question before it unloads; the shell
+ * answers that question, the user never sees it.
+ */
+import type { FromPage } from './messages.ts'
+
+/** Shortcuts with Ctrl that open one of the browser's own windows. */
+const BROWSER_KEYS = new Set(['n', 't', 'h', 'j', 'o', 'u'])
+
+export function guardLeaving(tell: (message: FromPage) => void): void {
+  let reloading = false
+  const openElsewhere = (url: string) => tell(['leave', url, true])
+
+  navigation.addEventListener('navigate', event => {
+    if (event.destination.sameDocument || event.downloadRequest !== null) return
+    if (new URL(event.destination.url).origin === location.origin) {
+      reloading = true
+    } else if (event.cancelable) {
+      event.preventDefault()
+      tell(['leave', event.destination.url, false])
+    }
+  })
+  addEventListener('beforeunload', event => {
+    if (!reloading) event.preventDefault()
+    reloading = false
+  })
+
+  window.open = url => {
+    if (url) openElsewhere(new URL(url, location.href).href)
+    return null
+  }
+  const openLink = (event: MouseEvent) => {
+    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement && node.href !== '')
+    if (event.defaultPrevented || !(link instanceof HTMLAnchorElement) || link.download !== '' || event.button === 2) return
+    const ownWindow = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey
+    if (!ownWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return
+    event.preventDefault()
+    openElsewhere(link.href)
+  }
+  addEventListener('click', openLink)
+  addEventListener('auxclick', openLink)
+
+  addEventListener('keydown', event => {
+    if ((event.ctrlKey || event.metaKey) && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault()
+  })
+  addEventListener('contextmenu', event => {
+    if (!offersText(event.target)) event.preventDefault()
+  })
+}
+
+/** The browser's menu is of use where there is text to copy or to correct; elsewhere it talks about web pages. */
+function offersText(target: EventTarget | null): boolean {
+  const editable = target instanceof HTMLElement
+    && (target.isContentEditable || target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement)
+  return editable || getSelection()?.isCollapsed === false
+}

@@ -1,0 +1,47 @@
+/**
+ * What the two halves of the bridge tell each other: the page's half here in the window, the other in the main process.
+ * Each message is encoded on its own; several cross together, separated by line ends, which no encoded message holds.
+ */
+import type { EnvVars } from '../types.ts'
+
+export interface Area { width: number; height: number }
+
+export type FromPage =
+  | [kind: 'invoke', id: number, channel: string, args: unknown[]]
+  | [kind: 'send', channel: string, args: unknown[]]
+  /** Asks where the file that the page holds under this id lies on disk. */
+  | [kind: 'filePath', id: number]
+  /** The page wanted to go there; it stays. */
+  | [kind: 'leave', url: string, newWindow: boolean]
+  /** The part of the screen that windows may cover, at the start and at every change. */
+  | [kind: 'workArea', area: Area]
+  | [kind: 'frame', action: FrameAction]
+
+/** What the user does with the frame that the page draws itself. Lengths are in pixels of the screen. */
+export type FrameAction =
+  | { kind: 'drag'; edges: FrameEdges; byX: number; byY: number }
+  | { kind: 'drop' }
+  | { kind: 'toggleMaximize' }
+
+/** The edges that follow the pointer; none moves the whole window. */
+export interface FrameEdges { left: boolean; top: boolean; right: boolean; bottom: boolean }
+
+export type ToPage =
+  | [kind: 'answer', id: number, value: unknown]
+  | [kind: 'failure', id: number, text: string]
+  | [kind: 'push', channel: string, payload: unknown]
+
+export const MESSAGE_SEPARATOR = '\n'
+
+/** What the shell puts before the page's script, under the name `pageSetup`. */
+export interface PageSetup {
+  /** Name of the function that carries messages out of the page. */
+  binding: string
+  /** Name of the event with which the shell fetches the page's half of the bridge. Nobody else knows it. */
+  handover: string
+  /** The only origin whose pages get the bridge. */
+  origin: string
+  envVars: EnvVars
+  /** The page draws the window's frame. */
+  frameless: boolean
+}

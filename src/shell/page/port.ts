@@ -1,0 +1,100 @@
+/**
+ * The page's half of the bridge. Whatever the page says in one go crosses together, in order, once its code has run:
+ * crossing costs more than the messages do.
+ */
+import type { BridgePort } from '../../common/types/bridge.ts'
+import { decodeWire, encodeWire } from '../../common/lib/wireCodec.ts'
+import { MESSAGE_SEPARATOR, type FromPage, type ToPage } from './messages.ts'
+
+type PushListener = (payload: unknown) => void
+
+/** What the shell calls in the page. */
+export interface ShellSide {
+  receive(batch: string): void
+  /** A file whose path the page has asked for. */
+  file(id: number): object | undefined
+}
+
+export interface PagePort {
+  port: BridgePort
+  tell(message: FromPage): void
+  shellSide: ShellSide
+}
+
+export function createPort(carry: (batch: string) => void): PagePort {
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>()
+  const files = new Map<number, object>()
+  const listeners = new Map<string, Set<{ callback: PushListener }>>()
+  let lastId = 0
+  let leaving: string[] = []
+
+  function tell(message: FromPage) {
+    if (leaving.push(encodeWire(message)) > 1) return
+    queueMicrotask(() => {
+      const batch = leaving.join(MESSAGE_SEPARATOR)
+      leaving = []
+      carry(batch)
+    })
+  }
+
+  function ask(question: (id: number) => FromPage): Promise<unknown> {
+    const id = ++lastId
+    tell(question(id))
+    const answer = Promise.withResolvers<unknown>()
+    waiting.set(id, answer)
+    return answer.promise
+  }
+
+  function take(id: number) {
+    const answer = waiting.get(id)
+    waiting.delete(id)
+    return answer
+  }
+
+  function receive(message: ToPage) {
+    switch (message[0]) {
+      case 'answer': return take(message[1])?.resolve(message[2])
+      case 'failure': return take(message[1])?.reject(new Error(message[2]))
+      case 'push':
+        for (const { callback } of [...listeners.get(message[1]) ?? []]) {
+          try {
+            callback(message[2])
+          } catch (error) {
+            // One listener's fault is no reason for the others to miss the message.
+            reportError(error)
+          }
+        }
+    }
+  }
+
+  return {
+    tell,
+    port: {
+      invoke: async (channel, args) => ask(id => ['invoke', id, channel, args]),
+      send: (channel, args) => tell(['send', channel, args]),
+      listen(channel, callback) {
+        const listener = { callback }
+        const ofChannel = listeners.get(channel) ?? new Set()
+        listeners.set(channel, ofChannel.add(listener))
+        return () => void ofChannel.delete(listener)
+      },
+      async getFilePath(file) {
+        const path = ask(id => {
+          files.set(id, file)
+          return ['filePath', id]
+        })
+        return await path as string
+      },
+    },
+    shellSide: {
+      receive(batch) {
+        for (const text of batch.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as ToPage)
+      },
+      file(id) {
+        const file = files.get(id)
+        files.delete(id)
+        return file
+      },
+    },
+  }
+}

@@ -1,0 +1,128 @@
+/**
+ * Stands between the browser and the network: every request of every page comes by here. The application's document
+ * and its schemes are answered from this process, without any open port; all else goes on to where it was sent, under
+ * the rules of the policy.
+ */
+import { isAbsolute, join, relative } from 'node:path'
+import type { Protocol } from 'devtools-protocol/types/protocol.js'
+import type { DevToolsSession } from '../browser/devTools.ts'
+import type { SchemeResponse, ShellOptions } from '../types.ts'
+import { DOCUMENT_ORIGIN, isEmptyPage, toSchemeUrl } from './addresses.ts'
+import { answerWithFile, failure, notFound, type Answer } from './files.ts'
+
+export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentServer' | 'requests' | 'schemes' | 'log'>
+
+type Paused = Protocol.Fetch.RequestPausedEvent
+type Headers = Record<string, string>
+
+/** In the colours of the window's last theme, so that the document appears on its own ground. */
+const emptyPage: Answer = {
+  status: 200,
+  headers: { 'Content-Type': 'text/html; charset=utf-8' },
+  body: Buffer.from(`<!doctype html><title>Zembrix</title><link rel="icon" href="data:,">
+    <style>:root { background: #1b2126 } .light { background: #e8ecee }</style>
+    <script>document.documentElement.className = localStorage.getItem('zmbx.lastTheme') ?? ''</script>`),
+}
+
+export function answerRequests(browser: DevToolsSession, options: RequestOptions): void {
+  const { requests: policy, log } = options
+  const documentOrigin = new URL(options.developmentServer ?? DOCUMENT_ORIGIN).origin
+
+  browser.on('Fetch.requestPaused', paused => {
+    handle(paused).catch(error => {
+      log('error', `Could not answer ${paused.request.url}: ${error}`)
+      browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' })
+    })
+  })
+  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  browser.tell('Browser.grantPermissions', {
+    origin: documentOrigin, permissions: policy.permissions as Protocol.Browser.PermissionType[],
+  })
+
+  async function handle(paused: Paused) {
+    const { requestId, request, responseStatusCode, responseErrorReason } = paused
+    if (responseErrorReason !== undefined) return browser.tell('Fetch.continueRequest', { requestId })
+    if (responseStatusCode !== undefined) return passResponse(paused, responseStatusCode)
+
+    const answer = await answerOurselves(request, options)
+    if (answer) return fulfill(requestId, answer)
+    // The development server knows its own pages; other rules would only confuse it.
+    if (options.developmentServer && new URL(request.url).origin === documentOrigin) {
+      return browser.tell('Fetch.continueRequest', { requestId })
+    }
+    if (isPreflight(request)) return fulfill(requestId, answerPreflight(request))
+    const headers = policy.requestHeaders?.({ url: request.url, method: request.method, headers: request.headers })
+    browser.tell('Fetch.continueRequest', {
+      requestId, ...(headers && { headers: toEntries(headers) }), interceptResponse: policy.responseHeaders !== undefined,
+    })
+  }
+
+  function passResponse({ requestId, request, responseHeaders = [] }: Paused, responseCode: number) {
+    const headers: Record<string, string[]> = {}
+    for (const { name, value } of responseHeaders) (headers[name] ??= []).push(value)
+    const changed = policy.responseHeaders?.({ url: request.url, headers }) ?? headers
+    browser.tell('Fetch.continueResponse', {
+      requestId, responseCode,
+      responseHeaders: Object.entries(changed).flatMap(([name, values]) => values.map(value => ({ name, value }))),
+    })
+  }
+
+  function fulfill(requestId: string, { status, headers, body }: Answer) {
+    browser.tell('Fetch.fulfillRequest', {
+      requestId, responseCode: status, responseHeaders: toEntries(headers), body: Buffer.from(body).toString('base64'),
+    })
+  }
+
+  /** A question whether the real request may be sent. The services here don't know it, so it never reaches them. */
+  function answerPreflight(request: Protocol.Network.Request): Answer {
+    const allowed = policy.responseHeaders?.({ url: request.url, headers: {} }) ?? {}
+    const headers = Object.entries(allowed).map(([name, values]) => [name, values.join(', ')])
+    return { status: 204, headers: Object.fromEntries(headers), body: Buffer.alloc(0) }
+  }
+}
+
+async function answerOurselves(request: Protocol.Network.Request, options: RequestOptions): Promise<Answer | undefined> {
+  const schemeUrl = toSchemeUrl(request.url)
+  if (schemeUrl !== undefined) return answerScheme(schemeUrl, request, options.schemes)
+  const url = URL.parse(request.url)
+  if (url?.origin !== DOCUMENT_ORIGIN) return undefined
+  return isEmptyPage(request.url) ? emptyPage : answerDocument(url.pathname, options.documentFolder)
+}
+
+async function answerScheme(
+  url: string, { method, headers }: Protocol.Network.Request, schemes: RequestOptions['schemes'],
+): Promise<Answer> {
+  const name = url.slice(0, url.indexOf(':'))
+  if (!Object.hasOwn(schemes, name)) return notFound()
+  const response: SchemeResponse = await schemes[name]({ url, method, headers })
+  if (response.body instanceof Uint8Array) return { ...response, body: response.body }
+  return answerWithFile(response.body.file, response.headers, findHeader(headers, 'range'))
+}
+
+async function answerDocument(pathname: string, folder: string): Promise<Answer> {
+  const path = decodePath(pathname)
+  const file = join(folder, path === '/' ? 'index.html' : path ?? '')
+  const fromFolder = relative(folder, file)
+  const isOutside = path === undefined || fromFolder.startsWith('..') || isAbsolute(fromFolder)
+  return isOutside ? failure(404, {}, 'Not Found') : answerWithFile(file, {})
+}
+
+function isPreflight({ method, headers }: Protocol.Network.Request): boolean {
+  return method === 'OPTIONS' && findHeader(headers, 'access-control-request-method') !== undefined
+}
+
+function findHeader(headers: Headers, name: string): string | undefined {
+  return Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1]
+}
+
+function toEntries(headers: Headers) {
+  return Object.entries(headers).map(([name, value]) => ({ name, value }))
+}
+
+function decodePath(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return undefined
+  }
+}

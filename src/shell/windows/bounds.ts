@@ -1,0 +1,90 @@
+/** Where a window stands and how large it is, whoever moves it: the application, or the user on the frame of the page. */
+import type { DevToolsSession } from '../browser/devTools.ts'
+import type { FrameAction } from '../page/messages.ts'
+import type { Rectangle, ShellWindow } from '../types.ts'
+
+type BoundsMember =
+  'getBounds' | 'setBounds' | 'minimize' | 'restore' | 'maximize' | 'setFullScreen' | 'isFullScreen' | 'isMinimized'
+
+export interface Bounds extends Pick<ShellWindow, BoundsMember> {
+  /** Does what the user did on the frame that the page draws. */
+  follow(action: FrameAction): Promise<void>
+}
+
+type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+
+const SMALLEST = { width: 480, height: 320 }
+
+export function controlBounds(browser: DevToolsSession, targetId: string): Bounds {
+  /** The frame that the user holds: where the window stood then, and where it is to go next. */
+  let held: { from: Promise<Rectangle>; next?: Rectangle; moving: boolean } | undefined
+
+  async function read() {
+    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId })
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds
+    return { windowId, state: windowState, rectangle: { x: left, y: top, width, height } }
+  }
+
+  async function setState(windowState: State) {
+    const { windowId, state } = await read()
+    if (state !== windowState) await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  }
+
+  async function setBounds({ x, y, width, height }: Partial<Rectangle>) {
+    const { windowId, state } = await read()
+    // The browser refuses to size a window that isn't in its normal state.
+    if (state !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
+  }
+
+  async function drag({ edges, byX, byY }: Extract<FrameAction, { kind: 'drag' }>) {
+    const hold = held ??= { from: getBounds(), moving: false }
+    const from = await hold.from
+    hold.next = dragged(from, edges, byX, byY)
+    if (hold.moving) return
+    hold.moving = true
+    // The pointer reports faster than windows move: each step goes to where it is by then.
+    while (hold.next) {
+      const next = hold.next
+      hold.next = undefined
+      await setBounds(next)
+    }
+    hold.moving = false
+  }
+
+  async function getBounds() {
+    return (await read()).rectangle
+  }
+
+  return {
+    getBounds,
+    setBounds,
+    minimize: () => setState('minimized'),
+    maximize: () => setState('maximized'),
+    restore: () => setState('normal'),
+    setFullScreen: on => setState(on ? 'fullscreen' : 'normal'),
+    isFullScreen: async () => (await read()).state === 'fullscreen',
+    isMinimized: async () => (await read()).state === 'minimized',
+    async follow(action) {
+      if (action.kind === 'drag') return drag(action)
+      held = undefined
+      if (action.kind === 'toggleMaximize') await setState((await read()).state === 'maximized' ? 'normal' : 'maximized')
+    },
+  }
+}
+
+/** Without edges the whole window moves. */
+export function dragged(
+  { x, y, width, height }: Rectangle, { left, top, right, bottom }: { [Edge in 'left' | 'top' | 'right' | 'bottom']: boolean },
+  byX: number, byY: number,
+): Rectangle {
+  if (!left && !top && !right && !bottom) return { x: x + byX, y: y + byY, width, height }
+  const newWidth = Math.max(SMALLEST.width, width + (right ? byX : left ? -byX : 0))
+  const newHeight = Math.max(SMALLEST.height, height + (bottom ? byY : top ? -byY : 0))
+  return {
+    x: left ? x + width - newWidth : x,
+    y: top ? y + height - newHeight : y,
+    width: newWidth,
+    height: newHeight,
+  }
+}

@@ -1,0 +1,77 @@
+/** Follows which document a window shows, from its first byte to its end. */
+import type { DevToolsSession } from '../browser/devTools.ts'
+import { describeNetError } from '../browser/netErrors.ts'
+import { isEmptyPage } from '../requests/addresses.ts'
+import type { ShellWindowEvents } from '../types.ts'
+
+export interface PageLoads {
+  load(url: string): Promise<void>
+  reload(): Promise<void>
+  /** The page crashed or its window closed. */
+  lose(): void
+}
+
+export interface LoadEvents {
+  loaded(): void
+  loadFailed(...failure: ShellWindowEvents['loadFailed']): void
+  pageDestroyed(): void
+}
+
+export function followLoads(page: DevToolsSession, frameId: string, events: LoadEvents): PageLoads {
+  let hasDocument = false
+  let loading = 0
+  let lastLoaded: string | undefined
+  /** Resumed at every end of a loading, for those who wait to see whether it was theirs. */
+  let changed = Promise.withResolvers<void>()
+
+  function leaveDocument() {
+    if (hasDocument) events.pageDestroyed()
+    hasDocument = false
+  }
+
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== frameId) return
+    leaveDocument()
+    hasDocument = frame.unreachableUrl === undefined && !isEmptyPage(frame.url)
+    if (frame.unreachableUrl && loading === 0) {
+      events.loadFailed({ ...describeNetError('net::ERR_FAILED'), url: frame.unreachableUrl })
+    }
+  })
+  page.on('Page.lifecycleEvent', ({ frameId: loadedFrame, loaderId, name }) => {
+    if (loadedFrame !== frameId || name !== 'load') return
+    lastLoaded = loaderId
+    changed.resolve()
+    changed = Promise.withResolvers()
+    if (hasDocument) events.loaded()
+  })
+  page.tell('Page.enable')
+  page.tell('Page.setLifecycleEventsEnabled', { enabled: true })
+
+  return {
+    async load(url) {
+      loading++
+      try {
+        const { errorText, loaderId } = await page.send('Page.navigate', { url })
+        if (errorText) {
+          const failure = { ...describeNetError(errorText), url }
+          events.loadFailed(failure)
+          throw new Error(`Failed to load ${url}: ${failure.description} (${failure.code})`)
+        }
+        while (loaderId !== undefined && lastLoaded !== loaderId) await changed.promise
+      } finally {
+        loading--
+      }
+    },
+    async reload() {
+      const next = changed.promise
+      await page.send('Page.reload')
+      await next
+    },
+    lose() {
+      leaveDocument()
+      changed.promise.catch(() => {})
+      changed.reject(new Error('The page is gone'))
+      changed = Promise.withResolvers()
+    },
+  }
+}

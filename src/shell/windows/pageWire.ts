@@ -1,0 +1,102 @@
+/**
+ * The main process's half of the bridge to one window's page. Only the application's own document in the window's main
+ * frame is heard. What is said to the page in one turn of the event loop, or while the page still takes in what came
+ * before, crosses together and in order; what was meant for a document that is gone is dropped with it.
+ */
+import { decodeWire, encodeWire } from '../../common/lib/wireCodec.ts'
+import type { DevToolsSession } from '../browser/devTools.ts'
+import { MESSAGE_SEPARATOR, type FromPage, type PageSetup, type ToPage } from '../page/messages.ts'
+
+/** The document that a message came from. What is told to it never reaches its successor. */
+export interface PageDocument {
+  tell(message: ToPage): void
+  /** The path on disk of a file that the document holds, or nothing when it has none. */
+  filePath(id: number): Promise<string>
+}
+
+export interface PageWireOptions {
+  page: DevToolsSession
+  /** The window's main frame. */
+  frameId: string
+  setup: PageSetup
+  script: string
+  receive(message: FromPage, from: PageDocument): void
+}
+
+export interface PageWire {
+  /** Says it to the document that is there now, if there is one. */
+  tell(message: ToPage): void
+}
+
+export function connectPage({ page, frameId, setup, script, receive }: PageWireOptions): PageWire {
+  let current: { context: number; document: PageDocument } | undefined
+
+  page.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.auxData?.frameId !== frameId || !context.auxData.isDefault) return
+    const isOwn = context.origin === setup.origin
+    current = isOwn ? { context: context.id, document: meetDocument(page, setup.handover, context.uniqueId) } : undefined
+  })
+  page.on('Runtime.executionContextsCleared', () => { current = undefined })
+  page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name !== setup.binding || executionContextId !== current?.context) return
+    for (const text of payload.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as FromPage, current.document)
+  })
+  page.tell('Runtime.addBinding', { name: setup.binding })
+  page.tell('Page.addScriptToEvaluateOnNewDocument', {
+    source: `(() => { const pageSetup = ${JSON.stringify(setup)};\n${script}\n})()`,
+  })
+  return { tell: message => current?.document.tell(message) }
+}
+
+function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: string): PageDocument {
+  let queue: string[] = []
+  let talking = true
+  /** The browser's name for what the document's script hands over. */
+  let objectId: string | undefined
+
+  async function meet() {
+    // The browser asks before it closes a page only when the page was used; `userGesture` counts as use.
+    const { result } = await page.send('Runtime.evaluate', {
+      expression: takeShellSide(handover), uniqueContextId, userGesture: true,
+    })
+    objectId = result.objectId
+    await talk()
+  }
+
+  async function talk() {
+    while (queue.length > 0) {
+      const batch = queue.join(MESSAGE_SEPARATOR)
+      queue = []
+      await page.send('Runtime.callFunctionOn', {
+        objectId, functionDeclaration: 'function(batch) { this.receive(batch) }', arguments: [{ value: batch }],
+      })
+    }
+    talking = false
+  }
+
+  /** Talking fails when the document is gone. Then nobody is left to hear the rest. */
+  const ignoreEnd = () => {}
+
+  meet().catch(ignoreEnd)
+  return {
+    tell(message) {
+      queue.push(encodeWire(message))
+      if (talking) return
+      talking = true
+      setImmediate(() => talk().catch(ignoreEnd))
+    },
+    async filePath(id) {
+      const { result } = await page.send('Runtime.callFunctionOn', {
+        objectId, functionDeclaration: 'function(id) { return this.file(id) }', arguments: [{ value: id }],
+      })
+      if (!result.objectId) return ''
+      const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
+      page.tell('Runtime.releaseObject', { objectId: result.objectId })
+      return path
+    },
+  }
+}
+
+function takeShellSide(handover: string): string {
+  return `(() => { const event = new Event(${JSON.stringify(handover)}); dispatchEvent(event); return event.shellSide })()`
+}

@@ -1,0 +1,148 @@
+/** One window of the application: a page of the browser with what a window needs beyond a page. */
+import { randomUUID } from 'node:crypto'
+import type { DevToolsSession } from '../browser/devTools.ts'
+import type { IpcSwitchboard } from '../ipc.ts'
+import type { Area, FromPage } from '../page/messages.ts'
+import { toPageUrl } from '../requests/addresses.ts'
+import type { EnvVars, ShellWindow, WindowOptions } from '../types.ts'
+import { controlBounds } from './bounds.ts'
+import { relayConsole } from './consoleMessages.ts'
+import { createWindowEvents } from './events.ts'
+import { answerLeaving } from './leaving.ts'
+import { followLoads } from './pageLoads.ts'
+import { connectPage, type PageDocument } from './pageWire.ts'
+
+export interface WindowPage {
+  id: number
+  targetId: string
+  session: DevToolsSession
+}
+
+export interface WindowServices {
+  browser: DevToolsSession
+  ipc: IpcSwitchboard
+  bridgeScript: string
+  envVars: EnvVars
+  documentOrigin: string
+  onWorkArea(area: Area): void
+  log(level: 'error', message: string): void
+}
+
+export interface OpenWindow {
+  window: ShellWindow
+  crash(reason: string, exitCode: number): void
+  /** The browser has closed it. */
+  end(): void
+  endSession(): void
+}
+
+type NavigationHandler = Parameters<ShellWindow['setNavigationHandler']>[0]
+
+export function createShellWindow(
+  { id, targetId, session: page }: WindowPage, options: WindowOptions, services: WindowServices,
+): OpenWindow {
+  const { browser, ipc, log } = services
+  const events = createWindowEvents()
+  let destroyed = false
+  let mayClose = () => true
+  let navigationHandler: NavigationHandler = () => 'allow'
+
+  const bounds = controlBounds(browser, targetId)
+  const loads = followLoads(page, targetId, {
+    loaded() {
+      // A picture names itself after its file.
+      if (!options.bridge) page.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` })
+      events.emit('loaded')
+    },
+    loadFailed: failure => events.emit('loadFailed', failure),
+    pageDestroyed: () => events.emit('pageDestroyed'),
+  })
+  relayConsole(page, message => events.emit('console', message))
+  answerLeaving(page, targetId, {
+    mayClose: () => mayClose(),
+    mayLeaveTo: url => navigationHandler({ url, newWindow: false }) === 'allow',
+  })
+  const wire = options.bridge && connectPage({
+    page, frameId: targetId, receive, script: services.bridgeScript,
+    setup: {
+      binding: `zembrix${randomUUID()}`, handover: randomUUID(), origin: services.documentOrigin,
+      envVars: services.envVars, frameless: !options.frame,
+    },
+  })
+  page.tell('Runtime.enable')
+
+  function receive(message: FromPage, from: PageDocument) {
+    switch (message[0]) {
+      case 'invoke': return ipc.answer(from, { sender: window }, message[1], message[2], message[3])
+      case 'send': return ipc.hear({ sender: window }, message[1], message[2])
+      case 'filePath': return answerFilePath(from, message[1])
+      case 'leave': return leave(message[1], message[2])
+      case 'workArea': return services.onWorkArea(message[1])
+      case 'frame': return bounds.follow(message[1]).catch(logFailure)
+    }
+  }
+
+  async function answerFilePath(from: PageDocument, id: number) {
+    from.tell(['answer', id, await from.filePath(id).catch(() => '')])
+  }
+
+  function leave(url: string, newWindow: boolean) {
+    const answer = navigationHandler({ url, newWindow })
+    if (answer === 'allow' && !newWindow) page.tell('Page.navigate', { url })
+  }
+
+  function logFailure(error: unknown) {
+    if (!destroyed) log('error', `Window "${options.title}": ${error}`)
+  }
+
+  const window: ShellWindow = {
+    id,
+    title: options.title,
+    get destroyed() { return destroyed },
+    on: events.on,
+    setCloseHandler: handler => { mayClose = handler },
+    setNavigationHandler: handler => { navigationHandler = handler },
+    load: url => loads.load(toPageUrl(url)),
+    reload: loads.reload,
+    push(channel, payload) {
+      if (destroyed) throw new Error(`The window "${options.title}" is gone`)
+      if (wire) wire.tell(['push', channel, payload])
+    },
+    close: () => page.tell('Page.close'),
+    async destroy() {
+      if (destroyed) return
+      const closed = new Promise<void>(resolve => events.on('closed', resolve))
+      mayClose = () => true
+      browser.tell('Target.closeTarget', { targetId })
+      await closed
+    },
+    ...bounds,
+    async focus() {
+      if (await bounds.isMinimized()) await bounds.restore()
+      await page.send('Page.bringToFront')
+    },
+    async setZoom(factor) {
+      await page.send('Emulation.setDeviceMetricsOverride', {
+        width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale: factor,
+      })
+    },
+    async openDeveloperTools() {
+      await browser.send('Target.openDevTools', { targetId })
+    },
+  }
+
+  return {
+    window,
+    crash(reason, exitCode) {
+      events.emit('crashed', { reason, exitCode })
+      loads.lose()
+    },
+    end() {
+      if (destroyed) return
+      destroyed = true
+      loads.lose()
+      events.emit('closed')
+    },
+    endSession: () => void events.emit('sessionEnd'),
+  }
+}

@@ -1,0 +1,99 @@
+/**
+ * Opens and follows the application's windows. A window is asked for under an address of its own, by which its page is
+ * known when the browser reports it. Whatever else opens in this browser was opened by nobody here, such as the
+ * browser's own "new window" shortcut, and is closed again.
+ */
+import type { DevTools } from '../browser/devTools.ts'
+import { emptyPageUrl } from '../requests/addresses.ts'
+import type { ShellWindow, WindowOptions } from '../types.ts'
+import { createShellWindow, type OpenWindow, type WindowPage, type WindowServices } from './shellWindow.ts'
+
+export interface Windows {
+  create(options: WindowOptions): Promise<ShellWindow>
+  list(): ShellWindow[]
+  /** The browser is gone, and every window with it. */
+  end(exitCode: number, expected: boolean): void
+  endSession(): void
+}
+
+export interface WindowsOptions extends Omit<WindowServices, 'browser'> {
+  devTools: DevTools
+  /** The window with which the browser started. */
+  first: { number: number; width: number; height: number }
+  /** Opens a further one. */
+  open(address: string, options: WindowOptions): void
+}
+
+export function createWindows({ devTools, first, open, ...services }: WindowsOptions): Windows {
+  const { browser } = devTools
+  const pages = new Map<string, PromiseWithResolvers<WindowPage>>()
+  const openWindows = new Map<string, OpenWindow>()
+  let lastNumber = first.number
+
+  const expectPage = (number: number) => {
+    const page = Promise.withResolvers<WindowPage>()
+    pages.set(emptyPageUrl(number), page)
+    return page.promise
+  }
+  const firstPage = expectPage(first.number)
+  // Nobody may ever ask for it, when the browser ends at once.
+  firstPage.catch(() => {})
+
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url } }) => {
+    const expected = pages.get(url)
+    if (!expected) return browser.tell('Target.closeTarget', { targetId })
+    pages.delete(url)
+    const session = devTools.page(sessionId)
+    expected.resolve({ id: Number(url.slice(url.lastIndexOf('/') + 1)), targetId, session })
+    session.tell('Runtime.runIfWaitingForDebugger')
+    // The first page set out before its requests could be answered here.
+    session.tell('Page.navigate', { url })
+  })
+  browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
+    devTools.forget(sessionId)
+    if (targetId) close(targetId)
+  })
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => openWindows.get(targetId)?.crash(status, errorCode))
+  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] })
+  browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
+
+  function close(targetId: string) {
+    const closed = openWindows.get(targetId)
+    openWindows.delete(targetId)
+    closed?.end()
+  }
+
+  let firstIsFree = true
+  async function findPage(options: WindowOptions): Promise<WindowPage> {
+    if (firstIsFree) {
+      firstIsFree = false
+      return firstPage
+    }
+    const number = ++lastNumber
+    const page = expectPage(number)
+    open(emptyPageUrl(number), options)
+    return page
+  }
+
+  return {
+    async create(options) {
+      const isFirst = firstIsFree
+      const page = await findPage(options)
+      const opened = createShellWindow(page, options, { browser, ...services })
+      openWindows.set(page.targetId, opened)
+      const { width, height } = options
+      if (isFirst && (width !== first.width || height !== first.height)) await opened.window.setBounds({ width, height })
+      return opened.window
+    },
+    list: () => [...openWindows.values()].map(({ window }) => window),
+    end(exitCode, expected) {
+      for (const page of pages.values()) page.reject(new Error('The browser has ended'))
+      for (const { crash } of expected ? [] : openWindows.values()) crash('browser-ended', exitCode)
+      for (const targetId of [...openWindows.keys()]) close(targetId)
+    },
+    endSession() {
+      for (const { endSession } of openWindows.values()) endSession()
+    },
+  }
+}
+
