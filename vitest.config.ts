@@ -4,7 +4,12 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'main', environment: 'node', include: ['src/{common,main,shell}/**/*.test.ts', 'scripts/**/*.test.ts'] } },
+      {
+        test: {
+          name: 'main', environment: 'node',
+          include: ['src/{common,main,shell}/**/*.test.ts', 'scripts/**/*.test.ts', 'tests/services/**/*.test.ts'],
+        },
+      },
       { plugins: [vue()], test: { name: 'window', environment: 'happy-dom', include: ['src/window/**/*.test.ts'] } },
       {
         test: {

@@ -1,9 +1,9 @@
-import { rmSync } from 'node:fs'
+import { cpSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
 import { readTree, temporaryFolder } from '../fakes/tree.ts'
-import { collect, startAiBackend, type AiBackend } from './startAiBackend.ts'
+import { aiBackendFolder, collect, startAiBackend, type AiBackend } from './startAiBackend.ts'
 
 const chat = 'maker/chat-GGUF/chat-Q4.gguf'
 const split = 'maker/split-GGUF/Q8/a-00001-of-00002.gguf'
@@ -23,6 +23,7 @@ beforeAll(async () => {
     'maker/gated': { gated: true, files: { 'README.md': 'Ask first', 'gated.bin': 2048 } },
     'maker/private': { private: true, files: { 'a.bin': 'secret' } },
     'maker/mirrored': { namesOnly: true, files: { 'a.bin': 5000 } },
+    'maker/mirrored-gated': { namesOnly: true, gated: true, files: { 'a.bin': 5000 } },
   })
   service = await startAiBackend(hub.url)
 })
@@ -65,7 +66,16 @@ test.each([
 })
 
 test('tells size, gate and access, and leaves out what the hub does not know', async () => {
-  const names = [chat, split, 'maker/gated', 'maker/private', 'maker/mirrored', 'maker/none', '../chat']
+  const names = [
+    chat,
+    split,
+    'maker/gated',
+    'maker/private',
+    'maker/mirrored',
+    'maker/mirrored-gated',
+    'maker/none',
+    '../chat',
+  ]
   const models = names.map((name) => model(name))
   expect(await ask('/api/getModelSize', models)).toEqual({
     sizeList: {
@@ -76,13 +86,21 @@ test('tells size, gate and access, and leaves out what the hub does not know', a
     },
   })
   expect(await ask('/api/isModelGated', [models, null])).toEqual({
-    gatedList: { [chat]: false, [split]: false, 'maker/gated': true, 'maker/mirrored': false },
+    gatedList: {
+      [chat]: false,
+      [split]: false,
+      'maker/gated': true,
+      'maker/mirrored': false,
+      'maker/mirrored-gated': true,
+    },
   })
   const open = { [chat]: true, [split]: true, 'maker/mirrored': true }
   for (const token of [null, tokens.stranger, 'expired'])
-    expect(await ask('/api/isAccessGranted', [models, token])).toEqual({ accessList: { ...open, 'maker/gated': false } })
+    expect(await ask('/api/isAccessGranted', [models, token])).toEqual({
+      accessList: { ...open, 'maker/gated': false, 'maker/mirrored-gated': false },
+    })
   expect(await ask('/api/isAccessGranted', [models, tokens.member])).toEqual({
-    accessList: { ...open, 'maker/gated': true, 'maker/private': true },
+    accessList: { ...open, 'maker/gated': true, 'maker/mirrored-gated': true, 'maker/private': true },
   })
 })
 
@@ -96,7 +114,9 @@ test.each([
   ['none', undefined, false],
 ])('%s, asked with token %s, exists: %s', async (name, token, exists) => {
   const headers = token ? { Authorization: `Bearer ${token}` } : undefined
-  expect(await ask(`/api/checkHFRepoExists?repo_id=${encodeURIComponent(name)}`, undefined, headers)).toEqual({ exists })
+  expect(await ask(`/api/checkHFRepoExists?repo_id=${encodeURIComponent(name)}`, undefined, headers)).toEqual({
+    exists,
+  })
 })
 
 test('puts every kind of model where its backend looks for it', async () => {
@@ -124,29 +144,39 @@ test('puts every kind of model where its backend looks for it', async () => {
   expect(await areLoaded(models)).toEqual([false, true, true, true])
 })
 
+test('gives ComfyUI copies of what its nodes load from its own tree, again after a new installation', async () => {
+  const resources = temporaryFolder()
+  cpSync(aiBackendFolder, join(resources, 'service'), { recursive: true })
+  const comfyUi = join(resources, 'ComfyUI')
+  mkdirSync(join(comfyUi, 'models'), { recursive: true })
+  const installed = await startAiBackend(hub.url, { folder: join(resources, 'service') })
+  onTestFinished(installed.stop)
+  const face = model('maker/faces/models/swap.onnx', 'faceswap')
+  const copies = { 'models/insightface/maker---faces---models---swap.onnx': 'swap' }
+  await collect(installed.download([face]))
+  expect(readTree(comfyUi)).toEqual(copies)
+  rmSync(join(comfyUi, 'models', 'insightface'), { recursive: true })
+  await installed.call('/api/checkModelAlreadyLoaded', { data: [face] })
+  expect(readTree(comfyUi)).toEqual(copies)
+})
+
 test('reaches the hub through the proxy that the variables name', async () => {
-  const behindProxy = await startAiBackend('http://hub.example', { http_proxy: hub.url })
-  try {
-    expect(await (await behindProxy.call('/api/checkHFRepoExists?repo_id=maker/voice')).json()).toEqual({ exists: true })
-  } finally {
-    await behindProxy.stop()
-  }
+  const behindProxy = await startAiBackend('http://hub.example', { env: { http_proxy: hub.url } })
+  onTestFinished(behindProxy.stop)
+  expect(await (await behindProxy.call('/api/checkHFRepoExists?repo_id=maker/voice')).json()).toEqual({ exists: true })
 })
 
 test('tells an unreachable hub from a missing model', async () => {
   const alone = await startAiBackend('http://127.0.0.1:9')
-  try {
-    const answers = await Promise.all([
-      alone.call('/api/checkHFRepoExists?repo_id=maker/voice'),
-      alone.call('/api/getModelSize', [model('maker/voice')]),
-      alone.call('/api/checkModelAlreadyLoaded', { data: [model('maker/voice')] }),
-    ])
-    expect(answers.map(({ status }) => status)).toEqual([503, 503, 200])
-    expect(await answers[0]!.json()).toEqual({ message: expect.stringContaining('refused') as string })
-    expect(await collect(alone.download([model('maker/voice')]))).toMatchObject([{ type: 'error', err_type: 'download_exception' }])
-  } finally {
-    await alone.stop()
-  }
+  onTestFinished(alone.stop)
+  const answers = await Promise.all([
+    alone.call('/api/checkHFRepoExists?repo_id=maker/voice'),
+    alone.call('/api/getModelSize', [model('maker/voice')]),
+    alone.call('/api/checkModelAlreadyLoaded', { data: [model('maker/voice')] }),
+  ])
+  expect(answers.map(({ status }) => status)).toEqual([503, 503, 200])
+  expect(await answers[0]!.json()).toEqual({ message: expect.stringContaining('refused') as string })
+  expect(await collect(alone.download([model('maker/voice')]))).toMatchObject([{ err_type: 'download_exception' }])
 })
 
 test('ends when the application that holds its standard input is gone', async () => {

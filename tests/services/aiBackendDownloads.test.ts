@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, wri
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
-import { temporaryFolder } from '../fakes/tree.ts'
+import { temporaryFolder, writeTree } from '../fakes/tree.ts'
 import { collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
 
 const name = 'maker/chat-GGUF/chat-Q4.gguf'
@@ -17,12 +17,13 @@ let folder: string
 beforeAll(async () => {
   hub = await startHub({
     'maker/chat-GGUF': { files: { 'chat-Q4.gguf': size, 'README.md': 'A model for all' } },
+    'maker/slow': { files: { 'slow.bin': 60_000_000 } },
     'maker/small': { files: { 'small.bin': 'small' } },
     'maker/gated': { gated: true, files: { 'gated.bin': 2048 } },
     'maker/huge': { files: { 'huge.bin': 300_000_000 } },
     'maker/evil': { files: { 'fine.txt': 'fine', '../../evil.txt': 'evil' } },
   })
-  service = await startAiBackend(hub.url, { HF_HUB_DOWNLOAD_TIMEOUT: '0.2' })
+  service = await startAiBackend(hub.url)
 })
 afterAll(async () => {
   await service?.stop()
@@ -50,9 +51,9 @@ function behave(behaviour: FileBehaviour) {
 }
 
 /** Starts a download that comes to a halt after a third; gives its further records. */
-async function beginAndHalt(from = service): Promise<AsyncGenerator<DownloadRecord>> {
+async function beginAndHalt(from = service, wanted = model()): Promise<AsyncGenerator<DownloadRecord>> {
   hub.behave(name, { stallAt: size / 3 })
-  const records = from.download([model()])
+  const records = from.download([wanted])
   let percent: unknown
   while (percent !== 33.33) percent = (await records.next()).value!.percent
   hub.behave(name)
@@ -67,19 +68,24 @@ describe('goes on where it stopped', () => {
   })
 
   test('when nothing comes any more, as after the machine has slept', async () => {
-    const records = await beginAndHalt()
+    const impatient = await startAiBackend(hub.url, { env: { HF_HUB_DOWNLOAD_TIMEOUT: '0.5' } })
+    onTestFinished(impatient.stop)
+    const records = await beginAndHalt(impatient)
     expect(await collect(records)).toEqual(done)
     expect([ranges(), isWhole()]).toEqual([[undefined, 'bytes=1000000-'], true])
   })
 
-  test('when the service was killed; until then the model counts as missing', async () => {
+  test('when the service was killed; until then the repository counts as missing, even with files here', async () => {
+    writeTree(folder, { 'maker---chat-GGUF/README.md': 'A model for all' })
+    const repository = model('maker/chat-GGUF')
     const killed = await startAiBackend(hub.url)
-    const records = await beginAndHalt(killed)
+    await beginAndHalt(killed, repository)
     process.kill(killed.pid, 'SIGKILL')
     await killed.exited
-    const check = await service.call('/api/checkModelAlreadyLoaded', { data: [model(), model('maker/chat-GGUF')] })
+    const check = await service.call('/api/checkModelAlreadyLoaded', { data: [model(), repository] })
     expect(await check.json()).toMatchObject({ data: [{ already_loaded: false }, { already_loaded: false }] })
-    expect(await collect(service.download([model()]))).toEqual(done)
+    expect(await collect(service.download([repository]))).toHaveLength(2)
+    expect(hub.requests.filter(({ path }) => path.endsWith('README.md'))).toEqual([])
     expect([ranges(), isWhole()]).toEqual([[undefined, 'bytes=1000000-'], true])
     expect(readdirSync(folder)).toEqual(['maker---chat-GGUF'])
   })
@@ -96,32 +102,49 @@ describe('goes on where it stopped', () => {
 })
 
 describe('a stop', () => {
-  test('ends the running download, and nothing is written any more', async () => {
-    const records = await beginAndHalt()
+  const slow = 'maker/slow/slow.bin'
+  const hasEnded = () => vi.waitFor(() => expect(hub.sending).not.toContain(slow), 4000)
+
+  beforeAll(() => hub.behave(slow, { bytesPerSecond: 1_000_000 }))
+
+  test('ends the running download at once, and nothing is written any more', async () => {
+    const records = service.download([model(slow)])
+    let percent: unknown = 0
+    while (percent === 0) percent = (await records.next()).value!.percent
     await stop()
-    const before = statSync(partialFile()).mtimeMs
+    const written = statSync(partialFile()).size
     expect(await collect(records)).toEqual([])
-    await vi.waitFor(() => expect(hub.sending).toBe(0))
-    expect(statSync(partialFile())).toMatchObject({ size: size / 3, mtimeMs: before })
+    await hasEnded()
+    expect(statSync(partialFile()).size).toBe(written)
   })
 
   test('that answers a failure does not hit the next download', async () => {
     expect(await collect(service.download([model('maker/none')]))).toMatchObject([{ type: 'error' }])
-    const records = await beginAndHalt()
+    behave({ bytesPerSecond: 10_000_000 })
+    const records = service.download([model()])
+    await records.next()
     await stop()
     expect(await collect(records)).toEqual(done)
   })
 
   test('is not needed when the caller hangs up, or asks for something else', async () => {
-    behave({ bytesPerSecond: 100_000 })
-    const first = service.download([model()])
+    const [first, second] = [service.download([model(slow)]), service.download([model(slow)])]
     await first.next()
-    const second = service.download([model()])
     await second.next()
     expect(await collect(first)).toEqual([])
     await second.return(undefined)
-    await vi.waitFor(() => expect(hub.sending).toBe(0), 5000)
+    await hasEnded()
   })
+})
+
+test('fails, and can go on later, when the hub stays away', async () => {
+  const impatient = await startAiBackend(hub.url, { env: { ZMBX_HUB_PATIENCE: '0' } })
+  onTestFinished(impatient.stop)
+  behave({ status: 503 })
+  expect(await collect(impatient.download([model()]))).toEqual([
+    { type: 'error', err_type: 'download_exception', message: '127.0.0.1 answered with status 503' },
+  ])
+  expect(ranges()).toHaveLength(2)
 })
 
 describe('never takes for a model', () => {
@@ -131,7 +154,9 @@ describe('never takes for a model', () => {
     ['a file that is larger than announced', { announcedSize: size - 1 }],
   ])('%s', async (_, behaviour) => {
     behave(behaviour)
-    expect(await collect(service.download([model()]))).toMatchObject([{ type: 'error', err_type: 'download_exception' }])
+    expect(await collect(service.download([model()]))).toMatchObject([
+      { type: 'error', err_type: 'download_exception' },
+    ])
     expect(existsSync(file())).toBe(false)
     hub.behave(name)
     expect([await collect(service.download([model()])), isWhole()]).toEqual([done, true])
@@ -140,20 +165,28 @@ describe('never takes for a model', () => {
 
 test('shows its token to the hub alone', async () => {
   const gated = model('maker/gated')
-  expect(await collect(service.download([gated], tokens.stranger))).toMatchObject([{ err_type: 'repositories_not_found' }])
+  expect(await collect(service.download([gated], tokens.stranger))).toMatchObject([
+    { err_type: 'repositories_not_found' },
+  ])
   expect(await collect(service.download([gated], tokens.member))).toHaveLength(2)
   const seen = hub.requests.slice(-3).map(({ server, authorization }) => [server, authorization])
-  expect(seen).toEqual([['hub', 'Bearer hf_member'], ['hub', 'Bearer hf_member'], ['storage', undefined]])
+  expect(seen).toEqual([
+    ['hub', 'Bearer hf_member'],
+    ['hub', 'Bearer hf_member'],
+    ['storage', undefined],
+  ])
 })
 
 test.each([
-  ['a name that leaves the folder', { ...model('maker/../../evil') }],
-  ['a name for another drive', { ...model('maker/C:/evil') }],
-  ['a repository whose files leave it', { ...model('maker/evil') }],
-  ['no folder', { ...model(), model_path: '' }],
-  ['a folder that depends on where the service runs', { ...model(), model_path: 'models' }],
-])('refuses %s', async (_, refused) => {
-  expect(await collect(service.download([refused]))).toMatchObject([{ type: 'error', err_type: 'runtime_error' }])
+  ['a name that leaves the folder', { repo_id: 'maker/../../evil' }, '"maker/../../evil" can not be used as a path'],
+  ['a name for another drive', { repo_id: 'maker/C:/evil' }, '"maker/C:/evil" can not be used as a path'],
+  ['a repository whose files leave it', { repo_id: 'maker/evil' }, '"../../evil.txt" can not be used as a path'],
+  ['no folder', { model_path: '' }, 'No folder is set for models of the kind "ggufLLM"'],
+  ['a folder that hangs on where the service runs', { model_path: 'models' }, expect.stringContaining('No folder')],
+])('refuses %s', async (_, change, message: unknown) => {
+  expect(await collect(service.download([{ ...model(), ...change }]))).toEqual([
+    { type: 'error', err_type: 'runtime_error', message },
+  ])
   expect(readdirSync(join(folder, '..'))).toEqual([])
 })
 
@@ -173,18 +206,24 @@ describe('a full disk', () => {
   })
 
   const ownDisk = ['unshare', '--user', '--map-root-user', '--mount']
-  test.runIf(spawnSync(ownDisk[0]!, [...ownDisk.slice(1), 'true']).status === 0)('is told when it fills up', async () => {
-    mkdirSync(folder)
-    const mount = ['sh', '-c', 'mount -t tmpfs -o size=4m none "$0" && exec "$@"', folder]
-    const cramped = await startAiBackend(hub.url, { HF_HUB_DOWNLOAD_TIMEOUT: '0.2' }, [...ownDisk, ...mount])
-    onTestFinished(cramped.stop)
-    const records = await beginAndHalt(cramped)
-    const filler = `/proc/${cramped.pid}/root${folder}/filler`
-    writeFileSync(filler, Buffer.alloc(2_500_000))
-    expect(await collect(records)).toMatchObject([{ err_type: 'not_enough_disk_space', free_space: '0B' }])
-    rmSync(filler)
-    expect(await collect(cramped.download([model()]))).toEqual(done)
-  })
+  test.runIf(spawnSync(ownDisk[0]!, [...ownDisk.slice(1), 'true']).status === 0)(
+    'is told when it fills up',
+    async () => {
+      mkdirSync(folder)
+      const mount = ['sh', '-c', 'mount -t tmpfs -o size=4m none "$0" && exec "$@"', folder]
+      const cramped = await startAiBackend(hub.url, {
+        env: { HF_HUB_DOWNLOAD_TIMEOUT: '0.5' },
+        runner: [...ownDisk, ...mount],
+      })
+      onTestFinished(cramped.stop)
+      const records = await beginAndHalt(cramped)
+      const filler = `/proc/${cramped.pid}/root${folder}/filler`
+      writeFileSync(filler, Buffer.alloc(2_500_000))
+      expect(await collect(records)).toMatchObject([{ err_type: 'not_enough_disk_space', free_space: '0B' }])
+      rmSync(filler)
+      expect(await collect(cramped.download([model()]))).toEqual(done)
+    }
+  )
 })
 
 test('reports a slow download at most ten times a second, and never the same percent twice', async () => {
@@ -208,9 +247,11 @@ test('reports a slow download at most ten times a second, and never the same per
 })
 
 test.runIf(process.platform === 'linux')('needs no more memory for a large model', async () => {
-  const peak = () => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${service.pid}/status`, 'utf8'))![1])
-  await collect(service.download([model()]))
+  const fresh = await startAiBackend(hub.url)
+  onTestFinished(fresh.stop)
+  const peak = () => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${fresh.pid}/status`, 'utf8'))![1])
+  await collect(fresh.download([model()]))
   const before = peak()
-  expect(await collect(service.download([model('maker/huge')]))).toHaveLength(2)
+  expect(await collect(fresh.download([model('maker/huge')]))).toHaveLength(2)
   expect(peak() - before).toBeLessThan(10_000)
 })

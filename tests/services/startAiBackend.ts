@@ -2,15 +2,24 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 
-const project = join(import.meta.dirname, '..', '..', 'backends', 'ai-backend')
+export const aiBackendFolder = join(import.meta.dirname, '..', '..', 'backends', 'ai-backend')
 const loopbackToken = 'a'.repeat(64)
+
+export interface AiBackendOptions {
+  /** More variables, such as those that `web_api.py` explains. */
+  env?: Record<string, string>
+  /** Where the service lies, when not in the repository. */
+  folder?: string
+  /** A command that runs the service, its last arguments, in an environment of its own. */
+  runner?: string[]
+}
 
 export type DownloadRecord = { type: string } & Record<string, unknown>
 
 export interface AiBackend {
   baseUrl: string
   pid: number
-  /** Sends the loopback token along. An object as body is sent as JSON. */
+  /** Sends the loopback token along, and a body as JSON. */
   call(path: string, body?: unknown, headers?: Record<string, string>): Promise<Response>
   /** The records of one download as they come, without the signs of life. */
   download(models: unknown[], hubToken?: string): AsyncGenerator<DownloadRecord>
@@ -20,26 +29,25 @@ export interface AiBackend {
   stop(): Promise<void>
 }
 
-/** `runner` is a command that runs the service as its arguments, in an environment of its own. */
 export async function startAiBackend(
   hubUrl: string,
-  env: Record<string, string> = {},
-  runner: string[] = [],
+  { env, folder = aiBackendFolder, runner = [] }: AiBackendOptions = {}
 ): Promise<AiBackend> {
   const [command, ...args] = [...runner, 'python3', '-B', 'web_api.py', '--port', '0']
   const child = spawn(command!, args, {
-    cwd: project,
+    cwd: folder,
     env: { ...process.env, PYTHONIOENCODING: 'utf-8', ZMBX_LOOPBACK_TOKEN: loopbackToken, HF_ENDPOINT: hubUrl, ...env },
   })
   const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()))
-  let output = ''
   const port = await new Promise<string>((resolve, reject) => {
-    for (const stream of [child.stdout, child.stderr])
+    let output = ''
+    for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8').on('data', (text: string) => {
         output += text
         const found = /Serving on port (\d+)/.exec(output)?.[1]
         if (found) resolve(found)
       })
+    }
     void exited.then(() => reject(new Error(`The service ended before it was ready: ${output}`)))
   })
   const baseUrl = `http://127.0.0.1:${port}`

@@ -1,6 +1,6 @@
 /**
- * A small model hub on loopback: it lists repositories, guards the gated ones, and redirects downloads of large files to
- * a storage server of its own, as the real hub does. A test gives it repositories and says which of their files misbehave.
+ * A small model hub on loopback: it lists repositories, guards the gated ones, and redirects downloads of large files
+ * to a storage server of its own, as the real hub does. A test gives it repositories and says which files misbehave.
  */
 import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
@@ -31,7 +31,7 @@ export interface FileBehaviour {
   /** Sends another first byte. */
   damaged?: boolean
   ignoresRange?: boolean
-  /** The storage server answers with this status instead. */
+  /** The download is answered with this status instead. */
   status?: number
 }
 
@@ -48,15 +48,15 @@ export interface FakeHub {
   url: string
   /** In the order of their arrival. */
   requests: HubRequest[]
-  /** How many files are being sent. */
-  readonly sending: number
+  /** The large files that are being sent just now, as "owner/name/path". */
+  sending: string[]
   /** Replaces the behaviour of "owner/name/path"; without one the file behaves well again. */
   behave(file: string, behaviour?: FileBehaviour): void
   content(file: string): Buffer
   stop(): void
 }
 
-/** `member` has access to everything, `stranger` to what isn't gated or private. Any other token is refused everywhere. */
+/** `member` may have everything, `stranger` only what is open to all. Any other token is refused everywhere. */
 export const tokens = { member: 'hf_member', stranger: 'hf_stranger' }
 
 /** Large files repeat this block. Its odd length shows when a download goes on at a wrong place. */
@@ -72,7 +72,7 @@ function sizeOf(content: string | number): number {
 
 function* piecesOf(content: string | number, start = 0, end = sizeOf(content), length = 256 * 1024): Generator<Buffer> {
   const source = typeof content === 'string' ? Buffer.from(content) : block
-  for (let at = start; at < end; ) {
+  for (let at = start; at < end;) {
     const piece = source.subarray(at % source.length, (at % source.length) + Math.min(end - at, length))
     yield piece
     at += piece.length
@@ -82,7 +82,7 @@ function* piecesOf(content: string | number, start = 0, end = sizeOf(content), l
 export async function startHub(repositories: Record<string, FakeRepository>): Promise<FakeHub> {
   const behaviours = new Map<string, FileBehaviour>()
   const requests: HubRequest[] = []
-  let sending = 0
+  const sending: string[] = []
 
   const note = (server: HubRequest['server'], { method, url, headers }: IncomingMessage) =>
     requests.push({
@@ -101,8 +101,8 @@ export async function startHub(repositories: Record<string, FakeRepository>): Pr
   const storage = await listen(async (request, response) => {
     note('storage', request)
     const file = pathOf(request.url!).slice(1)
-    sending++
-    response.once('close', () => sending--)
+    sending.push(file)
+    response.once('close', () => void sending.splice(sending.indexOf(file), 1))
     await sendFile(request, response, fileAt(file)!, behaviours.get(file))
   })
 
@@ -111,7 +111,8 @@ export async function startHub(repositories: Record<string, FakeRepository>): Pr
     const refuse = (status: number, code: string) => response.writeHead(status, { 'x-error-code': code }).end(code)
     const path = pathOf(request.url!)
     if (path.startsWith('/api/organizations/')) return response.end('{}')
-    const [, id, rest] = /^(?:\/api\/models)?\/([^/]+\/[^/]+)(?:\/(?:revision|resolve)\/[^/]+\/?(.*))?$/.exec(path) ?? []
+    const [, id, rest] =
+      /^(?:\/api\/models)?\/([^/]+\/[^/]+)(?:\/(?:revision|resolve)\/[^/]+\/?(.*))?$/.exec(path) ?? []
     const token = request.headers.authorization?.replace('Bearer ', '')
     if (token && !Object.values(tokens).includes(token)) return refuse(401, 'InvalidToken')
     const isMember = token === tokens.member
@@ -130,11 +131,11 @@ export async function startHub(repositories: Record<string, FakeRepository>): Pr
   return {
     url: hub.url,
     requests,
-    get sending() {
-      return sending
-    },
+    sending,
     behave: (file, behaviour) =>
-      void (behaviour ? behaviours.set(file, { ...behaviour, breakAt: [...(behaviour.breakAt ?? [])] }) : behaviours.delete(file)),
+      void (behaviour
+        ? behaviours.set(file, { ...behaviour, breakAt: [...(behaviour.breakAt ?? [])] })
+        : behaviours.delete(file)),
     content: (file) => Buffer.concat([...piecesOf(fileAt(file)!)]),
     stop: () => [hub, storage].forEach((server) => server.stop()),
   }
@@ -177,8 +178,8 @@ async function sendFile(
   async function* pieces() {
     let at = start
     for (const whole of piecesOf(content, start, end, bytesPerSecond && Math.ceil(bytesPerSecond / 20))) {
-      const limit = Math.min(stallAt ?? Infinity, ...breakAt.filter((place) => place >= at))
-      const piece = Buffer.from(whole.subarray(0, Math.max(0, limit - at)))
+      const limit = Math.min(...[...breakAt, stallAt ?? Infinity].filter((place) => place >= at))
+      const piece = Buffer.from(whole.subarray(0, limit - at))
       if (damaged && at === 0) piece[0]! ^= 1
       at += piece.length
       yield piece

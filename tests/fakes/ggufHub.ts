@@ -1,4 +1,4 @@
-/** A model hub for tests: files of any stated size of which only the front exists, served whole, in ranges or by their size. */
+/** The model hub as readers of GGUF heads see it: files of many gigabytes of which only the front is more than zeros. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
@@ -13,7 +13,7 @@ export interface HubFile {
   status?: number
 }
 
-export interface ModelHub {
+export interface GgufHub {
   endpoint: string
   /** "GET /path 0-1023", "HEAD /path", in order. */
   requests: string[]
@@ -23,7 +23,7 @@ export interface ModelHub {
 }
 
 /** Files by "owner/repository/path"; it ends with the test. */
-export async function startModelHub(files: Record<string, HubFile>): Promise<ModelHub> {
+export async function startGgufHub(files: Record<string, HubFile>): Promise<GgufHub> {
   const requests: string[] = []
   const authorizations = new Set<string | undefined>()
   let sent = 0

@@ -1,0 +1,164 @@
+"""The model hub, or a mirror of it: which files a repository has, who may read them, and the files themselves."""
+
+import hashlib
+import json
+from collections import defaultdict
+from collections.abc import Iterator
+from dataclasses import dataclass
+from http.client import HTTPException, HTTPResponse
+from threading import Lock
+from typing import Any
+from urllib.error import HTTPError
+from urllib.parse import quote
+from urllib.request import Request
+
+from web import create_opener, origin
+
+PIECE = 256 * 1024
+
+
+@dataclass(frozen=True)
+class HubSettings:
+    address: str
+    silence: float
+    """After how many seconds without an answer a connection counts as broken."""
+    patience: float
+    """How many seconds a download waits, in all, for a hub that has gone."""
+
+
+class HubUnreachable(Exception):
+    """The hub didn't answer, or not as a hub does. It may later."""
+
+
+class NotOnHub(Exception):
+    """The hub has no such thing, or none that this user may read; it doesn't always tell the two apart."""
+
+
+class WrongContent(Exception):
+    """What the hub sent isn't what it had announced."""
+
+
+@dataclass(frozen=True)
+class HubFile:
+    path: str
+    size: int
+    content_id: str | None
+    """A large file's SHA-256, a small one's git object id. Some mirrors give neither."""
+
+    def new_digest(self) -> 'hashlib._Hash':
+        if self.content_id and len(self.content_id) == 40:
+            return hashlib.sha1(b'blob %d\0' % self.size, usedforsecurity=False)
+        return hashlib.sha256()
+
+    def has_content(self, digest: 'hashlib._Hash') -> bool:
+        return self.content_id in (None, digest.hexdigest())
+
+
+@dataclass(frozen=True)
+class Repository:
+    name: str
+    revision: str
+    gated: bool
+    files: dict[str, dict[str, Any]]
+    """What the hub says about each file, by its path."""
+
+
+class HubStream:
+    """A file of the hub on its way. It may begin before the place that was asked for."""
+
+    def __init__(self, response: HTTPResponse) -> None:
+        self._response = response
+        self.start = 0
+        total = response.headers.get('Content-Length', '')
+        if response.status == 206:
+            # Such as "bytes 100-199/200", where the total can also be "*".
+            span, _, total = response.headers.get('Content-Range', '').removeprefix('bytes ').partition('/')
+            first = span.partition('-')[0]
+            self.start = int(first) if first.isdecimal() else 0
+        self.total = int(total) if total.isdecimal() else None
+
+    def __enter__(self) -> 'HubStream':
+        return self
+
+    def __exit__(self, *_: object) -> None:
+        self._response.close()
+
+    def pieces(self) -> Iterator[bytes]:
+        """Ends where the connection does, which may be too early."""
+        try:
+            while piece := self._response.read1(PIECE):
+                yield piece
+        except (OSError, HTTPException) as error:
+            raise HubUnreachable(f'The connection broke: {error}') from error
+
+
+class Hub:
+    """The hub as the owner of one token sees it, for the time of one request."""
+
+    def __init__(self, settings: HubSettings, token: str | None = None) -> None:
+        self.settings = settings
+        self._address = settings.address.rstrip('/')
+        self._token = token if token and token.isascii() and token.isprintable() else None
+        self._opener = create_opener()
+        self._repositories: dict[str, Repository] = {}
+        self._asking: defaultdict[str, Lock] = defaultdict(Lock)
+
+    def repository(self, name: str) -> Repository:
+        """Asks only once, also for several threads that ask at the same time."""
+        with self._asking[name]:
+            if name not in self._repositories:
+                self._repositories[name] = self._ask_for_repository(name)
+            return self._repositories[name]
+
+    def _ask_for_repository(self, name: str) -> Repository:
+        with self._get(f'/api/models/{quote(name)}/revision/main?blobs=true') as response:
+            try:
+                answer = json.load(response)
+                files = {entry['rfilename']: entry for entry in answer['siblings']}
+                return Repository(name, answer.get('sha') or 'main', bool(answer.get('gated')), files)
+            except (OSError, HTTPException) as error:
+                raise HubUnreachable(f'The connection broke: {error}') from error
+            except (ValueError, LookupError, TypeError, AttributeError) as error:
+                raise HubUnreachable(f'{self._address} answers, but not as a model hub does') from error
+
+    def file(self, repository: Repository, path: str) -> HubFile:
+        entry = repository.files[path]
+        size = entry.get('size')
+        if size is None:
+            with self.open(repository, path, last=0) as stream:
+                size = stream.total
+        if size is None:
+            raise HubUnreachable(f'{self._address} does not say how large {repository.name}/{path} is')
+        return HubFile(path, size, (entry.get('lfs') or {}).get('sha256') or entry.get('blobId'))
+
+    def can_read(self, repository: Repository, path: str) -> bool:
+        try:
+            with self.open(repository, path, last=0):
+                return True
+        except NotOnHub:
+            return False
+
+    def open(self, repository: Repository, path: str, start: int = 0, last: int | None = None) -> HubStream:
+        span = {'Range': f'bytes={start}-{"" if last is None else last}'} if start or last is not None else {}
+        folder = f'/{quote(repository.name)}/resolve/{quote(repository.revision)}'
+        return HubStream(self._get(f'{folder}/{quote(path)}', span))
+
+    def _get(self, path: str, headers: dict[str, str] | None = None) -> HTTPResponse:
+        url = self._address + path
+        try:
+            request = Request(url, headers={'User-Agent': 'Zembrix', **(headers or {})})
+            if self._token:
+                request.add_header('Authorization', f'Bearer {self._token}')
+            return self._opener.open(request, timeout=self.settings.silence)
+        except HTTPError as error:
+            error.close()
+            if error.code == 401 and self._token:
+                # An expired token is refused even where none is needed.
+                return Hub(self.settings)._get(path, headers)
+            if error.code == 416:
+                raise WrongContent(f'{url} is smaller than the hub has announced') from error
+            if error.code in (401, 403, 404, 410) and origin(error.url) == origin(url):
+                raise NotOnHub(f'The hub does not have {url}, or asks for permission') from error
+            raise HubUnreachable(f'{origin(error.url)[1]} answered with status {error.code}') from error
+        except (OSError, HTTPException, ValueError) as error:
+            raise HubUnreachable(f'{self._address} did not answer: {getattr(error, "reason", error)}') from error
