@@ -2,39 +2,33 @@
  * How the chat window feels while a fast model writes into a long answer, and with a long conversation: the window itself in a
  * real browser, on a main process that only pretends. Each figure stands beside an empty page's, measured in the same run.
  */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { chromium, type Browser, type CDPSession, type Page } from 'playwright-core'
-import { build, preview } from 'vite'
-import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
+import type { Browser, CDPSession, Page } from 'playwright-core'
 import type { BenchRow } from '../bench.ts'
+import { withDevWindow } from './devWindow.ts'
 
-const root = join(import.meta.dirname, '..', '..')
 /** Makes an answer of 60 KB with some forty blocks of code. */
 const TOKENS = 13_500
 const MESSAGES = 1000
 const FRAME_MS = 1000 / 60
 
+interface Stores {
+  prompt: { submitPrompt(text: string): void }
+  conversations: { activeKey: string; addNewConversation(): void }
+  openAiCompatibleChat: { processing: boolean; messages: { parts: { text: string }[] }[]; stop(): void }
+}
+
+/** What the measuring code finds in the page; `store` is put there by `openWindow`. */
+declare function requestAnimationFrame(callback: (time: number) => void): number
+declare function gc(): void
+declare function store<Name extends keyof Stores>(name: Name): Stores[Name]
+declare const document: {
+  querySelector(selector: string): { __vue_app__: { config: { globalProperties: { $pinia: { _s: Map<string, unknown> } } } } }
+}
+
 interface Frames { perSecond: number; missed: number; blocked: number }
 
 export async function bench(): Promise<BenchRow[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))
-  const configFile = join(root, 'vite.config.ts')
-  const outDir = join(folder, 'window')
-  const input = join(root, 'src/window/dev/index.html')
-  await build({ configFile, logLevel: 'error', build: { outDir, emptyOutDir: true, rollupOptions: { input } } })
-  const server = await preview({ configFile, logLevel: 'error', preview: { port: 0 }, build: { outDir } })
-  const executablePath = findBrowser() ?? undefined
-  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox', '--js-flags=--expose-gc'] })
-  try {
-    const address = `${server.resolvedUrls!.local[0]}dev/index.html`
-    return [...await benchAnswer(browser, address), ...await benchConversation(browser, address)]
-  } finally {
-    await browser.close()
-    await server.close()
-    rmSync(folder, { recursive: true, force: true })
-  }
+  return withDevWindow(async (browser, address) => [...await benchAnswer(browser, address), ...await benchConversation(browser, address)])
 }
 
 async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[]> {
@@ -50,8 +44,8 @@ async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[
   const middle = await countFrames(page, (seconds - 16) * 1000)
   const late = await workOver(page, session, 4000)
   const end = await countFrames(page, 3000)
-  await page.waitForFunction(() => !(globalThis as any).store('openAiCompatibleChat').processing)
-  const length = await page.evaluate(() => (globalThis as any).store('openAiCompatibleChat').messages.at(-1).parts.at(-1).text.length)
+  await page.waitForFunction(() => !store('openAiCompatibleChat').processing)
+  const length = await page.evaluate(() => store('openAiCompatibleChat').messages.at(-1)!.parts.at(-1)!.text.length)
   await page.close()
   const blocked = [early, typed, middle, late, end].reduce((sum, part) => sum + part.blocked, 0)
   return [
@@ -71,12 +65,12 @@ async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[
 async function benchConversation(browser: Browser, address: string): Promise<BenchRow[]> {
   const { page, session } = await openWindow(browser, `${address}?messages=${MESSAGES}&tokens=2400`)
   const heap = async () => {
-    await page.evaluate(() => (globalThis as any).gc())
+    await page.evaluate(() => gc())
     const { metrics } = await session.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value / 1_000_000
   }
   const show = (key: string | null) => page.evaluate(async (wanted) => {
-    const conversations = (globalThis as any).store('conversations')
+    const conversations = store('conversations')
     const start = performance.now()
     if (wanted) conversations.activeKey = wanted
     else conversations.addNewConversation()
@@ -85,21 +79,24 @@ async function benchConversation(browser: Browser, address: string): Promise<Ben
     return performance.now() - start
   }, key)
 
+  const first = await show('1')
+  await scroll(page)
   await show(null)
   await page.waitForTimeout(500)
+  // What the first conversation loads for all of them, such as the colours of code, stays.
   const closed = await heap()
-  const opening = [await show('1'), await show(null), await show('1'), await show(null), await show('1')].filter((_, index) => index % 2 === 0)
+  const again = await show('1')
   const scrolled = await scroll(page)
   const opened = await heap()
   await say(page, 'And now?')
   const answer = await workOver(page, session, 4000)
-  await page.evaluate(() => (globalThis as any).store('openAiCompatibleChat').stop())
+  await page.evaluate(() => store('openAiCompatibleChat').stop())
   await show(null)
   await page.waitForTimeout(500)
   const after = await heap()
   await page.close()
   return [
-    { name: `open a conversation of ${MESSAGES} messages`, value: `${Math.max(...opening).toFixed(0)} ms`, reference: `${FRAME_MS.toFixed(0)} ms for a frame` },
+    { name: `open a conversation of ${MESSAGES} messages`, value: `${first.toFixed(0)} ms`, reference: `${again.toFixed(0)} ms the second time` },
     { name: 'frames while it is scrolled', value: `${scrolled.perSecond.toFixed(1)} /s`, reference: `${scrolled.missed} missed` },
     { name: 'work for a second of an answer in it', value: `${answer.work.toFixed(0)} ms`, reference: 'see above for a short one' },
     { name: 'memory after it is closed', value: `${after.toFixed(1)} MB`, reference: `${closed.toFixed(1)} MB before, ${opened.toFixed(1)} MB while open` },
@@ -111,8 +108,8 @@ async function openWindow(browser: Browser, address: string): Promise<{ page: Pa
   await page.goto(address)
   await page.locator('main.view').waitFor()
   await page.evaluate(() => {
-    const app = (document.querySelector('#app') as any).__vue_app__
-    ;(globalThis as any).store = (name: string) => app.config.globalProperties.$pinia._s.get(name)
+    const { _s: stores } = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia
+    Object.assign(globalThis, { store: (name: string) => stores.get(name) })
   })
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
@@ -120,7 +117,7 @@ async function openWindow(browser: Browser, address: string): Promise<{ page: Pa
 }
 
 async function say(page: Page, text: string): Promise<void> {
-  await page.evaluate((prompt) => (globalThis as any).store('prompt').submitPrompt(prompt), text)
+  await page.evaluate((prompt) => store('prompt').submitPrompt(prompt), text)
 }
 
 /** Counts what was drawn, the frames that came late, and the time beyond 50 ms in which nothing could answer. */
@@ -130,7 +127,7 @@ function countFrames(page: Page, milliseconds: number): Promise<Frames> {
     const observer = new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) blocked += duration - 50
     })
-    observer.observe({ type: 'longtask' })
+    observer.observe({ type: 'longtask' as never })
     const times: number[] = []
     await new Promise<void>((resolve) => {
       const next = (time: number) => {

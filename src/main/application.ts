@@ -6,6 +6,8 @@
 import { join } from 'node:path'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../shell/index.ts'
+import { openExternal } from '../shell/system/open.ts'
+import type { InstanceLock } from '../shell/system/singleInstance.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { setDeveloperModeSettings } from './kernel/developerMode.ts'
 import { emitFailure } from './kernel/eventBus.ts'
@@ -23,17 +25,21 @@ import { demoWipeSteps } from './persist/userDataStores.ts'
 import { startBackends, stopBackends } from './wiring/backends.ts'
 import { cancelConversationTurn } from './wiring/chat.ts'
 import { registerHandlers } from './wiring/handlers.ts'
+import { releaseCameraShortcut, startSampling } from './wiring/hardware.ts'
 import { retrievalWorker } from './wiring/retrieval.ts'
+import { createSharedUse } from './wiring/sharedUse.ts'
 import { createUserFolders, wireStores } from './wiring/userData.ts'
 import { createClose, followWindow } from './wiring/work.ts'
 
-export async function startApplication(started: Shell, shellOptions: ShellOptions) {
+export async function startApplication(started: Shell, shellOptions: ShellOptions, instance: InstanceLock) {
   log.writeTo(writableConfigRoot(), appDataFolder())
 
   announce('loading settings')
   const startFailures = createHeldFailures(emitFailure)
-  const machineSettings = new MachineSettings({ log, tellUser: startFailures.tell })
+  const machineSettings = new MachineSettings({ log, tellUser: startFailures.tell, sharedUse: () => sharedUse.config })
+  const sharedUse = createSharedUse(machineSettings)
   const settings = machineSettings.loadSettings()
+  if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
   setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
 
   let shell = started
@@ -45,13 +51,14 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   const { requestClose } = createClose(() => quit.quitApp())
   const quit = createQuitPaths({
-    shutdown: appShutdown.shutdown, requestClose, releaseInstance: () => {}, exit: code => process.exit(code),
+    shutdown: appShutdown.shutdown, requestClose, releaseInstance: instance.release, exit: code => process.exit(code),
   })
   const teardown = [
     { name: 'task runs', run: settleTaskRunsOnQuit },
     { name: 'backend services', run: stopBackends },
     { name: 'retrieval worker', run: retrievalWorker.kill },
     ...demoWipeSteps,
+    { name: 'camera capture shortcut', run: releaseCameraShortcut },
     { name: 'windows', run: () => shell.close() },
   ]
   for (const step of teardown) appShutdown.register(step)
@@ -60,7 +67,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   announce('initializing event handlers')
   createUserFolders()
   await wireStores(settings, cancelConversationTurn)
-  registerHandlers(shell, { machineSettings, startFailures, requestClose })
+  registerHandlers(shell, { machineSettings, startFailures, sharedUse, requestClose, relaunchApp: quit.relaunchApp })
 
   announce('initializing service registry')
   const backendsStarted = startBackends(machineSettings)
@@ -73,18 +80,25 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     onCreated: followWindow,
     mayClose: quit.mayClose,
     onSessionEnd: () => quit.endSession(),
-    readDeveloperSettings: () => readPreferenceSection('developerSettings'),
+    async readDeveloperSettings() {
+      // They would be the way around every lock of a Shared Use station.
+      const isLocked = settings.isDemoModeEnabled && settings.demoModeLockSettings
+      return isLocked ? { openDevConsoleOnStartup: false } : readPreferenceSection('developerSettings')
+    },
     isDevelopment: !isPackaged(),
-    openExternal: () => {},
+    openExternal,
     showErrorBox: () => {},
   })
   window.on('closed', quit.quitApp)
+  window.on('pageDestroyed', sharedUse.documentGone)
   shell.onWorkAreaChanged(area => fitToScreen(window, area))
   await backendsStarted
 
   announce('loading app window')
   await window.load(shell.documentUrl)
 
+  // From here on nothing is left that the window waits for.
+  startSampling()
   announce('spawning retrieval process')
   retrievalWorker.spawnRetrievalUtilityProcess()
   announce('ready')

@@ -6,9 +6,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startShell, type ShellOptions } from '../shell/index.ts'
+import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { buildInfo } from './kernel/buildInfo.ts'
 import { builtFiles } from './kernel/builtFiles.ts'
+import { getKernelEventWindow } from './kernel/events/stream.ts'
 import { choosePasswordStore } from './kernel/linuxPasswordStore.ts'
 import { configureProxyFromEnv } from './kernel/proxy.ts'
 import { appShutdown } from './kernel/shutdown.ts'
@@ -32,6 +34,9 @@ async function start() {
     `DIST="${builtFiles}"`, `userData="${appDataFolder()}"`,
   ]
   log.info(`startup: ${facts.join(' ')}`, SOURCE, true)
+  const instance = await requestSingleInstance(appDataFolder(), showAgain)
+  if (!instance) return refuseSecondInstance()
+
   const options: ShellOptions = {
     profileFolder: join(appDataFolder(), 'browser'),
     documentFolder: join(builtFiles, 'window'),
@@ -49,7 +54,27 @@ async function start() {
   // What was compiled at an earlier start is taken from there: it halves the time that the next line takes.
   process.getBuiltinModule('node:module').enableCompileCache(join(appDataFolder(), 'compiled'))
   const { startApplication } = await import('./application.ts')
-  await startApplication(shell, options)
+  await startApplication(shell, options, instance)
+}
+
+/** For a user who starts the application although it runs. */
+function showAgain() {
+  const window = getKernelEventWindow()
+  if (window && !window.destroyed) {
+    window.focus().catch(error => log.warn(`Could not show the window: ${error}`, SOURCE))
+  } else {
+    const state = `shutting down: ${appShutdown.isShuttingDown()}`
+    log.warn(`Second instance requested while holding the lock without a window (${state})`, SOURCE)
+  }
+}
+
+async function refuseSecondInstance() {
+  const isChinese = Intl.DateTimeFormat().resolvedOptions().locale === 'zh-CN'
+  const message = isChinese
+    ? '本程序仅允许运行一个实例，确认后本次运行将自动结束'
+    : 'This program only allows a single instance to run, and the run will automatically end after confirmation'
+  log.warn(message, SOURCE)
+  process.exit(0)
 }
 
 /** A start that failed half-way would keep the next one from running, without any window to tell why. */

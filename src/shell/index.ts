@@ -2,28 +2,26 @@
  * The desktop shell: windows without a browser of our own. It starts the browser that the user has, as a part of this
  * process, and steers it over a pipe; nothing in front of this module could tell which browser that is.
  */
-import { findBrowser, missingBrowserMessage } from './browser/findBrowser.ts'
-import { launchBrowser, openAppWindow, type BrowserOptions } from './browser/launchBrowser.ts'
+import { requireBrowser } from './browser/findBrowser.ts'
+import { hasDisplay, launchBrowser, openAppWindow, type BrowserOptions } from './browser/launchBrowser.ts'
 import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
 import type { Shell, ShellOptions } from './types.ts'
 import { createWindows } from './windows/windows.ts'
 import { createWorkArea } from './windows/workArea.ts'
+import { dropFrame } from './x11/dropFrame.ts'
 
+export { BrowserMissingError } from './browser/findBrowser.ts'
 export type * from './types.ts'
-
-/** Its message is written for the user. */
-export class BrowserMissingError extends Error {}
 
 const FIRST_WINDOW = { number: 1, width: 1440, height: 951 }
 
 /** Starts the browser and doesn't wait for it: the caller has enough to do meanwhile. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const { log } = options
-  const program = findBrowser(options.browser)
-  if (program === null) throw new BrowserMissingError(missingBrowserMessage())
-  const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  const program = requireBrowser(options.browser)
+  const headless = !hasDisplay()
   if (headless) log('info', 'No display found: the window is drawn without being shown')
 
   const browser: BrowserOptions = { program, headless, profileFolder: options.profileFolder }
@@ -31,12 +29,15 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     address: emptyPageUrl(FIRST_WINDOW.number), size: FIRST_WINDOW, switches: optionSwitches(options),
   })
   answerRequests(devTools.browser, options)
+  const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined
+  const frame = onX11 ? dropFrame(emptyPageUrl(FIRST_WINDOW.number)) : undefined
+  frame?.catch(error => log('warn', `The window keeps the system's frame: ${error}`))
 
   const documentUrl = options.developmentServer ?? `${DOCUMENT_ORIGIN}/`
   const ipc = createIpc(message => log('error', message))
   const workArea = createWorkArea()
   const windows = createWindows({
-    devTools, ipc, log, first: FIRST_WINDOW, onWorkArea: workArea.report,
+    devTools, ipc, log, workArea, first: FIRST_WINDOW, kiosk: options.kiosk === true, canDropFrame: headless || onX11,
     bridgeScript: options.bridgeScript, envVars: options.envVars, documentOrigin: new URL(documentUrl).origin,
     open(address, { width, height }) {
       if (!headless) openAppWindow(browser, { address, size: { width, height } })
@@ -49,6 +50,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     const expected = closing || code === 0
     if (!expected) log('error', `The browser ended with code ${code}. ${output.trim()}`)
     windows.end(code, expected)
+    frame?.then(release => release(), () => {})
   })
 
   return {

@@ -61,7 +61,11 @@ export interface WindowOptions {
   title: string
   width: number
   height: number
-  /** A frameless window draws its own title bar. */
+  /**
+   * A frameless window draws its own title bar, in an element with the attribute `data-window-drag`. Where the system
+   * keeps its frame all the same, the document's root has the attribute `data-system-frame`. The first window is
+   * frameless in any case.
+   */
   frame: boolean
   /** Only the application's own document gets the bridge. */
   bridge: boolean

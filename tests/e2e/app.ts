@@ -3,12 +3,13 @@
  * nothing of the person who runs the tests is read or touched. The test looks at the window and clicks in it through
  * `page`, and calls the main process as the window does through `hostApi`.
  */
-import { spawn, type ChildProcess } from 'node:child_process'
-import { cp, mkdtemp, mkdir, rm } from 'node:fs/promises'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { cp, mkdtemp, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 
@@ -16,6 +17,7 @@ const repository = join(import.meta.dirname, '..', '..')
 /** Another build can be tested by naming its folder. */
 const dist = process.env.ZMBX_TEST_DIST || join(repository, 'dist')
 const DOCUMENT = 'https://zembrix.localhost/'
+const START_TIMEOUT_MS = 20_000
 const STOP_TIMEOUT_MS = 20_000
 
 export interface AppFolders {
@@ -30,6 +32,8 @@ export interface AppFolders {
 
 export interface AppOptions {
   env?: Record<string, string>
+  /** As on a new computer: nothing is installed and nothing chosen, so the window opens on set-up, not on the workbench. */
+  fresh?: boolean
   /** Called before the start, to put files in place. */
   prepare?(folders: AppFolders): Promise<void> | void
 }
@@ -53,9 +57,10 @@ export interface App {
   stop(): Promise<void>
 }
 
-export async function startApp({ env = {}, prepare }: AppOptions = {}): Promise<App> {
+export async function startApp({ env = {}, fresh = false, prepare }: AppOptions = {}): Promise<App> {
   const folders = await createFolders()
   await prepare?.(folders)
+  if (!fresh) await finishSetup(folders)
   const port = await freePort()
   const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port), ...env })
   try {
@@ -89,6 +94,14 @@ export async function createFolders(): Promise<AppFolders> {
   await mkdir(resources, { recursive: true })
   await cp(join(repository, 'release', 'resources'), resources, { recursive: true }).catch(() => {})
   return { home, userData, media: join(userData, 'media'), games: join(userData, 'games'), resources }
+}
+
+/** What set-up leaves behind: a product mode, and the required service in an environment of its own. */
+async function finishSetup({ resources }: AppFolders): Promise<void> {
+  const file = join(resources, 'settings.json')
+  const settings = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'))
+  await writeFile(file, JSON.stringify({ productMode: 'studio', ...settings }))
+  await promisify(execFile)('python3', ['-m', 'venv', '--without-pip', join(resources, 'service', '.venv')])
 }
 
 export function startMain(folders: AppFolders, env: Record<string, string>) {
@@ -139,19 +152,25 @@ async function connect(port: number, main: ChildProcess): Promise<Browser> {
 
 async function findWindow(browser: Browser): Promise<Page> {
   const [context] = browser.contexts()
+  const giveUpAt = performance.now() + START_TIMEOUT_MS
   let page: Page | undefined
-  while (!(page = context.pages().find(open => open.url() === DOCUMENT))) await delay(20)
+  while (!(page = context.pages().find(open => open.url() === DOCUMENT))) {
+    if (performance.now() > giveUpAt) throw new Error('The window did not load its document')
+    await delay(20)
+  }
   await page.waitForLoadState()
   // The browser's question before a page unloads is the application's to answer; without a listener, it is answered here.
   page.on('dialog', () => {})
   return page
 }
 
+interface Members { (...args: unknown[]): unknown; [name: string]: Members }
+
 /** Collects the names down to a member, then calls that member in the page. */
 function remoteHostApi(page: Page, path: string[] = []): HostApi {
   const call = (...args: unknown[]) => page.evaluate(([names, values]) => {
-    const member = names.reduce((group: any, name) => group[name], (globalThis as any).hostApi)
-    return member(...values)
+    const { hostApi } = globalThis as unknown as { hostApi: Members }
+    return names.reduce((group, name) => group[name], hostApi)(...values)
   }, [path, args] as const)
   return new Proxy(call, {
     get: (target, name) => typeof name === 'string' && name !== 'then' ? remoteHostApi(page, [...path, name]) : Reflect.get(target, name),

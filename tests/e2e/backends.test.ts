@@ -17,6 +17,7 @@ let releases: ReleaseServer
 beforeAll(async () => {
   releases = await startReleaseServer()
   app = await startApp({
+    fresh: true,
     env: { ZMBX_CODE_HOST: releases.url },
     async prepare({ resources }) {
       const models: Record<string, FakeLlamaBehaviour> = { [quick]: {}, [slow]: { loadMs: 60_000 } }

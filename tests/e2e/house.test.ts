@@ -69,13 +69,17 @@ test('the window opens with the whole bridge, and shows pictures and films of th
   expect(await statusOf('https://media.zembrix.localhost/media/film.webm')).toBe(200)
 })
 
-test('a second start hands over to the first and ends', async () => {
+test('a second start brings the first window back and ends', async () => {
   app = await startApp()
+  const browser = await app.page.context().newCDPSession(app.page)
+  const windowState = async () => (await browser.send('Browser.getWindowForTarget')).bounds.windowState
+  app.hostApi.miniWindow()
+  await expect.poll(windowState).toBe('minimized')
   const second = app.startAgain()
 
   expect(await second.exited).toEqual({ code: 0, signal: null })
   expect(second.output()).toContain('only allows a single instance')
-  expect(app.process.exitCode).toBeNull()
+  await expect.poll(windowState).toBe('normal')
 })
 
 test('closing the window quits in good order', async () => {

@@ -49,7 +49,7 @@ async function received() {
   return JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
 }
 
-test('an attached picture and a document reach the model, and the picture leaves the prompt with its question', async () => {
+test('an attached picture and a document reach the model with their question', async () => {
   const picture = join(import.meta.dirname, '../../modes/base/demo/house.jpg')
   await page.locator('#file-attachment').setInputFiles([picture, join(app.folders.home, 'lamps.md')])
   await page.getByRole('img', { name: 'Image Preview' }).waitFor()
@@ -63,7 +63,7 @@ test('an attached picture and a document reach the model, and the picture leaves
   expect(await field().inputValue()).toBe('')
 })
 
-test('a conversation is renamed, found and deleted in the history, and stays away after a restart of the window', async () => {
+test('a conversation is renamed, found and deleted in the history', async () => {
   await page.getByRole('button', { name: 'History', exact: true }).click()
   const history = page.getByRole('complementary', { name: 'History' })
   await history.getByRole('button', { name: 'Add' }).click()
@@ -92,7 +92,10 @@ test('a conversation is renamed, found and deleted in the history, and stays awa
 })
 
 test('a preset is picked by keyboard above the mode buttons', async () => {
-  const poet = { type: 'chat', name: 'Poet', category: 'chat', backends: ['llamaCPP'], displayPriority: 1, systemPrompt: 'Answer in verse.' }
+  const poet = {
+    type: 'chat', name: 'Poet', category: 'chat', backends: ['llamaCPP'], displayPriority: 1,
+    systemPrompt: 'Answer in verse.',
+  }
   expect(await app.hostApi.saveUserPreset(JSON.stringify(poet))).toBe(true)
   await page.reload()
   await field().waitFor()

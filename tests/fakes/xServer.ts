@@ -1,27 +1,42 @@
 /** An X server of a test's own, without a screen, and a person in front of it who opens windows and presses keys. */
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { createRequire } from 'node:module'
 import { onTestFinished } from 'vitest'
-import { connectX11 } from '../../src/shell/x11/connection.ts'
 
-declare module 'x11' {
-  interface X11Client {
-    CreateWindow(
-      id: number, parent: number, x: number, y: number, width: number, height: number, borderWidth: number, depth: number,
-      kind: number, visual: number, values: { backgroundPixel: number; overrideRedirect?: boolean },
-    ): void
-    ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8, data: Buffer): void
-    MapWindow(id: number): void
-    UnmapWindow(id: number): void
-    DestroyWindow(id: number): void
-    require(extension: 'xtest', callback: (error: Error | null, xtest: XTestExtension) => void): void
-  }
-  interface XTestExtension {
-    KeyPress: number
-    KeyRelease: number
-    FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
-  }
+type Done<Answer = unknown> = (error: Error | null, answer: Answer) => void
+
+/** What this person asks of the server. */
+interface Client {
+  atoms: { WM_NAME: number; STRING: number }
+  AllocID(): number
+  CreateWindow(
+    id: number, parent: number, x: number, y: number, width: number, height: number, borderWidth: number, depth: number,
+    kind: number, visual: number, values: { backgroundPixel: number },
+  ): void
+  ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
+  MapWindow(id: number): void
+  UnmapWindow(id: number): void
+  GetKeyboardMapping(first: number, count: number, done: Done<number[][]>): void
+  require(extension: 'xtest', done: Done<XTest>): void
+  sync(done: Done): void
 }
+
+interface XTest {
+  KeyPress: number
+  KeyRelease: number
+  FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
+}
+
+interface Connection {
+  client: Client
+  screen: [{ root: number }]
+  min_keycode: number
+  max_keycode: number
+}
+
+const x11: { createClient(options: { display: string; shm: false }, done: Done<Connection>): void } =
+  createRequire(import.meta.url)('x11')
 
 export const hasXServer = spawnSync('Xvfb', ['-help']).error === undefined
 
@@ -38,23 +53,25 @@ export async function startXServer() {
   })
   const [number] = await once(server.stdio[3]!, 'data') as [Buffer]
   const display = `:${number.toString().trim()}`
-  const { client, root, ask, display: { min_keycode: firstKeycode, max_keycode: lastKeycode } } = await connectX11(display)
-  const xtest = await ask<import('x11').XTestExtension>(answer => client.require('xtest', answer))
-  const mapping = await ask<number[][]>(answer => client.GetKeyboardMapping(firstKeycode, lastKeycode - firstKeycode + 1, answer))
+  const { client, screen: [{ root }], min_keycode: firstKeycode, max_keycode: lastKeycode } =
+    await ask<Connection>(done => x11.createClient({ display, shm: false }, done))
+  const xtest = await ask<XTest>(done => client.require('xtest', done))
+  const mapping = await ask<number[][]>(done => client.GetKeyboardMapping(firstKeycode, lastKeycode - firstKeycode + 1, done))
+  const sync = () => ask(done => client.sync(done))
 
   return {
     display,
     async open({ title, colour, x, y, width, height }: TestWindow): Promise<number> {
       const id = client.AllocID()
       client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, { backgroundPixel: colour })
-      if (title !== undefined) client.ChangeProperty(0, id, client.atoms.WM_NAME!, client.atoms.STRING!, 8, Buffer.from(title))
+      if (title !== undefined) client.ChangeProperty(0, id, client.atoms.WM_NAME, client.atoms.STRING, 8, Buffer.from(title))
       client.MapWindow(id)
-      await client.sync()
+      await sync()
       return id
     },
     async hide(window: number) {
       client.UnmapWindow(window)
-      await client.sync()
+      await sync()
     },
     /** Presses the keys in order and lets them go again. */
     async press(...keysyms: number[]) {
@@ -62,7 +79,11 @@ export async function startXServer() {
       // No hand is faster than a few milliseconds.
       for (const keycode of keycodes) xtest.FakeInput(xtest.KeyPress, keycode, 5, 0, 0, 0)
       for (const keycode of keycodes.toReversed()) xtest.FakeInput(xtest.KeyRelease, keycode, 0, 0, 0, 0)
-      await client.sync()
+      await sync()
     },
   }
+}
+
+function ask<Answer>(request: (done: Done<Answer>) => void): Promise<Answer> {
+  return new Promise((resolve, reject) => request((error, answer) => error ? reject(error) : resolve(answer)))
 }

@@ -85,6 +85,8 @@ export interface SetupProgress {
   step: string
   status: 'executing' | 'success' | 'failed'
   debugMessage: string
+  /** From 0 to 1, while the step knows its end. */
+  progress?: number
   errorDetails?: ErrorDetails
 }
 

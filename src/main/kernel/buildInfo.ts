@@ -1,28 +1,27 @@
-/** What the build knows about itself. A development run has no build and answers from package.json. */
+/**
+ * What the build knows about itself. A development run has no build and answers from package.json. Both are our own files
+ * and taken as they are: checking them would load a library before the browser can be started.
+ */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { z } from 'zod'
 
-const BuildInfoSchema = z.object({
-  productVersion: z.string(),
-  gitCommit: z.string(),
-  gitTag: z.string(),
-  platformTitle: z.string(),
-  debugToolsEnabled: z.boolean(),
-})
-export type BuildInfo = z.infer<typeof BuildInfoSchema>
+export interface BuildInfo {
+  productVersion: string
+  gitCommit: string
+  gitTag: string
+  platformTitle: string
+  debugToolsEnabled: boolean
+}
 
 let known: BuildInfo | undefined
 
 export function buildInfo(): BuildInfo {
-  known ??= process.env.ZMBX_BUILD_INFO
-    ? BuildInfoSchema.parse(JSON.parse(process.env.ZMBX_BUILD_INFO))
-    : developmentInfo()
+  known ??= process.env.ZMBX_BUILD_INFO ? JSON.parse(process.env.ZMBX_BUILD_INFO) as BuildInfo : developmentInfo()
   return known
 }
 
 function developmentInfo(): BuildInfo {
   const manifest = readFileSync(join(import.meta.dirname, '..', '..', '..', 'package.json'), 'utf8')
-  const { version } = z.object({ version: z.string() }).parse(JSON.parse(manifest))
+  const { version } = JSON.parse(manifest) as { version: string }
   return { productVersion: version, gitCommit: '', gitTag: '', platformTitle: '', debugToolsEnabled: true }
 }

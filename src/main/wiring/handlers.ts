@@ -1,8 +1,6 @@
 /** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
-import { demoConfigWithoutPolicy, buildSettingsRegistry } from '../kernel/registries/settings.ts'
-import { resolveProductMode } from '../../common/types/settings.ts'
-import type { DemoProfile } from '../../common/types/sharedUse.ts'
 import type { Shell } from '../../shell/index.ts'
+import { openExternal, openFileWithSystem, revealFileInFolder } from '../../shell/system/open.ts'
 import { getKernelEventWindow, getKernelSnapshot } from '../kernel/eventBus.ts'
 import { buildAgentStoresRegistry } from '../kernel/registries/agentStores.ts'
 import { buildConversationsRegistry } from '../kernel/registries/conversations.ts'
@@ -16,8 +14,8 @@ import { buildPermissionsRegistry, buildPermissionsSendRegistry } from '../kerne
 import { buildPreferencesRegistry } from '../kernel/registries/preferences.ts'
 import { buildRagDocumentsRegistry } from '../kernel/registries/ragDocuments.ts'
 import { registerAll } from '../kernel/registries/registerAll.ts'
-import { externalResourcesDir, isSharedAllUsersInstall, modesDir } from '../kernel/resources/resourcesRoot.ts'
-import { loadModeDemoProfile } from '../kernel/settings/demoProfile.ts'
+import { buildSettingsRegistry } from '../kernel/registries/settings.ts'
+import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
 import type { HeldFailures } from '../kernel/settings/heldFailures.ts'
 import type { MachineSettings } from '../kernel/settings/machineSettings.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
@@ -33,27 +31,33 @@ import { getAudioDir, getMediaDir } from '../persist/userDataPaths.ts'
 import * as workspaceStateFiles from '../persist/workspaceStateFiles.ts'
 import { backendsRegistry, services } from './backends.ts'
 import { chatRegistries } from './chat.ts'
+import { hardwareRegistries } from './hardware.ts'
 import { machineRegistries, presetCatalog } from './machine.ts'
 import { zmbxMedia } from './media.ts'
 import { retrievalRegistry, retrieveRagForTurn } from './retrieval.ts'
+import type { SharedUse } from './sharedUse.ts'
 import { closeAsk, inFlightWork, orchestrator, permissions, userWaits } from './work.ts'
 
 interface HandlerCollaborators {
   machineSettings: MachineSettings
   startFailures: HeldFailures
+  sharedUse: SharedUse
   requestClose(): void
+  relaunchApp(): void
 }
 
-export function registerHandlers(shell: Shell, { machineSettings, startFailures, requestClose }: HandlerCollaborators) {
+export function registerHandlers(shell: Shell, collaborators: HandlerCollaborators) {
+  const { machineSettings, startFailures, sharedUse, requestClose, relaunchApp } = collaborators
   const { settings } = machineSettings
-  const loadDemoProfile = () => loadModeDemoProfile(modesDir(), resolveProductMode(settings), log)
-  let demoProfile: DemoProfile | null = settings.isDemoModeEnabled ? loadDemoProfile() : null
   const assets = {
     getMediaDir,
     getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     comfyUiBaseUrl: () => services()?.getService('comfyui-backend')?.baseUrl,
   }
 
+  const hardware = hardwareRegistries(settings)
+  // The first question after it takes 10 ms, which the browser still needs for itself now.
+  const { locale } = Intl.DateTimeFormat().resolvedOptions()
   registerAll(shell.ipc, {
     invokes: {
       ...buildKernelRegistry({
@@ -67,11 +71,9 @@ export function registerHandlers(shell: Shell, { machineSettings, startFailures,
       ...buildSettingsRegistry({
         settings,
         updateSettings: changes => machineSettings.update(changes),
-        locale: () => Intl.DateTimeFormat().resolvedOptions().locale,
+        locale: () => locale,
         commandLine: process.argv,
-        currentDemoConfig: () => demoConfigWithoutPolicy(settings, isSharedAllUsersInstall()),
-        getDemoProfile: () => demoProfile,
-        reloadDemoProfile: () => { demoProfile = loadDemoProfile() ?? demoProfile },
+        ...sharedUse,
         invalidatePresetCatalog: presetCatalog.invalidatePresetCatalog,
         setDisabledBackends: names => services()?.setDisabledBackends(names),
         log,
@@ -79,12 +81,14 @@ export function registerHandlers(shell: Shell, { machineSettings, startFailures,
       ...machineRegistries({
         settings,
         tellUser: startFailures.tell,
-        getDemoProfile: () => demoProfile,
-        revealInFolder: (shell as any).revealFileInFolder,
+        getDemoProfile: sharedUse.getDemoProfile,
+        revealInFolder: revealFileInFolder,
         comfyUiModels: () => undefined,
         filterPartnerPresets: async () => {},
         updateDravixPresets: async () => ({ result: 'noUpdate' }),
       }),
+      ...sharedUse.registry(relaunchApp),
+      ...hardware.invokes,
       ...backendsRegistry(machineSettings),
       ...chatRegistries({
         settings, services, userWaits, retrieveRagForTurn,
@@ -111,9 +115,15 @@ export function registerHandlers(shell: Shell, { machineSettings, startFailures,
         closeBridgeReady: closeAsk.handleCloseBridgeReady,
       }),
       ...buildPermissionsSendRegistry(userWaits),
+      ...hardware.sends,
       ...buildCoreSendRegistry({
         ...assets,
-        ...(shell as any),
+        ...shell,
+        openExternal,
+        revealFileInFolder,
+        openFileWithSystem: openFile,
+        startFileDrag: (shell as any).startFileDrag,
+        dialogs: (shell as any).dialogs,
         getWin: getKernelEventWindow,
         externalRes: externalResourcesDir(),
         handleChatTelemetryEvent: () => {},
@@ -122,4 +132,9 @@ export function registerHandlers(shell: Shell, { machineSettings, startFailures,
       }),
     },
   })
+}
+
+async function openFile(path: string) {
+  const failure = await openFileWithSystem(path)
+  if (failure) log.warn(failure, 'host-backend')
 }

@@ -30,9 +30,18 @@ export function findBrowser(setting?: string, places = thisComputer): string | n
   return candidates(setting, places).find(path => places.isProgram(path)) ?? null
 }
 
-/** The text for the user when there is no browser. */
-export function missingBrowserMessage(platform: NodeJS.Platform = process.platform): string {
-  const source = platform === 'win32'
+/** Its message is written for the user. */
+export class BrowserMissingError extends Error {}
+
+export function requireBrowser(setting?: string): string {
+  const program = findBrowser(setting)
+  if (program === null) throw new BrowserMissingError(missingBrowserMessage())
+  return program
+}
+
+
+function missingBrowserMessage(): string {
+  const source = process.platform === 'win32'
     ? 'Chrome is at google.com/chrome, Edge at microsoft.com/edge.'
     : 'On Debian and Ubuntu: sudo apt install chromium.'
   return 'Zembrix shows its window in a browser of the Chromium family and found none on this computer. '

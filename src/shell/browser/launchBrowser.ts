@@ -50,7 +50,12 @@ const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 }
 
-const KEPT_OUTPUT = 4000
+/** Characters; a browser complains about much that nobody needs to know. */
+const KEPT_OUTPUT = 600
+
+export function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}
 
 export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
   const child = spawn(options.program, ['--remote-debugging-pipe', ...commandLine(options, window)], {

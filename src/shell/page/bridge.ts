@@ -20,6 +20,7 @@ if (window === window.top && location.origin === pageSetup.origin) {
   guardLeaving(tell)
   watchWorkArea(tell)
   if (pageSetup.frameless) drawFrame(tell)
+  else document.documentElement.dataset.systemFrame = ''
   publish('envVars', Object.freeze(pageSetup.envVars))
   publish('hostApi', freezeAll(buildHostApi(port)))
 }

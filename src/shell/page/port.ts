@@ -10,7 +10,8 @@ type PushListener = (payload: unknown) => void
 
 /** What the shell calls in the page. */
 export interface ShellSide {
-  receive(batch: string): void
+  /** A large batch comes in pieces. */
+  receive(piece: string, isLast: boolean): void
   /** A file whose path the page has asked for. */
   file(id: number): object | undefined
 }
@@ -27,6 +28,7 @@ export function createPort(carry: (batch: string) => void): PagePort {
   const listeners = new Map<string, Set<{ callback: PushListener }>>()
   let lastId = 0
   let leaving: string[] = []
+  let arrived = ''
 
   function tell(message: FromPage) {
     if (leaving.push(encodeWire(message)) > 1) return
@@ -56,7 +58,7 @@ export function createPort(carry: (batch: string) => void): PagePort {
       case 'answer': return take(message[1])?.resolve(message[2])
       case 'failure': return take(message[1])?.reject(new Error(message[2]))
       case 'push':
-        for (const { callback } of [...listeners.get(message[1]) ?? []]) {
+        for (const { callback } of listeners.get(message[1]) ?? []) {
           try {
             callback(message[2])
           } catch (error) {
@@ -87,7 +89,11 @@ export function createPort(carry: (batch: string) => void): PagePort {
       },
     },
     shellSide: {
-      receive(batch) {
+      receive(piece, isLast) {
+        arrived += piece
+        if (!isLast) return
+        const batch = arrived
+        arrived = ''
         for (const text of batch.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as ToPage)
       },
       file(id) {

@@ -32,17 +32,20 @@ export function drawFrame(tell: Tell): void {
     if (event.button !== 0 || !(isAtEdge(edges) || isTitleBar(event))) return
     held = { edges, x: event.screenX, y: event.screenY }
     if (isAtEdge(edges)) event.preventDefault()
-    document.documentElement.setPointerCapture(event.pointerId)
   }, { capture: true })
   addEventListener('pointermove', event => {
     if (!held) return showCursor(edgesAt(event))
+    // Not before it moves: a click belongs to what it hits.
+    document.documentElement.setPointerCapture(event.pointerId)
     const [byX, byY] = [event.screenX - held.x, event.screenY - held.y]
     if (byX !== 0 || byY !== 0) tell(['frame', { kind: 'drag', edges: held.edges, byX, byY }])
   })
-  addEventListener('lostpointercapture', () => {
+  const drop = () => {
     if (held) tell(['frame', { kind: 'drop' }])
     held = undefined
-  })
+  }
+  addEventListener('pointerup', drop)
+  addEventListener('pointercancel', drop)
   addEventListener('dblclick', event => {
     if (isTitleBar(event)) tell(['frame', { kind: 'toggleMaximize' }])
   })

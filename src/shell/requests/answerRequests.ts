@@ -7,10 +7,17 @@ import { isAbsolute, join, relative } from 'node:path'
 import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { SchemeResponse, ShellOptions } from '../types.ts'
-import { DOCUMENT_ORIGIN, isEmptyPage, toSchemeUrl } from './addresses.ts'
+import { DOCUMENT_ORIGIN, isEmptyPage, toPageUrl, toSchemeUrl } from './addresses.ts'
 import { answerWithFile, failure, notFound, type Answer } from './files.ts'
 
 export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentServer' | 'requests' | 'schemes' | 'log'>
+
+/** What the schemes serve is for every page that can name it. */
+const openPreflight: Answer = {
+  status: 204,
+  headers: { 'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Methods': '*', 'Access-Control-Allow-Headers': '*' },
+  body: Buffer.alloc(0),
+}
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 type Headers = Record<string, string>
@@ -40,10 +47,14 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   })
 
   async function handle(paused: Paused) {
-    const { requestId, request, responseStatusCode, responseErrorReason } = paused
+    const { requestId, request, resourceType, responseStatusCode, responseErrorReason } = paused
     if (responseErrorReason !== undefined) return browser.tell('Fetch.continueRequest', { requestId })
     if (responseStatusCode !== undefined) return passResponse(paused, responseStatusCode)
 
+    // Players take pieces only from web addresses: from any other they expect the whole film at once.
+    if (resourceType === 'Media' && toPageUrl(request.url) !== request.url) {
+      return fulfill(requestId, { status: 307, headers: { Location: toPageUrl(request.url) }, body: Buffer.alloc(0) })
+    }
     const answer = await answerOurselves(request, options)
     if (answer) return fulfill(requestId, answer)
     // The development server knows its own pages; other rules would only confuse it.
@@ -89,9 +100,9 @@ async function answerOurselves(request: Protocol.Network.Request, options: Reque
   return isEmptyPage(request.url) ? emptyPage : answerDocument(url.pathname, options.documentFolder)
 }
 
-async function answerScheme(
-  url: string, { method, headers }: Protocol.Network.Request, schemes: RequestOptions['schemes'],
-): Promise<Answer> {
+async function answerScheme(url: string, request: Protocol.Network.Request, schemes: RequestOptions['schemes']): Promise<Answer> {
+  if (isPreflight(request)) return openPreflight
+  const { method, headers } = request
   const name = url.slice(0, url.indexOf(':'))
   if (!Object.hasOwn(schemes, name)) return notFound()
   const response: SchemeResponse = await schemes[name]({ url, method, headers })

@@ -8,8 +8,8 @@ import { contentType } from './contentTypes.ts'
 export interface Answer { status: number; headers: Record<string, string>; body: Uint8Array }
 
 const PIECE_BYTES = 4 * 1024 * 1024
-/** An answer crosses to the browser as one text, and texts have a greatest length. */
-const LARGEST_WHOLE_FILE = 256 * 1024 * 1024
+/** An answer crosses to the browser in one message, which may have 100 MiB, as text that is a third longer. */
+const LARGEST_WHOLE_FILE = 74 * 1024 * 1024
 
 /** `headers` are the answer's own; `range` is what the request asked for. */
 export async function answerWithFile(path: string, headers: Record<string, string>, range?: string): Promise<Answer> {

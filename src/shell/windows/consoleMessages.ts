@@ -24,7 +24,8 @@ export function relayConsole(page: DevToolsSession, tell: (message: ConsoleMessa
   page.tell('Log.enable')
 }
 
-function describe({ value, description, unserializableValue, type }: Protocol.Runtime.RemoteObject): string {
+/** As a console would print the value. */
+export function describe({ value, description, unserializableValue, type }: Protocol.Runtime.RemoteObject): string {
   if (value !== undefined) return typeof value === 'string' ? value : JSON.stringify(value)
   return description ?? unserializableValue ?? type
 }

@@ -19,7 +19,7 @@ export function createWindowEvents(): WindowEvents {
       return () => void listeners[name].delete(listener)
     },
     emit(name, ...args) {
-      for (const listener of [...listeners[name]]) listener(...args)
+      for (const listener of listeners[name]) listener(...args)
     },
   }
 }

@@ -7,6 +7,8 @@ import type { ShellWindowEvents } from '../types.ts'
 export interface PageLoads {
   load(url: string): Promise<void>
   reload(): Promise<void>
+  /** The end of a loading that somebody else may have started. */
+  nextLoad(): Promise<void>
   /** The page crashed or its window closed. */
   lose(): void
 }
@@ -67,6 +69,7 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
       await page.send('Page.reload')
       await next
     },
+    nextLoad: () => changed.promise,
     lose() {
       leaveDocument()
       changed.promise.catch(() => {})

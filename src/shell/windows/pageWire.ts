@@ -23,6 +23,9 @@ export interface PageWireOptions {
   receive(message: FromPage, from: PageDocument): void
 }
 
+/** The browser drops its pipe when one message is larger than 100 MiB, and a character may take six bytes there. */
+const PIECE_LENGTH = 16 * 1024 * 1024
+
 export interface PageWire {
   /** Says it to the document that is there now, if there is one. */
   tell(message: ToPage): void
@@ -67,9 +70,10 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
     while (queue.length > 0) {
       const batch = queue.join(MESSAGE_SEPARATOR)
       queue = []
-      await page.send('Runtime.callFunctionOn', {
-        objectId, functionDeclaration: 'function(batch) { this.receive(batch) }', arguments: [{ value: batch }],
-      })
+      await Promise.all(cutToPieces(batch, PIECE_LENGTH).map(({ piece, isLast }) => page.send('Runtime.callFunctionOn', {
+        objectId, functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
+        arguments: [{ value: piece }, { value: isLast }],
+      })))
     }
     talking = false
   }
@@ -94,6 +98,15 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
       page.tell('Runtime.releaseObject', { objectId: result.objectId })
       return path
     },
+  }
+}
+
+/** Never cuts between the two halves of a character. */
+export function* cutToPieces(text: string, length: number): Generator<{ piece: string; isLast: boolean }> {
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = Math.min(start + length, text.length)
+    if (end < text.length && /[\uD800-\uDBFF]/.test(text[end - 1])) end--
+    yield { piece: text.slice(start, end), isLast: end === text.length }
   }
 }
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { IpcSwitchboard } from '../ipc.ts'
-import type { Area, FromPage } from '../page/messages.ts'
+import type { FromPage } from '../page/messages.ts'
 import { toPageUrl } from '../requests/addresses.ts'
 import type { EnvVars, ShellWindow, WindowOptions } from '../types.ts'
 import { controlBounds } from './bounds.ts'
@@ -11,6 +11,7 @@ import { createWindowEvents } from './events.ts'
 import { answerLeaving } from './leaving.ts'
 import { followLoads } from './pageLoads.ts'
 import { connectPage, type PageDocument } from './pageWire.ts'
+import type { WorkArea } from './workArea.ts'
 
 export interface WindowPage {
   id: number
@@ -24,7 +25,9 @@ export interface WindowServices {
   bridgeScript: string
   envVars: EnvVars
   documentOrigin: string
-  onWorkArea(area: Area): void
+  /** Where not, the system's frame stays around the page's own. */
+  canDropFrame: boolean
+  workArea: WorkArea
   log(level: 'error', message: string): void
 }
 
@@ -66,7 +69,7 @@ export function createShellWindow(
     page, frameId: targetId, receive, script: services.bridgeScript,
     setup: {
       binding: `zembrix${randomUUID()}`, handover: randomUUID(), origin: services.documentOrigin,
-      envVars: services.envVars, frameless: !options.frame,
+      envVars: services.envVars, frameless: !options.frame && services.canDropFrame,
     },
   })
   page.tell('Runtime.enable')
@@ -77,7 +80,7 @@ export function createShellWindow(
       case 'send': return ipc.hear({ sender: window }, message[1], message[2])
       case 'filePath': return answerFilePath(from, message[1])
       case 'leave': return leave(message[1], message[2])
-      case 'workArea': return services.onWorkArea(message[1])
+      case 'workArea': return services.workArea.report(message[1])
       case 'frame': return bounds.follow(message[1]).catch(logFailure)
     }
   }

@@ -20,11 +20,13 @@ export interface WindowsOptions extends Omit<WindowServices, 'browser'> {
   devTools: DevTools
   /** The window with which the browser started. */
   first: { number: number; width: number; height: number }
+  /** The first window fills the screen, and the browser lets nobody out. */
+  kiosk: boolean
   /** Opens a further one. */
   open(address: string, options: WindowOptions): void
 }
 
-export function createWindows({ devTools, first, open, ...services }: WindowsOptions): Windows {
+export function createWindows({ devTools, first, kiosk, open, ...services }: WindowsOptions): Windows {
   const { browser } = devTools
   const pages = new Map<string, PromiseWithResolvers<WindowPage>>()
   const openWindows = new Map<string, OpenWindow>()
@@ -64,7 +66,7 @@ export function createWindows({ devTools, first, open, ...services }: WindowsOpt
   }
 
   let firstIsFree = true
-  async function findPage(options: WindowOptions): Promise<WindowPage> {
+  function findPage(options: WindowOptions): Promise<WindowPage> {
     if (firstIsFree) {
       firstIsFree = false
       return firstPage
@@ -75,21 +77,34 @@ export function createWindows({ devTools, first, open, ...services }: WindowsOpt
     return page
   }
 
+  /** The browser remembers sizes of its own for further windows; these appear in the middle. */
+  async function place({ session }: WindowPage, window: ShellWindow, { width, height }: WindowOptions) {
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: '[screen.availWidth, screen.availHeight]', returnByValue: true,
+    })
+    const [screenWidth, screenHeight]: [number, number] = result.value
+    await window.setBounds({
+      x: Math.max(0, Math.round((screenWidth - width) / 2)), y: Math.max(0, Math.round((screenHeight - height) / 2)), width, height,
+    })
+  }
+
   return {
     async create(options) {
       const isFirst = firstIsFree
+      const { width, height } = options
       const page = await findPage(options)
       const opened = createShellWindow(page, options, { browser, ...services })
       openWindows.set(page.targetId, opened)
-      const { width, height } = options
-      if (isFirst && (width !== first.width || height !== first.height)) await opened.window.setBounds({ width, height })
+      if (!isFirst) await place(page, opened.window, options)
+      else if (kiosk) await opened.window.setFullScreen(true)
+      else if (width !== first.width || height !== first.height) await opened.window.setBounds({ width, height })
       return opened.window
     },
     list: () => [...openWindows.values()].map(({ window }) => window),
     end(exitCode, expected) {
       for (const page of pages.values()) page.reject(new Error('The browser has ended'))
       for (const { crash } of expected ? [] : openWindows.values()) crash('browser-ended', exitCode)
-      for (const targetId of [...openWindows.keys()]) close(targetId)
+      for (const targetId of openWindows.keys()) close(targetId)
     },
     endSession() {
       for (const { endSession } of openWindows.values()) endSession()

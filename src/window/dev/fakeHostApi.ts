@@ -3,6 +3,8 @@ import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
 import { fakeChat } from './fakeChat.ts'
+import { fakeSetup } from './fakeSetup.ts'
+import { fakeModels } from './fakeModels.ts'
 
 globalThis.envVars = { productVersion: '0.1.0', gitTag: 'v0.1.0', gitCommit: '4f1c2ab', debugToolsEnabled: true }
 
@@ -13,6 +15,7 @@ const presetFiles = import.meta.glob<string>(['../../../modes/base/presets/*.jso
   import: 'default',
   eager: true,
 })
+const presetPictures = import.meta.glob<string>('../../../modes/base/presets/*.jpg', { query: '?url', import: 'default', eager: true })
 
 const services: ApiServiceInformation[] = [
   {
@@ -39,6 +42,7 @@ const host = fakeHostApi({
   getInitialPage: async () => null,
   getDemoModeSettings: async () => ({ ...settings, source: 'user', sharedInstall: false, profile: null }),
   getLocalSettings: async () => settings,
+  updateLocalSettings: async () => ({ success: true }),
   getBackendLaunchSettings: async () => settings,
   getLocaleSettings: async () => ({ locale: navigator.language, languageOverride: null }),
   getInitSetting: async () => ({
@@ -54,7 +58,8 @@ const host = fakeHostApi({
   resolveBackendVersion: async () => undefined,
   detectOem: async () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
   detectTrevaneSsd: async () => ({ detected: false }),
-  reloadPresets: async () => Object.values(presetFiles).map((content) => ({ content, image: null })),
+  reloadPresets: async () => 
+    Object.entries(presetFiles).map(([file, content]) => ({ content, image: presetPictures[file.replace('.json', '.jpg')] ?? null })),
   loadUserPresets: async () => [],
   'kernel:getSnapshot': async () => kernelSnapshot({ services }),
   'conversations:bootstrap': async () => ({ status: 'empty' }),
@@ -66,6 +71,7 @@ const host = fakeHostApi({
   setLastChatBackendLoadActive: async () => ({ success: true }),
   rememberChatBackendLoad: async () => ({ success: true }),
   selectDevice: async () => undefined,
+  'permissions:list': async () => ({ success: true, grants: [] }),
   'preferences:read': async () => ({ success: true, sections }),
   'preferences:migrate': async () => ({ success: true }),
   'preferences:write': async (section, value) => {
@@ -75,3 +81,5 @@ const host = fakeHostApi({
   },
 })
 fakeChat(host)
+fakeSetup(host, settings)
+if (new URLSearchParams(location.search).has('models')) fakeModels(host)

@@ -23,7 +23,7 @@ function open(deps: Partial<KernelChatTransportDeps> = {}) {
   })
   const emit = (payload: KernelEventPayload, at = seq + 1) => {
     seq = at
-    for (const listener of [...listeners]) listener({ ...payload, scope: { kind: 'global' }, seq })
+    for (const listener of listeners) listener({ ...payload, scope: { kind: 'global' }, seq })
   }
   return {
     transport, listeners, seen, cancelTurn, emit,

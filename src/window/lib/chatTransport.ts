@@ -36,7 +36,7 @@ export function createKernelChatTransport(deps: KernelChatTransportDeps): ChatTr
   function listen(listener: Listener): () => void {
     listeners.add(listener)
     unsubscribe ??= deps.subscribe((event) => {
-      for (const each of [...listeners]) each(event)
+      for (const each of listeners) each(event)
     })
     return () => {
       listeners.delete(listener)

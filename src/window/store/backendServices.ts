@@ -6,6 +6,8 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus, ReadinessOptions } from '../../common/types/services.ts'
 import { connectKernelEventStream } from '../lib/kernelEventStream.ts'
+import { invalidateBackendAuthToken } from '../lib/loopbackFetch.ts'
+import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'
 import { demand, speechServers } from './backends/modelServers.ts'
 
@@ -21,6 +23,7 @@ export const useBackendServices = defineStore('backendServices', () => {
   /** Switched off by the user in set-up, which writes the setting itself. */
   const userDisabledBackends = ref<BackendServiceName[]>([])
   const launch = setUpLaunchSettings(info)
+  const installations = setUpInstallations({ info, stopService, pushInstallationSettings: launch.pushInstallationSettings })
 
   /** Services that the incoming list lacks stay: an early snapshot holds only those that have reported. */
   function applyServiceSnapshot(services: ApiServiceInformation[]): void {
@@ -54,6 +57,7 @@ export const useBackendServices = defineStore('backendServices', () => {
 
   async function startService(serviceName: BackendServiceName): Promise<BackendStatus> {
     await launch.pushLaunchSettings(serviceName)
+    invalidateBackendAuthToken(serviceName)
     return applyStatus(serviceName, await hostApi.startService(serviceName))
   }
 
@@ -91,6 +95,8 @@ export const useBackendServices = defineStore('backendServices', () => {
   async function resetLastUsedInferenceBackend(current: BackendServiceName): Promise<void> {
     const previous = lastUsedBackend.value
     if (previous === null || previous === current) return
+    // To stop it would stop its installation.
+    if (info.value.some(({ serviceName, status }) => serviceName === previous && status === 'installing')) return
     try {
       console.info(`unused service ${previous} now in state ${await stopService(previous)}`)
       console.info(`service ${previous} now in state ${await startService(previous)}`)
@@ -133,6 +139,7 @@ export const useBackendServices = defineStore('backendServices', () => {
     userDisabledBackends,
     ...launch.members,
     ...speechServers,
+    ...installations,
     hydrateFromMain,
     startService,
     stopService,

@@ -55,7 +55,7 @@ test('the title bar is there in every state, so that the window can always be cl
 })
 
 test('a kiosk window can neither be put away nor leave full screen', () => {
-  vi.stubGlobal('__ZMBX_SHARED_USE__', SharedUseOptionsSchema.parse({ demoModeKiosk: true }))
+  vi.stubGlobal('__ZMBX_SHARED_USE__', SharedUseOptionsSchema.parse({ demoModeKiosk: true, demoModeLockSettings: false }))
   const app = mount(App)
   expect(names(app)).toEqual(['Developer tools', 'Close'])
   app.unmount()

@@ -13,4 +13,5 @@ interface ModeView {
 
 const chat: ModeView = { component: defineAsyncComponent(() => import('./chat/Chat.vue')), key: 'chat' }
 
-export const modeViews: Partial<Record<ModeType, ModeView>> = { chat, audio: chat }
+/** The prompt bar offers these. Audio shares the chat's instance, and joins with speech: its presets run no language model. */
+export const modeViews: Partial<Record<ModeType, ModeView>> = { chat }

@@ -25,7 +25,7 @@ export const comfyuiChannels = {
   'safeStorage:isEncryptionAvailable': invoke<[], boolean>(),
   'safeStorage:enablePlainTextEncryption': invoke<[], IpcMutationResult>(),
 
-  'demoMode:leave': invoke<[], IpcMutationResult>(),
+  'demoMode:leave': invoke<[passcode?: string], IpcMutationResult>(),
   'demoMode:enter': invoke<[], IpcMutationResult>(),
   'demoMode:save': invoke<[update: DemoConfigUpdate], DemoConfigSaveResult>(),
   'demoMode:listPresets': invoke<[], SharedUsePresetEntry[]>(),

@@ -91,6 +91,19 @@ describe.each([
   })
 })
 
+test.each([
+  ['with uv', true],
+  ['without uv', false],
+])('a stopped installation leaves nothing behind: %s', async (_, withUv) => {
+  if (withUv) installFakeUv(host.toolsDir)
+  const service = await createService()
+  const stop = new AbortController()
+  let last: SetupProgress | undefined
+  for await (last of service.set_up(stop.signal)) if (last.step === 'install dependencies') stop.abort()
+  expect(last).toMatchObject({ status: 'failed', debugMessage: 'Installation stopped' })
+  expect([service.get_info().status, existsSync(service.pythonEnvDir)]).toEqual(['notInstalled', false])
+})
+
 test('a failed installation ends with one record that says why', async () => {
   installFakeUv(host.toolsDir).behave({ fail: { 'sync ': 'error: No solution found' } })
   const service = await createService()

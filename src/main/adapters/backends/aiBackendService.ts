@@ -51,7 +51,7 @@ export class AiBackendService extends LongLivedPythonApiService {
 
   async detectDevices(): Promise<void> {}
 
-  async *set_up(): AsyncGenerator<SetupProgress> {
+  async *set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
     const record = (step: string, status: SetupProgress['status'], debugMessage: string): SetupProgress => ({
       serviceName: this.name,
       step,
@@ -71,10 +71,15 @@ export class AiBackendService extends LongLivedPythonApiService {
       await this.prepareCleanPythonEnv()
       if (await hasUv(this.#uv)) {
         const env = resolveProductMode(this.host.settings) === 'voridu' ? { UV_TORCH_BACKEND: 'cu128' } : undefined
-        await installBackend(this.#uv, project, { env })
-      } else await createPlainVenv(this.pythonEnvDir)
+        await installBackend({ ...this.#uv, signal: stopped }, project, { env })
+      } else await createPlainVenv(this.pythonEnvDir, stopped)
+      stopped?.throwIfAborted()
       yield record(step, 'executing', 'dependencies installed')
     } catch (error) {
+      if (stopped?.aborted) {
+        await this.uninstall()
+        return yield record(step, 'failed', 'Installation stopped')
+      }
       this.host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
       this.setStatus('installationFailed')
       yield {

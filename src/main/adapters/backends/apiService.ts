@@ -71,8 +71,11 @@ export interface ApiService extends ServiceExtras {
   /** An id that the service doesn't list changes nothing. */
   selectDevice(deviceId: string): Promise<void>
   detectDevices(): Promise<void>
-  /** Installs or repairs. An ordinary failure is the last record, not an exception. */
-  set_up(): AsyncGenerator<SetupProgress>
+  /**
+   * Installs or repairs. An ordinary failure is the last record, not an exception; so is a stop by the signal, after which
+   * the status says what is installed, as if nobody had tried.
+   */
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress>
   start(): Promise<BackendStatus>
   /** Ends every process of the service, and a start that is under way. */
   stop(): Promise<BackendStatus>

@@ -3,6 +3,7 @@
  * an earlier run left behind and starts what is installed; at the end it stops whatever still owns a process.
  */
 import { setTimeout as delay } from 'node:timers/promises'
+import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
 import type { Log } from '../install/log.ts'
@@ -13,9 +14,6 @@ import type { ApiService, BackendHost } from './apiService.ts'
 import { setLlmServiceLookup } from './llmServerSnapshot.ts'
 
 const SOURCE = 'apiServiceRegistry'
-
-/** Once installed, these stay stopped until a feature needs them: running, they hold GPU memory. */
-const onDemandBackends = new Set<BackendServiceName>(['qwen3-tts-backend', 'whisper-backend'])
 
 const statesThatMayOwnAProcess = new Set<BackendStatus>(['running', 'starting', 'stopping', 'failed'])
 
@@ -99,7 +97,7 @@ export class ApiServiceRegistryImpl {
 
     const names = (services: ApiService[]) => services.map(({ name }) => name).join(', ')
     const { onDemand = [], automatic = [] } = Object.groupBy(ready, ({ name }) =>
-      onDemandBackends.has(name) ? 'onDemand' : 'automatic',
+      isOnDemandBackend(name) ? 'onDemand' : 'automatic',
     )
     if (onDemand.length > 0)
       this.#info(`Not auto-starting on-demand backend(s) (started when requested): ${names(onDemand)}`)

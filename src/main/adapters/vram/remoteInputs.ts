@@ -44,7 +44,9 @@ export function createRemoteInputs({ endpoint, cachePath, token, fetchImpl = fet
     if (known && (known.mmprojBytes > 0 || !mmproj)) return known
     const weights = known ?? await readWeights(name)
     if (!weights) return undefined
-    const inputs = { ...weights, mmprojBytes: (mmproj && await remoteFileSize(mmproj)) || 0 }
+    const projectorBytes = mmproj && await remoteFileSize(mmproj)
+    // Somebody else may have found it out meanwhile.
+    const inputs = { ...weights, mmprojBytes: projectorBytes || (cache.get(name)?.mmprojBytes ?? 0) }
     cache.set(name, inputs)
     return inputs
   }

@@ -1,7 +1,7 @@
 import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startModelHub, type HubFile } from '../../../../tests/fakes/modelHub.ts'
+import { startGgufHub, type HubFile } from '../../../../tests/fakes/ggufHub.ts'
 import { temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import { encodeGgufMetadata, type EncodeValue } from '../../../common/lib/vram/ggufWriter.ts'
 import { MIB } from '../../../common/lib/vram/units.ts'
@@ -69,7 +69,7 @@ test('a file is read up to a limit, and says when it ends too early', async () =
 const FOUR_GB = 4 * 1024 * MIB
 
 async function openHub(files: Record<string, HubFile>, cachePath = join(temporaryFolder(), 'cache.json'), token?: string) {
-  const hub = await startModelHub(files)
+  const hub = await startGgufHub(files)
   const start = () => createRemoteInputs({ endpoint: () => `${hub.endpoint}/`, cachePath, token }).readRemoteLlamaCppVramInputs
   return { hub, cachePath, start, read: start() }
 }

@@ -12,6 +12,7 @@ import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { entriesBelow } from './entriesBelow.ts'
 import { pathInside, realPathOf } from './folderPaths.ts'
 import type { ScanLog } from './modelScans.ts'
+import { isUnfinished } from './tempFolders.ts'
 
 export type ResolvedModelPath = { path: string } | { error: string }
 
@@ -122,7 +123,7 @@ function holdsOtherModels(paths: ModelPaths, path: string): boolean {
   if (endings.length === 0) return false
   const models = new Set<string>()
   for (const { name, entry } of entriesBelow(path)) {
-    const counts = entry.isFile() && endings.some((ending) => name.endsWith(ending))
+    const counts = entry.isFile() && !isUnfinished(name) && endings.some((ending) => name.endsWith(ending))
     if (counts) models.add(name.replace(/-\d{5}-of-\d{5}(?=\.gguf$)/, ''))
   }
   return models.size > (isModel ? 0 : 1)

@@ -95,3 +95,13 @@ test('a folder that can’t be read costs only its own models', async () => {
   const { models, failedPathKeys } = await scanModelLibrary(paths, log)
   expect([models.map(({ name }) => name), failedPathKeys]).toEqual([['a.gguf'], ['karvexLLM']])
 })
+
+test('an unfinished download is no model', async () => {
+  const folder = '0123456789abcdef_tmp'
+  const places = ['ggufLLM', 'karvexLLM', 'embedding/karvex', 'embedding/llamaCPP', 'checkpoints', 'TTS']
+  const { paths } = modelFolders(Object.fromEntries(places.map((place) => [`${place}/${folder}/half.gguf`, ''])))
+  expect([
+    await scanGGUFLLMModels(paths), scanKarvexModels(paths), await scanEmbedding(paths), await scanComfyUIModels(paths, 'checkpoints', log),
+    (await scanModelLibrary(paths, log)).models,
+  ]).toEqual([[], [], [], [], []])
+})

@@ -8,6 +8,7 @@ import { setImmediate } from 'node:timers/promises'
 import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../../common/lib/models/modelLibrary.ts'
 import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../../common/types/models.ts'
 import { entriesBelow, type FolderEntry } from './entriesBelow.ts'
+import { isUnfinished } from './tempFolders.ts'
 
 export interface ScanLog {
   warn(message: string, source: string): void
@@ -38,7 +39,7 @@ async function namesBelow(
   const pace = new Pace()
   const names = new Set<string>()
   for (const { name, entry } of entriesBelow(folder, skip)) {
-    if (counts(entry)) names.add(name)
+    if (counts(entry) && !isUnfinished(name)) names.add(name)
     if (pace.isDue) await pace.rest()
   }
   return [...names]
@@ -61,7 +62,7 @@ export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
   return [
     ...new Set(
       readdirSync(karvexLLM)
-        .filter((name) => isFolder(join(karvexLLM, name)))
+        .filter((name) => !isUnfinished(name) && isFolder(join(karvexLLM, name)))
         .map(hubName)
     ),
   ]
@@ -71,7 +72,7 @@ export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
 export async function scanEmbedding({ embedding }: ModelPaths): Promise<DownloadedModel[]> {
   const karvex = join(embedding, 'karvex')
   const names = {
-    karvex: ensureFolder(karvex) ? readdirSync(karvex).map(hubName) : [],
+    karvex: ensureFolder(karvex) ? readdirSync(karvex).filter((name) => !isUnfinished(name)).map(hubName) : [],
     llamaCPP: await scanGgufFolder(join(embedding, 'llamaCPP')),
   }
   const models = (backend: keyof typeof names) =>
@@ -118,7 +119,7 @@ async function scanTarget(folder: string, target: ModelScanTarget, pace: Pace): 
   const models: ScannedModel[] = []
   for (const found of modelCandidates(folder, target)) {
     if (pace.isDue) await pace.rest()
-    if (!isModel(found, target)) continue
+    if (!isModel(found, target) || isUnfinished(found.name)) continue
     const size = await measure(found, pace)
     const isDirectory = found.entry.isDirectory()
     models.push({ pathKey, useCase, serviceBackend, name: found.name, absolutePath: found.path, ...size, isDirectory })

@@ -16,6 +16,11 @@ export interface CleanupLog {
 export const TMP_FOLDER_PATTERN = /^[0-9a-f]{16}_tmp$/
 const SOURCE = 'tmpCleanup'
 
+/** Whether a path below a model folder, with "/" on every system, leads through an unfinished download. */
+export function isUnfinished(name: string): boolean {
+  return name.split('/').some((part) => TMP_FOLDER_PATTERN.test(part))
+}
+
 export function findTempFolders(baseDir: string): string[] {
   if (!existsSync(baseDir)) return []
   const found = [...entriesBelow(baseDir)]

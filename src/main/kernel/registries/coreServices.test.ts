@@ -96,6 +96,27 @@ test('an installation pushes its records up to the last one, and a second reques
   expect(pushed).toEqual([step('executing'), step('success')])
 })
 
+test('to stop a service that is being installed stops its installation', async () => {
+  const stop = vi.fn<ApiService['stop']>()
+  const service: Partial<ApiService> = {
+    setUpInProgress: false,
+    currentStatus: 'installing',
+    stop,
+    async *set_up(stopped) {
+      yield step('executing')
+      await new Promise((resolve) => stopped?.addEventListener('abort', resolve))
+      this.currentStatus = 'notInstalled'
+      yield step('failed', 'stopped')
+    },
+  }
+  const rows = build(service)
+  const registered = rows.setUpService(context, 'llamacpp-backend')
+  await vi.waitFor(() => expect(pushed).toHaveLength(1))
+  expect(await rows.stopService(context, 'llamacpp-backend')).toBe('notInstalled')
+  await registered
+  expect([pushed.at(-1), stop.mock.calls]).toEqual([step('failed', 'stopped'), []])
+})
+
 test('an installation that throws still ends with one record, and another one can begin', async () => {
   const rows = build({
     setUpInProgress: false,

@@ -58,6 +58,8 @@ type CoreServicesInvokeName =
 export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandlerMap<CoreServicesInvokeName> {
   const { services, settings, log } = deps
   const warn = (message: string) => log.warn(message, SOURCE)
+  /** Those that run; to stop such a service is to stop its installation. */
+  const installations = new Map<ApiService, { stop: AbortController; ended: Promise<void> }>()
 
   /** The named service; a call that comes too early or names none is only logged. */
   function find(name: string, early: string, unknown: string): ApiService | undefined {
@@ -85,10 +87,22 @@ export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandler
     },
     getBackendAuthToken: (_, name) => services()?.getService(name)?.getLoopbackAuthToken?.() ?? '',
     startService: async (_, name) => (await find(name, 'start signal', 'start')?.start()) ?? 'failed',
-    stopService: async (_, name) => (await find(name, 'stop signal', 'stop')?.stop()) ?? 'failed',
+    stopService: async (_, name) => {
+      const service = find(name, 'stop signal', 'stop')
+      const installation = service && installations.get(service)
+      if (!installation) return (await service?.stop()) ?? 'failed'
+      installation.stop.abort()
+      await installation.ended
+      return service.currentStatus
+    },
     setUpService: async (context, name) => {
       const service = find(name, 'setup signal', 'set up')
-      if (service) await setUp(service, context, log)
+      if (!service) return
+      if (service.setUpInProgress) return warn(`Ignoring set up request for ${name}: an installation is already in progress`)
+      const stop = new AbortController()
+      const ended = setUp(service, context, log, stop.signal).finally(() => installations.delete(service))
+      installations.set(service, { stop, ended })
+      await ended
     },
     uninstall: async (_, name) => find(name, 'uninstall', 'uninstall')?.uninstall(),
     updateServiceSettings: async (_, changes: ServiceSettings) =>
@@ -152,17 +166,14 @@ export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandler
  * Runs one installation and pushes its progress to the window that asked. The window keeps its controls locked until a
  * last record comes, so an installation that throws gets one here.
  */
-async function setUp(service: ApiService, { sender }: RequestContext, log: Log): Promise<void> {
+async function setUp(service: ApiService, { sender }: RequestContext, log: Log, stopped: AbortSignal): Promise<void> {
   const { name } = service
-  if (service.setUpInProgress) {
-    return log.warn(`Ignoring set up request for ${name}: an installation is already in progress`, SOURCE)
-  }
   const push = (progress: SetupProgress) => {
     if (!sender.destroyed) typedSend(sender, 'serviceSetUpProgress', progress)
   }
   service.setUpInProgress = true
   try {
-    for await (const progress of service.set_up()) {
+    for await (const progress of service.set_up(stopped)) {
       push(progress)
       if (progress.status === 'executing') continue
       log.info(`Received terminal progress update for set up request for ${name}`, SOURCE)

@@ -25,19 +25,6 @@ function nothing(): void {}
 export const pendingInvokes = {
   /* backend services */
 
-  /* hardware */
-  detectOem: () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
-  'cameraCapture:isDirectRunning': () => false,
-  'cameraCapture:registerShortcut': () => false,
-  'cameraCapture:unregisterShortcut': nothing,
-  getComputeMetrics: () => null,
-  getComputeMetricsDiagnostics: () => ({
-    platform: process.platform,
-    dravix: { bin: null, devices: [] },
-    voridu: { bin: '' },
-  }),
-  getLlamaCppVramInputs: () => null,
-
   /* reading documents ahead */
   warmupKVCacheForDocument: unavailable,
   cancelKmWarmup: () => ({ success: true }),
@@ -90,7 +77,7 @@ export const pendingInvokes = {
   'webBrowser:close': () => closedBrowser,
   'webBrowser:getState': () => closedBrowser,
 
-  /* ComfyUI, screenshots, secrets, Shared Use, cloud providers */
+  /* ComfyUI, secrets */
   'comfyui:isGitInstalled': () => false,
   'comfyui:isComfyUIInstalled': () => false,
   'comfyui:getGitRef': () => undefined,
@@ -101,16 +88,8 @@ export const pendingInvokes = {
   'comfyui:uninstallCustomNode': () => false,
   'comfyui:listInstalledCustomNodes': () => [],
   'comfyui:openInBrowser': () => notYet,
-  'screenshot:listWindows': unavailable,
-  'screenshot:captureWindow': unavailable,
-  'screenshot:getPermissionStatus': () => ({ platform: process.platform, status: 'unknown' }),
   'safeStorage:isEncryptionAvailable': () => false,
   'safeStorage:enablePlainTextEncryption': () => notYet,
-  'demoMode:leave': () => notYet,
-  'demoMode:enter': () => notYet,
-  'demoMode:save': () => notYet,
-  'demoMode:listPresets': () => [],
-  'demoMode:restart': unavailable,
 
   /* the Home Agent's own rows, until its service registers them */
   'homeAgent:localWeb:getUrls': () => [],
@@ -131,7 +110,6 @@ export const pendingInvokes = {
 export const pendingSends = {
   'mcp:openConfig': nothing,
   'mcp:openConfigInFolder': nothing,
-  'screenshot:openPermissionSettings': nothing,
   'notifications:setConfig': nothing,
 } satisfies Partial<SendHandlerMap<MainSendChannelName>>
 

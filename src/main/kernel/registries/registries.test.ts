@@ -15,6 +15,9 @@ import { buildCoreModelsRegistry } from './coreModels.ts'
 import { buildCorePresetsRegistry } from './corePresets.ts'
 import { buildCoreServicesRegistry } from './coreServices.ts'
 import { buildCoreSendRegistry, buildCoreWindowRegistry } from './coreWindow.ts'
+import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './capture.ts'
+import { buildDemoModeRegistry } from './demoMode.ts'
+import { buildHardwareRegistry } from './hardware.ts'
 import { buildKernelRegistry } from './kernel.ts'
 import { buildLifecycleSendRegistry } from './lifecycle.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
@@ -55,6 +58,9 @@ test('each channel has one answer', () => {
       ...buildCoreServicesRegistry(deps),
       ...buildCoreFilesRegistry(deps),
       ...buildCoreHardwareRegistry(deps),
+      ...buildHardwareRegistry(deps),
+      ...buildScreenshotRegistry(deps),
+      ...buildCameraCaptureRegistry(deps),
       ...buildCoreModelsRegistry(deps),
       ...buildCorePresetsRegistry(deps),
       ...buildCoreWindowRegistry(deps),
@@ -70,8 +76,12 @@ test('each channel has one answer', () => {
       ...buildAgentStoresRegistry(deps),
       ...buildPermissionsRegistry(deps),
       ...buildNotificationsRegistry(deps),
+      ...buildDemoModeRegistry(deps),
     },
-    sends: { ...buildLifecycleSendRegistry(deps), ...buildPermissionsSendRegistry(deps), ...buildCoreSendRegistry(deps) },
+    sends: {
+      ...buildLifecycleSendRegistry(deps), ...buildPermissionsSendRegistry(deps), ...buildCoreSendRegistry(deps),
+      ...buildScreenshotSendRegistry(deps),
+    },
   })
   const rows: [string, IpcRow][] = Object.entries(CHANNELS)
   expect(registered.sort()).toEqual(rows.filter(([, row]) => row.kind !== 'push').map(([channel]) => channel).sort())
@@ -177,7 +187,7 @@ function settingsWorld(start: Partial<LocalSettings> = {}, commandLine: string[]
     },
     locale: () => 'de-DE',
     commandLine,
-    currentDemoConfig: () => ({ ...settings, source: 'user', sharedInstall: false }),
+    currentDemoConfig: async () => ({ ...settings, source: 'user', sharedInstall: false }),
     getDemoProfile: () => null,
     reloadDemoProfile: () => effects.push('profile'),
     invalidatePresetCatalog: () => effects.push('catalogue'),
@@ -194,6 +204,13 @@ test('an update with one key of Shared Use changes nothing at all', () => {
     success: false, error: 'Demo Mode settings are changed through demoMode:* only',
   })
   expect([settings.productMode, effects]).toEqual([undefined, []])
+})
+
+test('the Admin Passcode leaves only with the Shared Use settings, which check what is entered', async () => {
+  const { registry } = settingsWorld({ demoModePasscode: '1234' })
+  expect([await registry.getLocalSettings(context), await registry.getDemoModeSettings(context)]).toEqual([
+    expect.not.objectContaining({ demoModePasscode: '1234' }), expect.objectContaining({ demoModePasscode: '1234' }),
+  ])
 })
 
 test('an update reaches whoever works by the old value', () => {

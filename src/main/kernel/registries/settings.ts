@@ -3,13 +3,13 @@
  * update that touches any of its keys is refused whole.
  */
 import { z } from 'zod'
-import { pickSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
 import type { ModeType } from '../../../common/types/preset.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LegacyLaunchSettingsSchema, type BackendLaunchSettings } from '../../../common/types/services.ts'
-import { LocalSettingsSchema, SharedUseOptionsSchema, type LocalSettings } from '../../../common/types/settings.ts'
+import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import type { DemoProfile, EffectiveDemoConfig } from '../../../common/types/sharedUse.ts'
 import type { InvokeHandlerMap } from '../ipc.ts'
+import { touchesDemoModeKeys } from '../sharedUse/demoModeValues.ts'
 
 export interface SettingsDeps {
   /** The live record, changed in place and never replaced. */
@@ -19,7 +19,8 @@ export interface SettingsDeps {
   /** The operating system's, such as "en-US". */
   locale(): string
   commandLine: readonly string[]
-  currentDemoConfig(): EffectiveDemoConfig
+  /** Answers once no change of Shared Use is under way. */
+  currentDemoConfig(): Promise<EffectiveDemoConfig>
   getDemoProfile(): DemoProfile | null
   /** Loads the demo profile of the settings' product mode; a failure is logged and keeps the old one. */
   reloadDemoProfile(): void
@@ -38,37 +39,26 @@ type SettingsInvokeName =
   | 'getDemoModeSettings'
   | 'getInitialPage'
 
-const SHARED_USE_KEYS = [
-  'isDemoModeEnabled',
-  'demoModePasscode',
-  'demoModeResetInSeconds',
-  ...Object.keys(SharedUseOptionsSchema.shape),
-]
-
 export function buildSettingsRegistry(deps: SettingsDeps): InvokeHandlerMap<SettingsInvokeName> {
   const { settings } = deps
   return {
     getLocaleSettings: () => ({ locale: deps.locale(), languageOverride: settings.languageOverride }),
-    getLocalSettings: () => LocalSettingsSchema.parse(settings),
+    getLocalSettings() {
+      const { demoModePasscode: _, ...readable } = LocalSettingsSchema.parse(settings)
+      return readable
+    },
     updateLocalSettings: (_context, updates) => updateLocalSettings(deps, updates),
     getBackendLaunchSettings: () => launchSettings(settings),
     migrateBackendLaunchSettings: (_context, payload) => migrateLaunchSettings(deps, payload),
-    getDemoModeSettings: () => ({ ...deps.currentDemoConfig(), profile: deps.getDemoProfile() }),
+    getDemoModeSettings: async () => ({ ...(await deps.currentDemoConfig()), profile: deps.getDemoProfile() }),
     getInitialPage: () => startPage(deps.commandLine),
   }
 }
 
-/** The configuration in force while no machine-wide policy rules. */
-export function demoConfigWithoutPolicy(settings: LocalSettings, sharedInstall: boolean): EffectiveDemoConfig {
-  const { isDemoModeEnabled, demoModePasscode, demoModeResetInSeconds } = settings
-  const options = pickSharedUseOptions(settings)
-  return { isDemoModeEnabled, demoModePasscode, demoModeResetInSeconds, ...options, source: 'user', sharedInstall }
-}
-
 function updateLocalSettings(deps: SettingsDeps, updates: Partial<LocalSettings>): IpcMutationResult {
-  const keys = Object.keys(updates)
-  if (keys.some((key) => SHARED_USE_KEYS.includes(key))) {
-    deps.log.warn(`Refused a Demo Mode settings change via updateLocalSettings: ${keys.join(', ')}`, 'demo-mode')
+  if (touchesDemoModeKeys(updates)) {
+    const keys = Object.keys(updates).join(', ')
+    deps.log.warn(`Refused a Demo Mode settings change via updateLocalSettings: ${keys}`, 'demo-mode')
     return { success: false, error: 'Demo Mode settings are changed through demoMode:* only' }
   }
   const result = deps.updateSettings(updates)

@@ -99,6 +99,14 @@ test.each([
   expect(Object.values(readTree(folder)).sort()).toEqual([text, JSON.stringify(defaults, null, 2)].sort())
 })
 
+test.each([
+  ['a comma too many', '{ "isDemoModeEnabled": true, "demoModePasscode": "1234", }'],
+  ['a switch typed as text', '{ "isDemoModeEnabled": "true", "demoModePasscode": "1234" }'],
+])('%s in its file doesn’t unlock a Shared Use station', (_, text) => {
+  const { settings } = station({ 'user.json': text }).start()
+  expect(settings).toEqual({ ...defaults, isDemoModeEnabled: true, demoModePasscode: '1234' })
+})
+
 test('a change that would make the settings invalid is refused and changes nothing', () => {
   const { start, folder } = station()
   const settings = start()

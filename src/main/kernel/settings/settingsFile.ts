@@ -18,12 +18,14 @@ export interface SettingsFileContent {
 
 /** Never throws; a missing file has no values and no problem. Unknown fields count for nothing. */
 export function readSettingsFile(path: string): SettingsFileContent {
+  let text = ''
   let content: unknown
   try {
     if (!existsSync(path)) return { values: {}, rejected: [] }
-    content = JSON.parse(readFileSync(path, 'utf8'))
+    text = readFileSync(path, 'utf8')
+    content = JSON.parse(text)
   } catch (error) {
-    return { values: {}, rejected: [], problem: String(error) }
+    return { values: sharedUseIn(text), rejected: [], problem: String(error) }
   }
   if (!isRecord(content)) return { values: {}, rejected: [], problem: 'not a JSON object' }
 
@@ -39,7 +41,18 @@ export function readSettingsFile(path: string): SettingsFileContent {
       problems.push(`${field}: ${result.error.issues.map((issue) => issue.message).join(', ')}`)
     }
   }
-  return { values, rejected, ...(problems.length > 0 ? { problem: problems.join('; ') } : {}) }
+  if (problems.length === 0) return { values, rejected }
+  return { values: { ...sharedUseIn(text), ...values }, rejected, problem: problems.join('; ') }
+}
+
+/**
+ * A slip in the file must not open a locked station, which would show its visitors the owner's data. So the switch and
+ * the passcode count as far as the text tells them.
+ */
+function sharedUseIn(text: string): Partial<LocalSettings> {
+  if (!/"isDemoModeEnabled"\s*:\s*"?(true|1)\b/.test(text)) return {}
+  const demoModePasscode = /"demoModePasscode"\s*:\s*"([^"\\]+)"/.exec(text)?.[1]
+  return { isDemoModeEnabled: true, ...(demoModePasscode && { demoModePasscode }) }
 }
 
 /** Throws without having touched the file when the settings are invalid or can't be written. */

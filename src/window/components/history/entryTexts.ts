@@ -17,24 +17,31 @@ export interface StatusMarker {
   waits?: boolean
 }
 
-const CHANNEL_NAMES: Partial<Record<ChannelKind, string>> = { 'local-web': 'LAN chat', telegram: 'Telegram', slack: 'Slack' }
+const CHANNEL_NAMES: Partial<Record<ChannelKind, string>> = {
+  'local-web': 'LAN chat', telegram: 'Telegram', slack: 'Slack',
+}
 
 export function channelName(channel: ChannelKind): string {
   return CHANNEL_NAMES[channel] ?? channel
 }
 
 /** Absent: no turn, and nothing that the user hasn't seen. */
-export function statusMarker({ status, queuePosition, download, pauseReason }: AgentEntry, locale: string): StatusMarker | undefined {
+export function statusMarker(
+  { status, queuePosition, download, pauseReason }: AgentEntry, locale: string
+): StatusMarker | undefined {
   switch (status) {
     case undefined: return undefined
     case 'running': return { look: 'dial', label: t('HISTORY_STATUS_RUNNING') }
     case 'queued': {
-      const label = queuePosition ? t('HISTORY_STATUS_QUEUED_AT', { position: queuePosition }) : t('HISTORY_STATUS_QUEUED')
-      return { look: 'icon', icon: Clock, label, short: queuePosition ? queueOrdinal(queuePosition, locale) : undefined }
+      if (!queuePosition) return { look: 'icon', icon: Clock, label: t('HISTORY_STATUS_QUEUED') }
+      const label = t('HISTORY_STATUS_QUEUED_AT', { position: queuePosition })
+      return { look: 'icon', icon: Clock, label, short: queueOrdinal(queuePosition, locale) }
     }
     case 'downloading': {
-      if (!download || download.queued) return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOAD_QUEUED') }
-      return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOADING', { percent: download.percent }), short: `${download.percent}%` }
+      const isRunning = download !== undefined && !download.queued
+      if (!isRunning) return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOAD_QUEUED') }
+      const { percent } = download
+      return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOADING', { percent }), short: `${percent}%` }
     }
     case 'paused': return { look: 'icon', icon: Hand, waits: true, ...pausedStatusLabel(pauseReason) }
     case 'unseen': return { look: 'dot', label: t('HISTORY_STATUS_UNSEEN') }

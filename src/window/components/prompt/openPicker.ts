@@ -1,4 +1,7 @@
-/** Which mode's presets are on show. They come and go with a short delay, so that the pointer can pass by, and travel to them. */
+/**
+ * Which mode's presets are on show. They come and go with a short delay, so that the pointer can pass by, and travel to
+ * them.
+ */
 import { onScopeDispose, ref, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 

@@ -1,6 +1,6 @@
 /**
- * The one sender of all modes. It carries out nothing itself: the view of the current mode takes the text, and the bar is
- * busy only while that view's target is. A prompt that didn't get through comes back into the field.
+ * The one sender of all modes. It carries out nothing itself: the view of the current mode takes the text, and the bar
+ * is busy only while that view's target is. A prompt that didn't get through comes back into the field.
  */
 import { computed, reactive, ref, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
@@ -35,12 +35,13 @@ export function usePromptBar(onSend: () => void) {
   const mode = computed(() => prompt.currentMode)
   const isChatLike = computed(() => isChatLikeMode(mode.value))
   const session = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.openSessionId : null))
-  const lockingTask = computed(() => (session.value ? promptNeighbours.agentTasks.taskLockingSession(session.value) : undefined))
+  const lockingTask = computed(() =>
+    (session.value ? promptNeighbours.agentTasks.taskLockingSession(session.value) : undefined))
   const stepsRun = computed(() => (session.value ? promptNeighbours.agentTasks.promptRunOf(session.value) : undefined))
   const problems = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.settingsProblems : []))
 
   const isProcessing = computed(() => promptBusy(mode.value, {
-    agentSession: promptNeighbours.agentMode.processing || lockingTask.value !== undefined || stepsRun.value !== undefined,
+    agentSession: promptNeighbours.agentMode.processing || Boolean(lockingTask.value ?? stepsRun.value),
     conversation: chat.processing || activities.chatActivity(conversations.activeKey) !== null,
     panelRun: promptNeighbours.imagePanel.processing,
   }))
@@ -50,13 +51,17 @@ export function usePromptBar(onSend: () => void) {
     isChatLike.value || presets.activePreset?.type !== 'comfy' || promptNeighbours.imagePanel.isModifiable('prompt'))
   const needsText = computed(() => isChatLike.value || promptNeighbours.imagePanel.requiresUserPrompt)
 
+  function isAllowed(isEmpty: boolean): boolean {
+    if (!isPromptLocked()) return true
+    return isEmpty ? !needsText.value : promptNeighbours.sharedUse.isSamplePrompt(mode.value, text.value)
+  }
+
   function send(): void {
     if (!isReady.value || problems.value.length > 0 || downloadGroup.value) return
     const isEmpty = text.value.trim() === ''
     if (isReadingAhead.value) toast.warning(t('KM_WARMUP_BLOCKED'))
-    else if (isPromptLocked() && !(isEmpty ? !needsText.value : promptNeighbours.sharedUse.isSamplePrompt(mode.value, text.value))) {
-      toast.show(t('DEMO_MODE_PROMPT_LOCKED'))
-    } else if (isEmpty && needsText.value) toast.error(t('COM_ERROR_NO_MESSAGE'))
+    else if (!isAllowed(isEmpty)) toast.show(t('DEMO_MODE_PROMPT_LOCKED'))
+    else if (isEmpty && needsText.value) toast.error(t('COM_ERROR_NO_MESSAGE'))
     else {
       onSend()
       prompt.submitPrompt(text.value)
@@ -74,7 +79,8 @@ export function usePromptBar(onSend: () => void) {
   }
 
   watch(isProcessing, (busy, wasBusy) => {
-    const { clearPrompt, resetSubmitted } = promptOnBusyChange(mode.value, { busy, wasBusy, submitted: prompt.promptSubmitted })
+    const change = { busy, wasBusy, submitted: prompt.promptSubmitted }
+    const { clearPrompt, resetSubmitted } = promptOnBusyChange(mode.value, change)
     if (clearPrompt) text.value = ''
     if (resetSubmitted) prompt.promptSubmitted = false
   })
@@ -99,12 +105,15 @@ export function usePromptBar(onSend: () => void) {
     const preset = presets.activePreset
     if (isPromptLocked()) return t('DEMO_MODE_PROMPT_LOCKED')
     if (preset?.type === 'chat' && preset.ttsPreset) return t('COM_PROMPT_TTS')
-    if (preset?.type === 'chat' && preset.agentPreset) return preset.agentWorkspace === 'games' ? GAME_PLACEHOLDER : AGENT_PLACEHOLDER
+    if (preset?.type === 'chat' && preset.agentPreset) {
+      return preset.agentWorkspace === 'games' ? GAME_PLACEHOLDER : AGENT_PLACEHOLDER
+    }
     return placeholderOf(mode.value)
   })
 
   return reactive({
-    text, isReady, isReadingAhead, isModifiable, lockingTask, stepsRun, problems, downloadGroup, placeholder, canRunSteps, send, runSteps,
+    text, isReady, isReadingAhead, isModifiable, lockingTask, stepsRun, problems, downloadGroup, placeholder,
+    canRunSteps, send, runSteps,
     error: computed(() => chat.error),
     isStopping: computed(() => promptNeighbours.imagePanel.stopping),
     hasSteps: computed(() => mode.value === 'agent' && promptNeighbours.agentMode.hasSteps),

@@ -3,22 +3,50 @@ import { sanitizeMarkdownNodes } from '../sanitize.ts'
 import { colourCode } from './highlight.ts'
 import type { MarkdownBlock } from './html.ts'
 
+/** How many blocks stand together. */
+const SHEET = 16
+
+/** The element of each block, in order. */
+const elementsIn = new WeakMap<HTMLElement, Element[]>()
+
 export function drawBlocks(root: HTMLElement, blocks: MarkdownBlock[], drawn: MarkdownBlock[]): void {
+  const elements = (drawn.length > 0 && elementsIn.get(root)) || []
+  elementsIn.set(root, elements)
   let index = 0
   while (index < blocks.length && index < drawn.length && same(blocks[index]!, drawn[index]!)) index++
   for (; index < blocks.length; index++) {
     const block = blocks[index]!
-    const element = root.children[index]
+    const element = elements[index]
     const kept = element ? keptParts(block, drawn[index]) : 0
     if (element && kept > 0) grow(element, block, kept)
-    else if (element) element.replaceWith(elementOf(block))
-    else root.append(elementOf(block))
-    for (const code of root.children[index]!.querySelectorAll<HTMLElement>('.code[data-language] code')) {
+    else {
+      elements[index] = elementOf(block)
+      if (element) element.replaceWith(elements[index]!)
+      else sheetFor(root, index).append(elements[index]!)
+    }
+    for (const code of elements[index]!.querySelectorAll<HTMLElement>('.code[data-language] code')) {
       const language = code.closest<HTMLElement>('.code')!.dataset.language
       if (language) colourCode(code, language)
     }
   }
-  while (root.children.length > blocks.length) root.lastElementChild!.remove()
+  for (const element of elements.splice(blocks.length)) {
+    const sheet = element.parentElement!
+    element.remove()
+    if (sheet !== root && !sheet.hasChildNodes()) sheet.remove()
+  }
+}
+
+/**
+ * The browser looks at every child of an element that grows. So a long text is laid in sheets: a new word then costs the
+ * same however much stands above it.
+ */
+function sheetFor(root: HTMLElement, index: number): Element {
+  if (index < SHEET) return root
+  if (index % SHEET > 0) return root.lastElementChild!
+  const sheet = document.createElement('div')
+  sheet.className = 'sheet'
+  root.append(sheet)
+  return sheet
 }
 
 /** What differs is nearly always the last part, so that is looked at first. */

@@ -1,4 +1,7 @@
-/** Which language models and backends a picker may offer. Every rule takes what it needs, so all pickers offer the same. */
+/**
+ * Which language models and backends a picker may offer. Every rule takes what it needs, so all pickers offer the same.
+ */
+import { modelLabel } from '../../../common/lib/models/modelLibrary.ts'
 import type { LlmBackend } from '../../../common/types/models.ts'
 import type { ChatPreset } from '../../../common/types/preset.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
@@ -16,7 +19,8 @@ export interface ChoiceModel extends PresetModelGate {
 }
 
 export type ModelChoicePreset = { type: string } & Partial<Pick<ChatPreset,
-  | 'requiresVision' | 'requiresToolCalling' | 'requiresReasoning' | 'requiresCoding' | 'requiresAgentic' | 'requiresNpuSupport'
+  | 'requiresVision' | 'requiresToolCalling' | 'requiresReasoning' | 'requiresCoding' | 'requiresAgentic'
+  | 'requiresNpuSupport'
   | 'filterTxt2TxtOnly' | 'filterLargeMoeOnly' | 'advancedMode'>>
 
 export interface ModelChoiceContext {
@@ -81,12 +85,22 @@ function presetRequirements(preset: ModelChoicePreset | null): Requirements {
   }
 }
 
+/** The entries of a picker of embedding models: those of the backend that reads the documents. */
+export function embeddingModelChoices(
+  models: readonly { name: string; type: string; downloaded: boolean; favorite?: boolean }[],
+  backend: LlmBackend
+) {
+  return sortFavoritesFirst(models.filter(({ type }) => type === backend))
+    .map(({ name, downloaded }) => ({ value: name, label: modelLabel(name), active: downloaded }))
+}
+
 /** For agents: providers come last, and only while they are switched on. */
 export function agentBackendChoices({ presetBackends = ['llamaCPP', 'karvex'], productMode, cloudEnabled }: {
   presetBackends?: readonly LlmBackend[]
   productMode: ProductMode | null
   cloudEnabled: boolean
 }): LlmBackend[] {
-  const local = presetBackends.filter((backend) => backend !== 'cloud' && (backend !== 'karvex' || productMode !== 'voridu'))
+  const local = presetBackends.filter((backend) =>
+    backend !== 'cloud' && (backend !== 'karvex' || productMode !== 'voridu'))
   return cloudEnabled ? [...local, 'cloud'] : local
 }

@@ -48,9 +48,10 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   const trevaneSsdDetected = ref(false)
 
   const effectiveComfyUiParameters = computed(() => comfyUiParameters.value ?? comfyUiDefaultParameters.value)
+  const offloadDefaultParameters = computed(() => offloadParameters(info.value))
   const effectiveLlamaCppParameters = computed(() => {
     if (llamaCppParameters.value !== null) return llamaCppParameters.value
-    return llamaCppBuildVariant.value === 'ssd-offload' ? offloadParameters(info.value) : llamaCppDefaultParameters.value
+    return llamaCppBuildVariant.value === 'ssd-offload' ? offloadDefaultParameters.value : llamaCppDefaultParameters.value
   })
   const effectiveKsrvKvCachePrecision = computed(() => (karvexKvCacheU4.value ? 'u4' : ''))
 
@@ -93,6 +94,15 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
     if (serviceName === 'llamacpp-backend') await refreshTrevaneSsdDetection()
     const settings = launchSettingsOf(serviceName)
     if (settings) await updateServiceSettings({ serviceName, ...settings })
+  }
+
+  /** Without a version that somebody asks for, the user's pick counts, then what is installed, then what this release pins. */
+  async function pushInstallationSettings(serviceName: BackendServiceName, version?: BackendVersion): Promise<void> {
+    if (serviceName === 'llamacpp-backend') await refreshTrevaneSsdDetection()
+    const { uiOverride, installed, target } = versionState[serviceName]
+    await updateServiceSettings({
+      serviceName, ...launchSettingsOf(serviceName), ...(version ?? uiOverride ?? installed ?? target),
+    })
   }
 
   function launchSettingsOf(serviceName: BackendServiceName): Omit<ServiceSettings, 'serviceName'> | undefined {
@@ -145,10 +155,11 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
     /** What the store offers. */
     members: {
       versionState, versionOverrides, comfyUiParameters, comfyUiDefaultParameters, effectiveComfyUiParameters,
-      llamaCppParameters, llamaCppDefaultParameters, effectiveLlamaCppParameters, llamaCppBuildVariant, llamaCppOffloadDrive,
+      llamaCppParameters, llamaCppDefaultParameters, offloadDefaultParameters, effectiveLlamaCppParameters, llamaCppBuildVariant, llamaCppOffloadDrive,
       karvexKvCacheU4, trevaneSsdDetected, lastSelectedDeviceIdPerBackend, init, refreshTrevaneSsdDetection, updateServiceSettings,
     },
     pushLaunchSettings,
+    pushInstallationSettings,
     applyInstalledVersion,
     readFromMain,
   }

@@ -3,7 +3,6 @@
  * handed in as it is. Until a neighbour connects, its answers are those of a window without it.
  */
 import { shallowReactive } from 'vue'
-import { createCancellation } from '../../../common/lib/appErrors.ts'
 import type { DescribedTool } from '../../../common/lib/chat/toolSpecs.ts'
 import type { AgentSessionRecordWire } from '../../../common/types/agent.ts'
 import type { ConversationThreadMeta, MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
@@ -12,6 +11,7 @@ import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycl
 import type { DownloadModelParam, MediaItem } from '../../../common/types/media.ts'
 import type { ZmbxToolName, ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { WorkflowModeType } from '../../lib/presets/modes.ts'
+import { requestDownload } from '../models/consent.ts'
 import type { CloudProvider } from './cloudProviders.ts'
 import type { ChatSettings } from './settings/chatSettings.ts'
 import type { ListedModel } from './settings/models.ts'
@@ -155,11 +155,4 @@ export const neighbours = shallowReactive(aloneWindow())
 
 export function connectChatCollaborators(part: Partial<ChatCollaborators>): void {
   Object.assign(neighbours, part)
-}
-
-/** The main process decides whether the user has to be asked, and asks this window back. */
-async function requestDownload(models: DownloadModelParam[], options?: { conversationKey?: string }): Promise<void> {
-  const answer = await hostApi.permissions.requestDownload(models, options)
-  if (answer.success) return
-  throw answer.cancelled ? createCancellation({ technicalMessage: answer.error }) : new Error(answer.error)
 }

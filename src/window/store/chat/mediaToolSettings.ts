@@ -1,6 +1,6 @@
 /**
- * One interface over the settings of the media tools, so that one panel can edit the live settings of a preset as well as
- * those of something that isn't live.
+ * One interface over the settings of the media tools, so that one panel can edit the live settings of a preset as well
+ * as those of something that isn't live.
  */
 import type { useTextInference } from './textInference.ts'
 

@@ -2,6 +2,7 @@
 import { computed, ref } from 'vue'
 import { createCancellation } from '../../../common/lib/appErrors.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
+import type { ModelDownloadWaiter } from '../models/downloads/queue.ts'
 
 export type DownloadDialogOptions =
   /** Confirm closes the dialog and hands the accepted models back to the asker. */
@@ -10,6 +11,8 @@ export type DownloadDialogOptions =
   | {
       mode: 'progress'
       group: string
+      /** The group's wait; without one the dialog begins it when it is shown. */
+      waiter?: ModelDownloadWaiter
       /** Every model is being downloaded already: the dialog starts with the progress. */
       joined?: boolean
       alreadyDownloading?: DownloadModelParam[]

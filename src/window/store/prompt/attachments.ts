@@ -1,6 +1,6 @@
 /**
- * What can be attached to the next prompt, and where it goes: in chats pictures and clips wait for the send while documents
- * join the searched ones, agents take any file, and image modes take one picture as their reference.
+ * What can be attached to the next prompt, and where it goes: in chats pictures and clips wait for the send while
+ * documents join the searched ones, agents take any file, and image modes take one picture as their reference.
  */
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
@@ -34,7 +34,8 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const canAttachDocuments = computed(() => isChat.value && settings.activePreset?.enableRAG === true)
   const canAttachAudio = computed(() => isChat.value && chat.canTranscribeAttachments)
   const takesReference = computed(() =>
-    isImageMode.value && promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional))
+    isImageMode.value &&
+      promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional))
   /** Whether there is anything to pick; what is dropped or pasted is judged by itself. */
   const isOffered = computed(() => {
     if (!isOpen.value) return false

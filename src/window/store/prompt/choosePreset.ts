@@ -1,4 +1,6 @@
-/** Choosing a preset by hand, wherever it is offered: whether it can be used now, and what becomes of the conversation. */
+/**
+ * Choosing a preset by hand, wherever it is offered: whether it can be used now, and what becomes of the conversation.
+ */
 import type { Preset } from '../../../common/types/preset.ts'
 import { mapServiceNameToDisplayName } from '../../lib/labels.ts'
 import { requiredServiceGate, type PresetGate } from '../../lib/presets/gates.ts'
@@ -29,7 +31,7 @@ function gate(enabled: boolean, reason: string): PresetGate {
   return enabled ? { enabled } : { enabled, reason }
 }
 
-/** Home Agent threads and the Home Agent preset belong together; any other preset continues in a conversation of its own. */
+/** Home Agent threads and the Home Agent preset belong together; any other preset goes on in another conversation. */
 export async function choosePreset(name: string): Promise<void> {
   const conversations = useConversations()
   const leavesHomeAgent = conversations.getThreadKind(conversations.activeKey) === 'homeAgent'
@@ -39,7 +41,8 @@ export async function choosePreset(name: string): Promise<void> {
     if (error) toast.error(`Failed to switch preset: ${error}`)
     return
   }
-  if (name === HOME_AGENT_CHAT_PRESET_NAME) conversations.activeKey = promptNeighbours.homeAgent.ensureActiveRemoteConversation()
-  else if (leavesHomeAgent) conversations.addNewConversation()
+  if (name === HOME_AGENT_CHAT_PRESET_NAME) {
+    conversations.activeKey = promptNeighbours.homeAgent.ensureActiveRemoteConversation()
+  } else if (leavesHomeAgent) conversations.addNewConversation()
   toast.success(`Switched to ${useOemBranding().presetLabel(name)}`)
 }

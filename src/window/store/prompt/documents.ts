@@ -6,7 +6,9 @@ import { useErrors } from '../errors.ts'
 import { toast } from '../toast.ts'
 import { documentType, fileNameOf } from './fileKinds.ts'
 
-/** One after another; one that can't be read doesn't keep the others out. They are for the conversation on screen now. */
+/**
+ * One after another; one that can't be read doesn't keep the others out. They are for the conversation on screen now.
+ */
 export async function addDocuments(paths: readonly string[]): Promise<void> {
   const settings = useTextInference()
   const conversationKey = useConversations().activeKey
@@ -17,9 +19,13 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
       continue
     }
     try {
-      await settings.addDocumentToRagList({ filename: fileNameOf(filepath), filepath, type, isChecked: true }, conversationKey)
+      await settings.addDocumentToRagList(
+        { filename: fileNameOf(filepath), filepath, type, isChecked: true }, conversationKey
+      )
     } catch (error) {
-      useErrors().report(error, { category: 'inference', code: 'inference/rag-add-failed', userMessage: t('RAG_UPLOAD_TYPE_ERROR') })
+      useErrors().report(
+        error, { category: 'inference', code: 'inference/rag-add-failed', userMessage: t('RAG_UPLOAD_TYPE_ERROR') }
+      )
     }
   }
 }

@@ -1,4 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
+import { isChatLikeMode } from '../../lib/promptBusy.ts'
 import { neighbours } from '../chat/collaborators.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { usePromptStore } from '../prompt.ts'
@@ -10,7 +11,7 @@ export function useDownloadGroup(): ComputedRef<string | undefined> {
   const conversations = useConversations()
   return computed(() => {
     const mode = prompt.currentMode
-    const key = mode === 'agent' ? promptNeighbours.agentMode.openSessionId : mode === 'chat' || mode === 'audio' ? conversations.activeKey : null
-    return key && neighbours.downloads.downloadOf(key) ? key : undefined
+    const key = mode === 'agent' ? promptNeighbours.agentMode.openSessionId : conversations.activeKey
+    return isChatLikeMode(mode) && key && neighbours.downloads.downloadOf(key) ? key : undefined
   })
 }

@@ -11,10 +11,8 @@ export interface SortedFiles {
 export function sortFiles(files: readonly File[]): SortedFiles {
   const images = files.filter(({ type }) => type.startsWith('image/'))
   const audio = files.filter(({ type }) => type.startsWith('audio/'))
-  return {
-    images, audio,
-    documents: files.filter((file) => !images.includes(file) && !audio.includes(file) && documentType(file.name) !== undefined),
-  }
+  const others = files.filter((file) => !images.includes(file) && !audio.includes(file))
+  return { images, audio, documents: others.filter(({ name }) => documentType(name) !== undefined) }
 }
 
 /** The last segment of a path on any system. */

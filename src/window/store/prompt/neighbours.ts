@@ -1,6 +1,6 @@
 /**
- * What the prompt bar asks of the stores whose views it serves: of each the few members that it uses, so that a store can be
- * handed in as it is. Until one connects, its answers are those of a window without it.
+ * What the prompt bar asks of the stores whose views it serves: of each the few members that it uses, so that a store
+ * can be handed in as it is. Until one connects, its answers are those of a window without it.
  */
 import { shallowReactive } from 'vue'
 import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../../common/types/media.ts'
@@ -59,17 +59,19 @@ export interface PromptNeighbours {
 }
 
 export function aloneBar(): PromptNeighbours {
+  const nothing = () => {}
   return {
     imagePanel: {
-      processing: false, stopping: false, prompt: '', requiresUserPrompt: true, isModifiable: () => true, width: 0, height: 0,
-      comfyInputs: [], addGalleryItem: () => {}, selectedEditedImageId: null, selectedVideoId: null,
+      processing: false, stopping: false, prompt: '', requiresUserPrompt: true, isModifiable: () => true,
+      width: 0, height: 0, comfyInputs: [], addGalleryItem: nothing, selectedEditedImageId: null, selectedVideoId: null,
     },
     agentMode: {
-      processing: false, openSessionId: null, settingsProblems: [], hasSteps: false, attachments: [], attachFiles: () => {},
-      removeAttachment: () => {},
+      processing: false, openSessionId: null, settingsProblems: [], hasSteps: false,
+      attachments: [], attachFiles: nothing, removeAttachment: nothing,
     },
     agentTasks: {
-      taskLockingSession: () => undefined, promptRunOf: () => undefined, stopTask: () => {}, stopPromptRun: () => {}, runSteps: () => {},
+      taskLockingSession: () => undefined, promptRunOf: () => undefined,
+      stopTask: nothing, stopPromptRun: nothing, runSteps: nothing,
     },
     homeAgent: { masterEnabled: false, isAvailable: false, ensureActiveRemoteConversation: () => '' },
     sharedUse: { tourOpen: false, isSamplePrompt: () => false, triggerFirstTimeHelp: () => false },

@@ -17,18 +17,24 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       const preset = presets.activePresetWithVariant
       const workflow = preset?.type === 'comfy' ? preset.comfyUiApiWorkflow : undefined
       const budget = referencePixelBudget(preset?.category, imagePanel.width, imagePanel.height)
-      const imageUrl = await saveImageToMediaInput(await fitReferenceDataUri(await fileToDataUri(file), workflow, budget))
+      const imageUrl = await saveImageToMediaInput(
+        await fitReferenceDataUri(await fileToDataUri(file), workflow, budget)
+      )
       const input = imagePanel.comfyInputs.find(({ type }) => type === 'image')
       if (!input) return
       input.current = imageUrl
 
       const mode: ArtifactRunMode = prompt.currentMode === 'video' ? 'video' : 'imageEdit'
       const id = crypto.randomUUID()
-      imagePanel.addGalleryItem({ id, type: 'image', mode, state: 'done', imageUrl, fromImageGen: true, settings: {}, createdAt: Date.now() })
+      imagePanel.addGalleryItem({
+        id, type: 'image', mode, state: 'done', imageUrl, fromImageGen: true, settings: {}, createdAt: Date.now(),
+      })
       imagePanel[mode === 'video' ? 'selectedVideoId' : 'selectedEditedImageId'] = id
       if (prompt.currentMode === 'imageGen') prompt.setCurrentMode('imageEdit')
     } catch (error) {
-      useErrors().report(error, { category: 'inference', code: 'inference/image-load-failed', userMessage: 'Failed to load image' })
+      useErrors().report(
+        error, { category: 'inference', code: 'inference/image-load-failed', userMessage: 'Failed to load image' }
+      )
     }
   }
 }

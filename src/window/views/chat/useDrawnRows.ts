@@ -10,7 +10,7 @@ const AT_ONCE = 8
 /** A row may be long; the others wait for the next frame. */
 const PER_FRAME = 2
 
-export function useDrawnRows(panel: Ref<HTMLElement | null>, list: Ref<HTMLElement | null>, ids: Ref<readonly string[]>) {
+export function useDrawnRows(panel: Ref<HTMLElement | null>, ids: Ref<readonly string[]>, rowAt: (index: number) => Element | undefined) {
   const drawn = shallowReactive(new Set(ids.value.slice(-AT_ONCE)))
   let frame = 0
 
@@ -27,16 +27,26 @@ export function useDrawnRows(panel: Ref<HTMLElement | null>, list: Ref<HTMLEleme
 
   /** Rows up to a page above and below what is seen, the nearest first. */
   function near(): string[] {
-    if (!panel.value || !list.value) return []
+    if (!panel.value) return []
     const { top, bottom, height } = panel.value.getBoundingClientRect()
-    const rows = list.value.children
     const found: { id: string; distance: number }[] = []
-    for (let index = firstBelow(rows, top - height); index < ids.value.length; index++) {
-      const row = rows[index]!.getBoundingClientRect()
-      if (row.top > bottom + height) break
+    for (let index = firstBelow(top - height); index < ids.value.length; index++) {
+      const row = rowAt(index)?.getBoundingClientRect()
+      if (!row || row.top > bottom + height) break
       found.push({ id: ids.value[index]!, distance: Math.max(top - row.bottom, row.top - bottom) })
     }
     return found.sort((one, other) => one.distance - other.distance).map(({ id }) => id)
+  }
+
+  /** Rows lie one below the other, so a few looks find the place. */
+  function firstBelow(edge: number): number {
+    let [low, high] = [0, ids.value.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if ((rowAt(middle)?.getBoundingClientRect().bottom ?? Infinity) < edge) low = middle + 1
+      else high = middle
+    }
+    return low
   }
 
   /** A message that is added now is meant to be seen. */
@@ -55,15 +65,4 @@ export function useDrawnRows(panel: Ref<HTMLElement | null>, list: Ref<HTMLEleme
   onScopeDispose(() => cancelAnimationFrame(frame))
 
   return { isDrawn: (id: string) => drawn.has(id) }
-}
-
-/** Rows lie one below the other, so a few looks find the place. */
-function firstBelow(rows: HTMLCollection, edge: number): number {
-  let [low, high] = [0, rows.length]
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (rows[middle]!.getBoundingClientRect().bottom < edge) low = middle + 1
-    else high = middle
-  }
-  return low
 }

@@ -29,8 +29,16 @@ export interface Installation {
   tree: string
   log: Log
   source: string
+  stopped?: AbortSignal
   /** Ends what runs from the tree. */
   beforeReplacing(): Promise<void>
+}
+
+export interface InstallationProgress {
+  step: 'download' | 'extract'
+  message: string
+  /** Of the download, from 0 to 1; unknown when the server doesn't tell its size. */
+  share?: number
 }
 
 /** Tells each step before it is done, and how the download gets on. Whoever stops listening ends the download. */
@@ -40,27 +48,31 @@ export async function* installBuild({
   tree,
   log,
   source,
+  stopped,
   beforeReplacing,
-}: Installation): AsyncGenerator<{ step: 'download' | 'extract'; message: string }> {
+}: Installation): AsyncGenerator<InstallationProgress> {
   yield { step: 'download', message: 'downloading LlamaCPP' }
   const abandoned = new AbortController()
   try {
-    let progress = ''
+    let progress: { text: string; share?: number } | undefined
     const download = downloadLlamaCpp(address, archive, {
       format: archiveFormat,
-      signal: abandoned.signal,
+      signal: stopped ? AbortSignal.any([stopped, abandoned.signal]) : abandoned.signal,
       onProgress: (received, total) => {
-        progress = total ? `${Math.floor((received / total) * 100)}% of ${megabytes(total)}` : megabytes(received)
+        const share = total && received / total
+        const text = share === undefined ? megabytes(received) : `${Math.floor(share * 100)}% of ${megabytes(total!)}`
+        progress = { text, ...(share !== undefined && { share }) }
       },
     })
     for await (const _ of every(500, download)) {
-      if (progress) yield { step: 'download', message: `downloading LlamaCPP: ${progress}` }
+      if (progress) yield { step: 'download', message: `downloading LlamaCPP: ${progress.text}`, share: progress.share }
     }
   } finally {
     abandoned.abort()
   }
   yield { step: 'download', message: 'download complete' }
   yield { step: 'extract', message: 'extracting LlamaCPP' }
+  stopped?.throwIfAborted()
   await beforeReplacing()
   await replaceTree(archive, tree, binary('llama-server'), log, source)
   yield { step: 'extract', message: 'extraction complete' }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -87,6 +87,18 @@ describe('installing', () => {
       llamaCppStandardArtifactReady: true,
     })
     expect(await service.serviceIsSetUp()).toBe(true)
+  })
+
+  test('a stopped download leaves what was there, and no part of the new build', async () => {
+    const service = createService()
+    releases.answer((_, response) => void response.writeHead(200, { 'content-length': 5000 }).write('half'))
+    const stop = new AbortController()
+    const records = service.set_up(stop.signal)
+    let last: SetupProgress | undefined
+    for await (last of records) if (last.progress) stop.abort()
+    expect(last).toMatchObject({ status: 'failed', debugMessage: 'Installation stopped' })
+    expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false })
+    expect(readdirSync(join(host.installRoot, 'LlamaCPP'))).toEqual([])
   })
 
   const html = '<html>Not here</html>'

@@ -173,7 +173,7 @@ export class LlamaCppBackendService implements ApiService {
     this.updateStatus()
   }
 
-  async *set_up(): AsyncGenerator<SetupProgress> {
+  async *set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
     const record = (status: SetupProgress['status'], debugMessage: string): SetupProgress => ({
       serviceName: this.name,
       step,
@@ -193,16 +193,21 @@ export class LlamaCppBackendService implements ApiService {
         tree: this.#tree(variant),
         log: this.#host.log,
         source: this.name,
+        stopped,
         // Windows can't replace a program that runs.
         beforeReplacing: () => this.#servers.stop(),
       })
       for await (const progress of installation) {
         step = progress.step
-        yield record('executing', progress.message)
+        yield { ...record('executing', progress.message), progress: progress.share }
       }
     } catch (error) {
-      this.#host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
       this.#readSetUpFlags()
+      if (stopped?.aborted) {
+        this.setStatus(this.isSetUp ? 'notYetStarted' : 'notInstalled')
+        return yield record('failed', 'Installation stopped')
+      }
+      this.#host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
       this.setStatus('installationFailed')
       yield {
         ...record('failed', `Failed to setup LlamaCPP service due to ${error}`),

@@ -3,6 +3,7 @@ import type { GpuSample } from '../../../../common/types/compute.ts'
 import {
   aggregatePdhEngineUtil, applyGpuMemoryRollup, luidKey, namesOverlap, omitSmiUtilization, overlaySmiOntoWddm, parsePdhGpuInstance,
 } from './gpuCounters.ts'
+import { computeAttributes, computeMetadata } from './traceFigures.ts'
 import {
   detectXpuDialect, parseOptionalNumber, parseQueryGpuCsv, parseVexmonDiscoveryCsv, parseVexmonDumpCsv, parseVoriduSmiCsv,
 } from './toolReaders.ts'
@@ -96,4 +97,13 @@ test('a tool completes the counters and never replaces them', () => {
   expect(overlaySmiOntoWddm([], [tool])).toEqual([tool])
   expect(omitSmiUtilization([tool])).toEqual([gpu({ memUsedMiB: 9001, freqMHz: 2400, powerW: 12 })])
   expect([namesOverlap(' ', 'a'), namesOverlap('A ', 'a')]).toEqual([false, true])
+})
+
+test('traces get rounded figures, and those of the GPU only when it did the work', () => {
+  const stats = { sampleCount: 2, gpuName: 'Q', gpuUtilPeakPct: 12.34, gpuMemPeakMiB: 5, hostMemLastMiB: 0.25, hostMemPeakMiB: 7 }
+  const host = { 'zmbx.host.mem_used_mib': 0.3, 'zmbx.host.mem_peak_mib': 7 }
+  expect(computeAttributes(stats, false)).toEqual(host)
+  expect(computeAttributes(stats, true)).toEqual({ ...host, 'zmbx.gpu.name': 'Q', 'zmbx.gpu.util_peak_pct': 12.3, 'zmbx.gpu.mem_peak_mib': 5 })
+  expect([computeMetadata(stats, false), computeMetadata(stats, true)])
+    .toEqual([{ hostMemPeakMib: 7 }, { hostMemPeakMib: 7, gpuUtilPeak: 12.3, gpuMemPeakMib: 5 }])
 })

@@ -27,8 +27,13 @@ function scriptedTools(answers: Record<string, string | (() => string)>) {
 
 function sampler(answers: Parameters<typeof scriptedTools>[0], options: ComputeMetricsOptions = {}) {
   const commands = scriptedTools(answers)
-  return { ...createComputeMetricsSampler({ platform: 'linux', commands, now: () => 5000, ...options }), commands: commands.commands }
+  return { ...createComputeMetricsSampler({ platform: 'linux', commands, now: () => 5000, log, ...options }), commands: commands.commands }
 }
+
+/** The log of the last sampler. */
+let lines: string[]
+const log = { info: (line: string) => void lines.push(line), warn: (line: string) => void lines.push(line) }
+beforeEach(() => void (lines = []))
 
 const host = { memUsedMiB: expect.any(Number), memTotalMiB: expect.any(Number) }
 
@@ -38,6 +43,9 @@ test('without any GPU tool there is the computer\'s memory', async () => {
   expect(snapshot).toEqual({ ts: 5000, source: 'host', host, gpus: [] })
   expect(snapshot.host.memTotalMiB).toBeGreaterThan(snapshot.host.memUsedMiB)
   expect(latestComputeSnapshot()).toBeNull()
+  const told = lines.length
+  await collectComputeSnapshot()
+  expect(lines.length).toBe(told)
   expect(computeMetricsProbeReport()).toEqual({
     platform: 'linux', wddm: { adapters: [] }, voridu: { bin: 'voridu-smi', lastError: 'spawn voridu-smi ENOENT' },
     dravix: { bin: 'vexmon', dialect: 'dump', devices: [], lastError: 'spawn vexmon ENOENT' },
@@ -78,7 +86,7 @@ test('a newer build is asked for as much as it knows, and from then on for that'
   isBroken = true
   expect((await collectComputeSnapshot()).source).toBe('voridu-smi')
   expect(commands.filter((line) => line.includes('/opt/vexmon --query'))).toHaveLength(3)
-  expect(commands[2]).toContain(`${QUERY} --format=csv,noheader,nounits`)
+  expect(commands[3]).toContain(`${QUERY} --format=csv,noheader,nounits`)
   expect(computeMetricsProbeReport().dravix).toMatchObject({ lastError: 'device lost', lastOkAt: 5000 })
 })
 
@@ -154,17 +162,28 @@ test.skipIf(process.platform === 'win32')('a real tool: its failure is told in i
     writeFileSync(join(tools, name), `#!/bin/sh\n${script}\n`)
     chmodSync(join(tools, name), 0o755)
   }
-  tool('voridu-smi', 'echo "No devices" >&2; echo "were found" >&2; exit 6')
   // Passes its environment and its folder on, as the maker's tool must get them.
   tool('vexmon', '[ "$1" = --help ] && echo --query-gpu || echo "0, $OMNIVAR_DEVICE_SELECTOR $(pwd), 1, 2, 3, 4, 5"')
   vi.stubEnv('PATH', `${tools}:${process.env.PATH}`)
   try {
-    const metrics = createComputeMetricsSampler({ vexmonPath: join(tools, 'vexmon') })
-    expect((await metrics.collectComputeSnapshot()).gpus).toMatchObject([{ name: `* ${tools}`, freqMHz: 5 }])
+    const metrics = createComputeMetricsSampler({ vexmonPath: join(tools, 'vexmon'), log })
+    const voriduErrors: unknown[] = []
+    for (let round = 0; round < 2; round += 1) {
+      expect((await metrics.collectComputeSnapshot()).gpus).toMatchObject([{ name: `* ${tools}`, freqMHz: 5 }])
+      voriduErrors.push(metrics.computeMetricsProbeReport().voridu.lastError)
+    }
+    expect(voriduErrors).toEqual(Array(2).fill('exit -1: Process error: spawn voridu-smi ENOENT'))
+    // Installed while the application runs.
+    tool('voridu-smi', 'echo "No devices" >&2; echo "were found" >&2; exit 6')
+    await metrics.collectComputeSnapshot()
     expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit 6: No devices | were found')
 
     tool('voridu-smi', 'sleep 60 & sleep 60')
-    await metrics.collectComputeSnapshot()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const hanging = metrics.collectComputeSnapshot()
+    await vi.advanceTimersByTimeAsync(2500)
+    vi.useRealTimers()
+    await hanging
     expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit -1: Process timeout after 2500ms')
     await vi.waitFor(() => expect(ownedPids('voridu-smi')).toEqual([]))
   } finally {
@@ -174,7 +193,7 @@ test.skipIf(process.platform === 'win32')('a real tool: its failure is told in i
 
 test('a tool that can\'t even be killed isn\'t started again', async () => {
   const commands = { ...scriptedTools({}), isStuck: () => true }
-  const metrics = createComputeMetricsSampler({ platform: 'linux', commands })
+  const metrics = createComputeMetricsSampler({ platform: 'linux', commands, log })
   await metrics.collectComputeSnapshot()
   const { voridu, dravix } = metrics.computeMetricsProbeReport()
   expect([commands.commands, voridu.lastError, dravix.lastError]).toEqual([[], 'an earlier run has not ended', 'an earlier run has not ended'])

@@ -7,10 +7,9 @@ import { integrateGpuEnergyWh, summarizeWindow } from '../../../../common/lib/co
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
 import type { ComputeSnapshot, ComputeSource, ComputeWindowStats, GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
 import { appLoggerInstance } from '../../../observability/appLogger.ts'
-import { spawnProcessAsync } from '../../install/osProcessHelper.ts'
-import { ownedPids } from '../../install/ownedProcesses.ts'
 import { omitSmiUtilization, overlaySmiOntoWddm } from './gpuCounters.ts'
 import { createProbes, type CommandRunner } from './probes.ts'
+import { createSystemCommands } from './systemCommands.ts'
 import { loadWindowsGpuApi } from './windowsGpuApi.ts'
 import { createWindowsCounters } from './windowsCounters.ts'
 
@@ -22,24 +21,21 @@ export interface ComputeMetricsOptions {
   commands?: CommandRunner
   now?(): number
   collectWddm?(): GpuSample[] | Promise<GpuSample[]>
+  log?: typeof applicationLog
 }
 
 const MAX_SAMPLES = 120
 const DEFAULT_INTERVAL_MS = 2000
 const SOURCE = 'compute-metrics'
 
-const log = {
+const applicationLog = {
   info: (message: string) => appLoggerInstance.info(message, SOURCE, true),
   warn: (message: string) => appLoggerInstance.warn(message, SOURCE, true),
 }
 
-const systemCommands: CommandRunner = {
-  run: (command, args, timeoutMs, options) => spawnProcessAsync(command, args, { ...options, timeoutMs }),
-  isStuck: (command) => ownedPids(command).length > 0,
-}
-
 export function createComputeMetricsSampler({
-  intervalMs = DEFAULT_INTERVAL_MS, vexmonPath, platform = process.platform, commands = systemCommands, now = Date.now, collectWddm,
+  intervalMs = DEFAULT_INTERVAL_MS, vexmonPath, platform = process.platform, commands = createSystemCommands(), now = Date.now, collectWddm,
+  log = applicationLog,
 }: ComputeMetricsOptions = {}) {
   const isWindows = platform === 'win32'
   const wddm: NonNullable<ProbeReport['wddm']> = { adapters: [] }
@@ -50,7 +46,7 @@ export function createComputeMetricsSampler({
     wddm,
   }
   const probes = createProbes({ platform, commands, vexmonPath, now, report, log })
-  const counters = createWindowsCounters({ loadApi: loadWindowsGpuApi, log })
+  const counters = createWindowsCounters({ loadApi: () => loadWindowsGpuApi(), log })
   const samples: ComputeSnapshot[] = []
   let timer: NodeJS.Timeout | undefined
   let collection: Promise<ComputeSnapshot> | undefined
@@ -96,7 +92,8 @@ export function createComputeMetricsSampler({
   }
 
   async function collect(): Promise<ComputeSnapshot> {
-    const [counted, voridu, dravix] = await Promise.all([readCounters(), probes.readVoridu(), probes.readVexmon()])
+    // The counters block for a moment, so the tools start before them.
+    const [voridu, dravix, counted] = await Promise.all([probes.readVoridu(), probes.readVexmon(), readCounters()])
     const tools = [...voridu, ...dravix]
     return {
       ts: now(),

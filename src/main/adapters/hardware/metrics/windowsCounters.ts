@@ -5,10 +5,11 @@
  */
 import type { GpuSample } from '../../../../common/types/compute.ts'
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
+import type { Handle } from '../../../../shell/win32/libraries.ts'
 import {
   aggregatePdhEngineUtil, applyGpuMemoryRollup, luidKey, parsePdhGpuInstance, vendorFromPciId, type CounterValue,
 } from './gpuCounters.ts'
-import type { Handle, WindowsGpuApi } from './windowsGpuApi.ts'
+import type { WindowsGpuApi } from './windowsGpuApi.ts'
 
 export interface WindowsCountersOptions {
   /** Loads the system's libraries; fails where they are missing. */

@@ -1,12 +1,9 @@
 /**
  * The calls of Windows that tell about display adapters and their performance counters, as plain functions. Results are the
- * system's own codes; handles are addresses in the system's memory and good for nothing but further calls. The package that
- * reaches the system's libraries is loaded here and only on Windows.
+ * system's own codes.
  */
-import { createRequire } from 'node:module'
 import type { TypeObject } from 'koffi'
-
-export type Handle = bigint
+import { loadKoffi, systemLibrary, type Handle } from '../../../../shell/win32/libraries.ts'
 
 export interface AdapterDescription {
   result: number
@@ -52,8 +49,8 @@ const GET_DESC1 = 10
 const ENUM_ADAPTERS1 = 12
 
 /** Fails when a library or one of its functions is missing. */
-export function loadWindowsGpuApi(libraryPath = (name: string) => `${name}.dll`): WindowsGpuApi {
-  const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi')
+export function loadWindowsGpuApi(libraryPath = systemLibrary): WindowsGpuApi {
+  const koffi = loadKoffi()
   const { array, load, out, pointer, proto, sizeof, struct } = koffi
   const [ole32, dxgi, pdh] = ['ole32', 'dxgi', 'pdh'].map((name) => load(libraryPath(name)))
 

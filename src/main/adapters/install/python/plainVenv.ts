@@ -8,10 +8,10 @@ import { removeVenvTree, venvInterpreterPath, venvIsUsable, venvSetting } from '
 const oldestMinor = 11
 
 /** Makes the environment anew from a Python 3.11 or later that the machine has. */
-export async function createPlainVenv(venv: string): Promise<void> {
+export async function createPlainVenv(venv: string, signal?: AbortSignal): Promise<void> {
   const python = await findPython()
   await removeVenvTree(venv)
-  await spawnProcessAsync(python[0]!, [...python.slice(1), '-m', 'venv', '--without-pip', venv], { timeoutMs: 60_000 })
+  await spawnProcessAsync(python[0]!, [...python.slice(1), '-m', 'venv', '--without-pip', venv], { timeoutMs: 60_000, signal })
 }
 
 /** False for an environment that uv made: uv's own check knows more about it. */

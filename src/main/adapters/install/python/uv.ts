@@ -3,7 +3,7 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Log } from '../log.ts'
-import { spawnOwned } from '../ownedProcesses.ts'
+import { signalGroup, spawnOwned } from '../ownedProcesses.ts'
 
 /** Where uv and the projects are. A project is a folder below the root; its environment is `.venv` inside it. */
 export interface UvTools {
@@ -13,6 +13,8 @@ export interface UvTools {
   log: Log
   /** True when all accounts of the machine share one tree. */
   isSharedInstall(): boolean
+  /** Ends a run that is under way. */
+  signal?: AbortSignal
 }
 
 export interface UvResult {
@@ -86,7 +88,13 @@ export function runUv(
       uv.log.error(`UV process failed to start: ${error.message}`, source)
       reject(error)
     })
-    child.once('close', (exitCode) => resolve({ exitCode, ...output }))
+    const kill = () => void signalGroup(child, 'SIGKILL')
+    if (uv.signal?.aborted) kill()
+    else uv.signal?.addEventListener('abort', kill, { once: true })
+    child.once('close', (exitCode) => {
+      uv.signal?.removeEventListener('abort', kill)
+      resolve({ exitCode, ...output })
+    })
   })
 }
 

@@ -26,15 +26,19 @@ export const MEDIA_TOOLS: readonly ListedTool[] = [
 
 export const CHAT_TOOLS: readonly ListedTool[] = [
   ...MEDIA_TOOLS,
-  { id: 'visualizeObjectDetections', label: 'Visualize detections', hint: 'Draw bounding boxes and labels on a detected image.' },
+  {
+    id: 'visualizeObjectDetections', label: 'Visualize detections',
+    hint: 'Draw bounding boxes and labels on a detected image.',
+  },
   {
     id: 'captureScreenshot', label: 'Capture screenshot',
     hint: 'Let the assistant capture a single user-selected window to visually debug other apps.',
   },
   {
     id: 'browseWeb', label: 'Browse the web',
-    hint: 'Let the assistant search the web, open pages in a background browser to read their content, and (on vision models) ' +
-      'capture a screenshot of a page.',
+    hint:
+      'Let the assistant search the web, open pages in a background browser to read their content, and (on vision ' +
+      'models) capture a screenshot of a page.',
   },
 ]
 
@@ -70,7 +74,8 @@ export function workflowGroups(
     preset.type === 'comfy' && own.categories.includes(preset.toolCategory ?? '') && !isHidden(preset))
   return (['image', 'video', 'model3d'] as const).flatMap((mediaType) => {
     const made = workflows.filter((workflow) => (workflow.mediaType ?? 'image') === mediaType)
-    return made.length > 0 ? [{ mediaType, label: `${own.from} to ${MEDIA_NAMES[mediaType].group}`, workflows: made }] : []
+    const label = `${own.from} to ${MEDIA_NAMES[mediaType].group}`
+    return made.length > 0 ? [{ mediaType, label, workflows: made }] : []
   })
 }
 

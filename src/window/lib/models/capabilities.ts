@@ -46,6 +46,9 @@ export function modelHasCapability(model: CapabilityFlags | undefined, key: Capa
 }
 
 /** A model passes when it has all of them. */
-export function modelPassesCapabilityFilters(model: CapabilityFlags | undefined, keys: Iterable<CapabilityKey>): boolean {
+export function modelPassesCapabilityFilters(
+  model: CapabilityFlags | undefined,
+  keys: Iterable<CapabilityKey>
+): boolean {
   return [...keys].every((key) => modelHasCapability(model, key))
 }

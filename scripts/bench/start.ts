@@ -1,0 +1,99 @@
+/**
+ * From the command to a window with its content, beside what the same browser takes to show an empty local page; and what
+ * the main process takes while nobody does anything.
+ */
+import { spawn } from 'node:child_process'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { chromium, type Page } from 'playwright-core'
+import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
+import { createFolders, freePort, startMain, type AppFolders } from '../../tests/e2e/app.ts'
+import type { BenchRow } from '../bench.ts'
+
+const ROUNDS = 9
+const REST_MS = 20_000
+
+export async function bench(): Promise<BenchRow[]> {
+  const folders = await createFolders()
+  const emptyProfile = await mkdtemp(join(tmpdir(), 'zembrix-empty-'))
+  const emptyPage = join(emptyProfile, 'empty.html')
+  await writeFile(emptyPage, '<!doctype html><title>Empty</title><p>Hello')
+  const application: number[] = []
+  const reference: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    reference.push(await timeEmptyPage(emptyProfile, emptyPage))
+    application.push(await timeApplication(folders))
+  }
+  const rest = await measureRest(folders)
+  await Promise.all([folders.home, emptyProfile].map(folder => rm(folder, { recursive: true, force: true, maxRetries: 5 })))
+
+  const [started, empty] = [median(application), median(reference)]
+  return [
+    { name: 'From the command to the window', value: `${started} ms`, reference: `empty page ${empty} ms, ${(started / empty).toFixed(2)} times` },
+    { name: 'Main process at rest, of one core', value: `${rest.cpuPercent.toFixed(2)} %`, reference: 'at most 0.5 %' },
+    { name: 'Main process at rest, memory', value: `${rest.megabytes} MB`, reference: 'at most 150 MB' },
+  ]
+}
+
+async function timeApplication(folders: AppFolders): Promise<number> {
+  const port = await freePort()
+  const start = Date.now()
+  const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port) })
+  const shown = await readContentTime(port, url => url === 'https://zembrix.localhost/')
+  main.process.kill()
+  await main.exited
+  return shown - start
+}
+
+async function timeEmptyPage(profile: string, page: string): Promise<number> {
+  const port = await freePort()
+  const start = Date.now()
+  const browser = spawn(findBrowser() ?? '', [
+    '--headless=new', '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-gpu',
+    '--disable-component-update', '--disable-sync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    `--user-data-dir=${profile}`, `--remote-debugging-port=${port}`, `--app=file://${page}`,
+  ], { stdio: 'ignore' })
+  const exited = new Promise(resolve => browser.on('exit', resolve))
+  const shown = await readContentTime(port, url => url.startsWith('file:'))
+  browser.kill()
+  await exited
+  return shown - start
+}
+
+/** When the page had drawn its main content, as the page itself noted it: looking at it costs the figure nothing. */
+async function readContentTime(port: number, isWanted: (url: string) => boolean): Promise<number> {
+  await delay(1500)
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const page = browser.contexts()[0].pages().find((open: Page) => isWanted(open.url()))
+  if (!page) throw new Error('The page did not open in time')
+  const time: number = await page.evaluate(`new Promise(resolve => new PerformanceObserver(list =>
+    resolve(performance.timeOrigin + list.getEntries().at(-1).startTime)
+  ).observe({ type: 'largest-contentful-paint', buffered: true }))`)
+  await browser.close()
+  return time
+}
+
+async function measureRest(folders: AppFolders) {
+  const main = startMain(folders, {})
+  await main.printed('startup step: ready')
+  await delay(15_000)
+  const before = await cpuMilliseconds(main.process.pid)
+  await delay(REST_MS)
+  const used = await cpuMilliseconds(main.process.pid) - before
+  const status = await readFile(`/proc/${main.process.pid}/status`, 'utf8')
+  main.process.kill()
+  await main.exited
+  return { cpuPercent: used / REST_MS * 100, megabytes: Math.round(Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024) }
+}
+
+/** User and system time; Linux counts them in hundredths of a second. */
+async function cpuMilliseconds(pid: number | undefined): Promise<number> {
+  const fields = (await readFile(`/proc/${pid}/stat`, 'utf8')).split(' ')
+  return (Number(fields[13]) + Number(fields[14])) * 10
+}
+
+function median(values: number[]): number {
+  return Math.round(values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)])
+}

@@ -1,0 +1,23 @@
+/** Shared Use: entering, leaving, and the administrator's set-up. */
+import type { SharedUsePresetEntry } from '../../../common/types/sharedUse.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../ipc.ts'
+import type { DemoModeSwitch } from '../sharedUse/demoModeSwitch.ts'
+
+export interface DemoModeDeps {
+  demoModeConfig: Pick<DemoModeSwitch, 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
+  /** Ends the application and starts it again. */
+  relaunchApp(): void
+  /** All of them, whatever Shared Use hides. */
+  listPresets(): Promise<SharedUsePresetEntry[]>
+}
+
+export function buildDemoModeRegistry(deps: DemoModeDeps): InvokeHandlerMap<DomainInvokeName<'demoMode'>> {
+  const { demoModeConfig } = deps
+  return {
+    'demoMode:enter': () => demoModeConfig.enterDemoMode(),
+    'demoMode:leave': (_context, passcode) => demoModeConfig.leaveDemoMode(passcode),
+    'demoMode:save': (_context, update) => demoModeConfig.saveDemoConfig(update),
+    'demoMode:listPresets': () => deps.listPresets(),
+    'demoMode:restart': () => deps.relaunchApp(),
+  }
+}

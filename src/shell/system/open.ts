@@ -1,0 +1,63 @@
+/** Hands files, folders and addresses to the programs that the user has for them. */
+import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { dragFile } from '../x11/dragFile.ts'
+import { MISSING, runTool, type RunTool } from './runTool.ts'
+
+export interface Opener {
+  /** Opens an address in the user's browser. */
+  openExternal(url: string): void
+  /** Answers the failure's text, empty when the file opened. */
+  openFileWithSystem(path: string): Promise<string>
+  openDirectory(path: string): Promise<void>
+  /** Shows the file selected in its folder. */
+  revealFileInFolder(path: string): void
+}
+
+/** The opener itself may stay as long as the program that it started. */
+const OPENED_AFTER_MS = 3000
+
+export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
+  /** Each place as one argument: neither tool reads a command line. */
+  const open = (place: string) => platform === 'win32'
+    ? run('rundll32.exe', ['url.dll,FileProtocolHandler', place])
+    : run('xdg-open', [place])
+
+  async function openFileWithSystem(path: string): Promise<string> {
+    const result = await Promise.race([open(path), delay(OPENED_AFTER_MS, undefined, { ref: false })])
+    if (!result || result.code === 0) return ''
+    if (result.code === MISSING) return 'This desktop has no program that opens files (xdg-open).'
+    return result.stderr.trim() || `No program could open ${path}`
+  }
+
+  async function reveal(path: string) {
+    // The explorer wants them as two arguments and answers 1 also when it worked.
+    if (platform === 'win32') return run('explorer.exe', ['/select,', path])
+    const place = pathToFileURL(path).href
+    const fileManager = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1']
+    const { code } = await run('busctl', ['--user', 'call', ...fileManager, 'ShowItems', 'ass', '1', place, ''])
+    // Not every desktop has a file manager that selects.
+    return code === 0 ? undefined : open(dirname(path))
+  }
+
+  return {
+    openExternal: url => void open(url),
+    openFileWithSystem,
+    async openDirectory(path) {
+      if (!(await stat(path)).isDirectory()) throw new Error(`Not a folder: ${path}`)
+      const failure = await openFileWithSystem(path)
+      if (failure) throw new Error(failure)
+    },
+    revealFileInFolder: path => void reveal(path),
+  }
+}
+
+export const { openExternal, openFileWithSystem, openDirectory, revealFileInFolder } = createOpener(process.platform, runTool)
+
+/** To be called while the user holds the mouse button. Settles when the file was dropped or let go. */
+export async function startFileDrag(path: string): Promise<void> {
+  if (process.platform !== 'linux' || !process.env.DISPLAY) throw new Error('Files can only be dragged out on an X11 desktop.')
+  await dragFile(path)
+}

@@ -1,0 +1,73 @@
+/**
+ * Lets one instance run at a time. The running one listens under a name that belongs to the application's data folder;
+ * a second start tells it its arguments and learns that it is the second. The name is no file (an abstract socket, or a
+ * pipe on Windows), so it is gone the moment its process is, however that ended.
+ */
+import { createHash } from 'node:crypto'
+import { connect, createServer, type Server } from 'node:net'
+import { userInfo } from 'node:os'
+
+export interface InstanceLock { release(): void }
+
+type OnSecondInstance = (argv: string[]) => void
+
+const GREETING = 'zembrix'
+/** A running instance whose event loop is busy still answers within it. */
+const ANSWER_TIMEOUT_MS = 5000
+
+/** `folder` names the application's data; nothing when another instance works with it. */
+export async function requestSingleInstance(folder: string, onSecondInstance: OnSecondInstance): Promise<InstanceLock | null> {
+  const address = instanceAddress(folder)
+  for (;;) {
+    const server = await listen(address, onSecondInstance)
+    if (server) return { release: () => void server.close() }
+    if (await tellRunningInstance(address)) return null
+    // It has ended in between: its name is free now.
+  }
+}
+
+function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Server | undefined> {
+  const server = createServer(socket => {
+    let text = ''
+    socket.setEncoding('utf8').on('error', () => {}).on('data', (part: string) => {
+      text += part
+      if (!text.endsWith('\n')) return
+      const argv = parseArguments(text)
+      if (argv) onSecondInstance(argv)
+      socket.end(GREETING)
+    })
+  })
+  return new Promise((resolve, reject) => {
+    server.on('error', (error: NodeJS.ErrnoException) => error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error))
+    server.listen(address, () => resolve(server.unref()))
+  })
+}
+
+function tellRunningInstance(address: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address, () => socket.write(JSON.stringify(process.argv) + '\n'))
+    const settle = (isRunning: boolean) => {
+      socket.destroy()
+      resolve(isRunning)
+    }
+    socket.setEncoding('utf8').on('data', text => settle(String(text) === GREETING))
+    socket.on('error', () => settle(false))
+    // Somebody took the call: an instance that is stuck still is the one that runs.
+    socket.setTimeout(ANSWER_TIMEOUT_MS, () => settle(true))
+  })
+}
+
+/** Every program on this computer can reach the name, so nothing is taken for granted. */
+function parseArguments(text: string): string[] | undefined {
+  try {
+    const argv: unknown = JSON.parse(text)
+    return Array.isArray(argv) && argv.every(entry => typeof entry === 'string') ? argv : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function instanceAddress(folder: string): string {
+  const name = `zembrix-${createHash('sha256').update(`${userInfo().username}\0${folder}`).digest('hex').slice(0, 24)}`
+  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`
+}

@@ -1,0 +1,87 @@
+/**
+ * Drags a file out of the window into another program, by the protocol that X11 desktops have for it (XDND). The pointer
+ * belongs to the browser as long as its button is down, so it is followed from here until the button comes up.
+ */
+import { setTimeout as delay } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { ask, connectX11, type X11Display } from './display.ts'
+
+const ATOMS = [
+  'XdndAware', 'XdndSelection', 'XdndEnter', 'XdndPosition', 'XdndStatus', 'XdndLeave', 'XdndDrop', 'XdndFinished',
+  'XdndActionCopy', 'text/uri-list', 'TARGETS', 'ATOM',
+] as const
+type Atoms = Record<typeof ATOMS[number], number>
+
+interface Pointer { child: number; rootX: number; rootY: number; keyMask: number }
+
+const VERSION = 5
+const LEFT_BUTTON = 0x100
+const FOLLOW_MS = 16
+/** What a program may need to copy the file, or to show a dialog about it. */
+const FINISH_TIMEOUT_MS = 10_000
+
+/** Settles when the file was dropped or let go. */
+export async function dragFile(path: string): Promise<void> {
+  const display = await connectX11()
+  try {
+    const names = await Promise.all(ATOMS.map(async name => [name, await display.atom(name)] as const))
+    await drag(display, Object.fromEntries(names) as Atoms, `${pathToFileURL(path).href}\r\n`)
+  } finally {
+    display.close()
+  }
+}
+
+async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise<void> {
+  const { client, root } = display
+  const source = client.AllocID()
+  client.CreateWindow(source, root, 0, 0, 1, 1)
+  client.SetSelectionOwner(source, atoms.XdndSelection)
+  const finished = Promise.withResolvers<void>()
+  let over = 0
+  let isAccepted = false
+
+  const tell = (message: keyof Atoms, ...data: number[]) => {
+    if (over !== 0) client.SendClientMessage(over, over, atoms[message], 32, [source, ...data], 0)
+  }
+
+  client.on('event', event => {
+    if (event.name === 'ClientMessage' && event.message_type === atoms.XdndStatus) isAccepted = (event.data[1] & 1) === 1
+    if (event.name === 'ClientMessage' && event.message_type === atoms.XdndFinished) finished.resolve()
+    if (event.name !== 'SelectionRequest') return
+    const { time, requestor, selection, target, property } = event
+    const isList = target === atoms['text/uri-list']
+    if (isList) client.ChangeProperty(0, requestor, property, target, 8, Buffer.from(uriList))
+    if (target === atoms.TARGETS) {
+      client.ChangeProperty(0, requestor, property, atoms.ATOM, 32, Buffer.from(Uint32Array.of(atoms['text/uri-list']).buffer))
+    }
+    const answered = isList || target === atoms.TARGETS ? property : 0
+    client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: answered })
+  })
+
+  for (;;) {
+    const pointer = await ask<Pointer>(done => client.QueryPointer(root, done))
+    if ((pointer.keyMask & LEFT_BUTTON) === 0) break
+    const window = await findTaker(display, pointer.child)
+    if (window !== over) {
+      tell('XdndLeave', 0, 0, 0, 0)
+      over = window
+      isAccepted = false
+      tell('XdndEnter', VERSION << 24, atoms['text/uri-list'], 0, 0)
+    }
+    tell('XdndPosition', 0, (pointer.rootX << 16) | pointer.rootY, 0, atoms.XdndActionCopy)
+    await delay(FOLLOW_MS)
+  }
+  if (!isAccepted) return tell('XdndLeave', 0, 0, 0, 0)
+  tell('XdndDrop', 0, 0, 0, 0)
+  await Promise.race([finished.promise, delay(FINISH_TIMEOUT_MS, undefined, { ref: false })])
+}
+
+/** The outermost window under the pointer that takes drops. The window manager's frame around it doesn't. */
+async function findTaker({ client, property }: X11Display, window: number): Promise<number> {
+  while (window !== 0) {
+    if ((await property(window, 'XdndAware')).length > 0) return window
+    const inside = window
+    window = (await ask<Pointer>(done => client.QueryPointer(inside, done))).child
+  }
+  return 0
+}

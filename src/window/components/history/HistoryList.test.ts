@@ -1,0 +1,125 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
+import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import { aloneWindow, connectChatCollaborators, type AgentSession } from '../../store/chat/collaborators.ts'
+import type { AgentEntry } from '../../store/chat/history/entries.ts'
+import { useHistorySessions } from '../../store/chat/history/historySessions.ts'
+import { openChatWindow } from '../../store/chat/testing.ts'
+import { usePromptStore } from '../../store/prompt.ts'
+import { useUIStore } from '../../store/ui.ts'
+import { statusMarker, workspacePlace } from './entryTexts.ts'
+import HistoryList from './HistoryList.vue'
+
+const NOW = new Date(2025, 4, 14, 12).getTime()
+const HOUR = 3_600_000
+
+beforeEach(() => {
+  vi.spyOn(Date, 'now').mockReturnValue(NOW)
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+enableAutoUnmount(afterEach)
+
+const said = (text: string, hoursAgo: number): ZmbxUiMessage =>
+  ({ id: text, role: 'user', parts: [{ type: 'text', text }], metadata: { timestamp: NOW - hoursAgo * HOUR } })
+
+async function open(threads: Record<string, ZmbxUiMessage[]> = {}) {
+  const chatWindow = await openChatWindow({
+    answers: {
+      'games:list': () => [],
+      'conversations:bootstrap': () => ({
+        status: 'ok', lastMainKey: null,
+        threads: Object.entries(threads).map(([id, messages]) => ({ id, meta: null, ragHashes: [], messages })),
+      }),
+    },
+  })
+  const list = mount(HistoryList, { global: { plugins: [getActivePinia()!] } })
+  await flushPromises()
+  return { ...chatWindow, list, history: useHistorySessions(), rows: () => list.findAll('li').map((row) => row.text()) }
+}
+
+test('the draft comes first, then what there is by days, and a row opens its conversation', async () => {
+  const threads = { 1: [said('Lease', 60)], 2: [said('Roof', 1)], 3: [said('Letter', 22)], 4: [said('Boat', 2)] }
+  const { list, rows, conversations } = await open(threads)
+  expect(rows()).toEqual(['ANew ConversationDraft', 'CRoof1 h ago', 'CBoat2 h ago', 'CLetter22 h ago', 'CLease3 d ago'])
+  expect(list.findAll('h3').map((day) => day.text())).toEqual(['Today', 'Yesterday', expect.stringMatching(/12/)])
+  await list.findAll('li')[2].trigger('click')
+  await flushPromises()
+  expect([conversations.activeKey, list.emitted('selected')]).toEqual(['4', [[expect.objectContaining({ id: '4' })]]])
+})
+
+test('an empty list says why', async () => {
+  const { list, history, conversations } = await open({ 1: [said('Roof', 1)] })
+  const empty = () => list.find('.empty').exists() && list.get('.empty').text()
+  const texts = [empty()]
+  const after = async (change: () => void) => {
+    change()
+    await flushPromises()
+    texts.push(empty())
+  }
+  await after(() => { history.query = 'boat' })
+  await after(() => {
+    history.query = ''
+    usePromptStore().setModeOnly('imageEdit')
+  })
+  await after(() => usePromptStore().setModeOnly('imageGen'))
+  await after(() => usePromptStore().setModeOnly('agent'))
+  await after(() => {
+    conversations.deleteConversation('1')
+    history.filter = 'all'
+  })
+  expect(texts).toEqual([
+    false, 'Nothing matches that search.', 'Nothing generated yet.', false,
+    'No sessions yet. Each turn is archived automatically.', false,
+  ])
+})
+
+test('sessions tell their Task, which narrows the list to its own', async () => {
+  const session = (id: string, taskId?: string): AgentSession => ({
+    id, title: id, presetName: 'Agent', workspaceDir: '/home/me/games/birds', messages: [], createdAt: NOW,
+    updatedAt: NOW, taskId,
+  }) as unknown as AgentSession
+  const { list, rows, history } = await open()
+  connectChatCollaborators({
+    agentMode: reactive({
+      ...aloneWindow().agentMode, sessionScoped: true, agentPresetName: 'Agent',
+      sessions: { a: session('a', 't'), b: session('b') },
+    }),
+    agentTasks: { tasks: [{ id: 't', name: 'Tidy' }] },
+  })
+  useUIStore().openHistory()
+  usePromptStore().setModeOnly('agent')
+  await flushPromises()
+  await list.get('[aria-label="Session of the agent “Tidy”"]').trigger('click')
+  expect([rows().length, history.taskFilter]).toEqual([1, { id: 't', name: 'Tidy' }])
+  expect(list.emitted('selected')).toBeUndefined()
+  await list.get('[aria-label="Show all sessions"]').trigger('click')
+  expect(rows()).toHaveLength(2)
+})
+
+test.each<[Partial<AgentEntry>, string | undefined, string | undefined]>([
+  [{}, undefined, undefined],
+  [{ status: 'running' }, 'Running', undefined],
+  [{ status: 'queued' }, 'Queued', undefined],
+  [{ status: 'queued', queuePosition: 2 }, 'Queued at position 2', '2nd'],
+  [{ status: 'downloading', download: { percent: 42, queued: false } }, 'Downloading a model: 42%', '42%'],
+  [{ status: 'downloading', download: { percent: 0, queued: true } }, 'Model download queued', undefined],
+  [{ status: 'paused' }, 'Waiting for you', undefined],
+  [
+    { status: 'paused', pauseReason: { kind: 'confirmation', summary: 'Delete it?' } },
+    'Waiting for you: a confirmation · Delete it?', 'a confirmation',
+  ],
+  [{ status: 'unseenFailed' }, 'Failed, not seen yet', undefined],
+])('a session with %o', (fields, label, short) => {
+  const marker = statusMarker(fields as AgentEntry, 'en-US')
+  expect([marker?.label, marker?.short]).toEqual([label, short])
+})
+
+test.each([
+  ['/home/me/games/birds/v2', { isGame: true, text: 'birds/v2' }],
+  ['C:\\Zembrix\\games\\birds', { isGame: true, text: 'birds' }],
+  ['/home/me/games', { isGame: false, text: '/home/me/games' }],
+])('the workspace %s', (folder, place) => {
+  expect(workspacePlace(folder)).toEqual(place)
+})

@@ -1,0 +1,53 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, expect, test } from 'vitest'
+import type { DownloadModelParam } from '../../../common/types/media.ts'
+import { fakeAiBackend } from '../../testing/aiBackend.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { service } from '../../testing/services.ts'
+import { useBackendServices } from '../../store/backendServices.ts'
+import type { ModelDownloadCallbacks } from '../../store/models/downloads/client.ts'
+import { modelDownloads, registerModelDownloader } from '../../store/models/downloads/modelDownloads.ts'
+import DownloadCard from './DownloadCard.vue'
+
+const [a, b] = ['model-a', 'model-b'].map((name): DownloadModelParam => ({
+  repo_id: `own/${name}`,
+  type: 'vae',
+  backend: 'comfyui',
+  model_path: '',
+}))
+
+afterEach(() => registerModelDownloader(undefined))
+
+test('a turn shows what it waits for, and can end it', async () => {
+  freshWindow({ getServices: () => [service('ai-backend')] })
+  fakeAiBackend({
+    '/api/getModelSize': (models) => ({
+      sizeList: Object.fromEntries(models.map((model: DownloadModelParam) => [`${model.repo_id}_vae`, '1.00G'])),
+    }),
+    '/api/isModelGated': () => ({ gatedList: {} }),
+    '/api/isAccessGranted': () => ({ accessList: {} }),
+  })
+  await useBackendServices().hydrateFromMain()
+  const runs: (ModelDownloadCallbacks & { finish(): void })[] = []
+  registerModelDownloader({
+    download: (_, options) => new Promise((resolve) => runs.push({ ...options, finish: resolve })),
+    stop: async () => {},
+  })
+
+  const card = mount(DownloadCard, { props: { group: 'chat' } })
+  expect(card.text()).toBe('')
+  modelDownloads().waiter('other').start([a], 'other')
+  const waiter = modelDownloads().waiter('chat')
+  waiter.start([b, a], 'chat')
+  await flushPromises()
+  runs[0].onProgress?.({ repoId: a.repo_id, percent: 42.9, taskPercent: 0, completed: 0, total: 1, speed: '3M/s' })
+  await flushPromises()
+  const rest = 'The answer goes on when the download has finished.'
+  expect(card.text()).toBe(`Model downloadCancelmodel-a, model-b · 2.00G42% · 3M/s · ${rest}`)
+
+  runs[0].finish()
+  await flushPromises()
+  expect(card.text()).toContain('model-b · 1.00G')
+  await card.get('button').trigger('click')
+  expect([await waiter.settled, card.text()]).toEqual([{ state: 'cancelled' }, ''])
+})

@@ -1,0 +1,89 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { afterEach, expect, test } from 'vitest'
+import { chatPreset } from '../../testing/presets.ts'
+import { service } from '../../testing/services.ts'
+import { openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
+import type { ListedModel } from '../../store/chat/settings/models.ts'
+import ModelSelector from './ModelSelector.vue'
+
+enableAutoUnmount(afterEach)
+
+const model = (name: string, fields: Partial<ListedModel> = {}): ListedModel => ({
+  name: `own/${name}`,
+  type: 'llamaCPP',
+  isPredefined: true,
+  ...fields,
+})
+const models = [
+  model('tern', { downloaded: true, supportsToolCalling: true }),
+  model('heron', { supportsToolCalling: true, supportsVision: true }),
+  model('plover'),
+]
+
+async function open({ saved = 'own/plover', ...options }: ChatWindowOptions & { saved?: string } = {}) {
+  const { chat, host } = await openChatWindow({ models, ...options })
+  chat.selectModel('llamaCPP', saved)
+  mount(ModelSelector, { attachTo: document.body, props: { autoSelect: true } })
+  await flushPromises()
+  return { chat, host }
+}
+
+async function openMenu() {
+  const picker = document.querySelector('.picker')!
+  picker.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, button: 0 }))
+  picker.dispatchEvent(new MouseEvent('click', { bubbles: true, button: 0 }))
+  await flushPromises()
+}
+const listed = () => [...document.querySelectorAll('[role=menuitemradio]')].map(({ textContent }) => textContent.trim())
+async function search(text: string) {
+  const field = document.querySelector<HTMLInputElement>('[role=menu] input')!
+  field.value = text
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  await flushPromises()
+}
+
+test('favourites come first, and a picked model is the one that chats use', async () => {
+  const { chat } = await open({
+    neighbours: { modelPreferences: { flagsFor: (_, name) => ({ favorite: name === 'own/heron' }) } },
+  })
+  await openMenu()
+  expect(listed()).toEqual(['heron', 'tern', 'plover'])
+  document.querySelectorAll<HTMLElement>('[role=menuitemradio]')[1].click()
+  await flushPromises()
+  expect([chat.activeModel, listed()]).toEqual(['own/tern', []])
+})
+
+test('what is searched for and what a model must do narrow the list, and the choice stays within it', async () => {
+  const { chat } = await open()
+  await openMenu()
+  await search('own')
+  expect([listed(), chat.activeModel, document.body.textContent.includes('No models match')]).toEqual([
+    [],
+    'own/plover',
+    true,
+  ])
+  await search(' ER ')
+  expect([listed(), chat.activeModel]).toEqual([['tern', 'heron', 'plover'], 'own/plover'])
+  document.querySelector<HTMLElement>('[aria-label="Tool calling"][aria-pressed]')?.click()
+  await flushPromises()
+  expect([listed(), chat.activeModel]).toEqual([['tern', 'heron'], 'own/tern'])
+})
+
+test('a preset that demands more gets another model', async () => {
+  const { chat } = await open({ presets: [chatPreset('Eyes', { requiresVision: true })] })
+  expect(chat.activeModel).toBe('own/heron')
+})
+
+test('a saved model is not given up before it is known what this computer has', async () => {
+  const detection = Promise.withResolvers<{ detected: boolean }>()
+  const { chat } = await open({
+    saved: 'own/huge',
+    models: [...models, model('huge', { requiresTrevane: true })],
+    services: [service('llamacpp-backend')],
+    answers: { detectTrevaneSsd: () => detection.promise },
+  })
+  expect(chat.activeModel).toBe('own/huge')
+  detection.resolve({ detected: false })
+  await flushPromises()
+  expect(chat.activeModel).toBe('own/tern')
+})

@@ -1,0 +1,212 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { afterEach, expect, test } from 'vitest'
+import type { ModelCapabilityValues } from '../../../../common/lib/models/modelLibrary.ts'
+import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import type { ModelServiceBackend } from '../../../../common/types/models.ts'
+import { fakeAiBackend } from '../../../testing/aiBackend.ts'
+import type { FakeHostApi } from '../../../testing/hostApi.ts'
+import { service } from '../../../testing/services.ts'
+import { openChatWindow } from '../../../store/chat/testing.ts'
+import { useErrors } from '../../../store/errors.ts'
+import type { ModelEntry } from '../../../store/models/library/rows.ts'
+import { useModels } from '../../../store/models/models.ts'
+import AddModelDialog from './AddModelDialog.vue'
+import DeleteModelDialog from './DeleteModelDialog.vue'
+import EditModelCapabilitiesDialog from './EditModelCapabilitiesDialog.vue'
+import ModelCapabilityFields from './ModelCapabilityFields.vue'
+
+enableAutoUnmount(afterEach)
+
+const entry = (label: string, fields: Partial<ModelEntry> = {}): ModelEntry => ({
+  id: `ggufLLM:own/${label}`,
+  name: `own/${label}`,
+  label,
+  useCase: 'llm',
+  pathKey: 'ggufLLM',
+  serviceBackend: 'llama_cpp',
+  source: 'catalog',
+  downloaded: true,
+  capabilities: {},
+  hasCapabilityOverrides: false,
+  favorite: false,
+  requiredBy: [],
+  ...fields,
+})
+
+const text = () => document.querySelector('[role=dialog], [role=alertdialog]')?.textContent.replace(/\s+/g, ' ')
+async function press(label: string) {
+  const found = [...document.querySelectorAll<HTMLElement>('button, label')].find(({ textContent }) =>
+    textContent.trim().startsWith(label),
+  )
+  if (!found) throw new Error(`Nothing is called ${label}`)
+  found.click()
+  await flushPromises()
+}
+async function type(label: string, value: string) {
+  const id = [...document.querySelectorAll('label')].find(({ textContent }) => textContent.startsWith(label))?.htmlFor
+  const field = document.getElementById(id ?? '') as HTMLInputElement
+  field.value = value
+  field.dispatchEvent(new Event('input'))
+  await flushPromises()
+}
+
+/* The form */
+
+async function form(serviceBackend: ModelServiceBackend, modelValue: ModelCapabilityValues = {}) {
+  await openChatWindow()
+  const seen: ModelCapabilityValues[] = []
+  const wrapper = mount(ModelCapabilityFields, {
+    attachTo: document.body,
+    props: {
+      serviceBackend, modelValue, showAdvanced: true,
+      'onUpdate:modelValue': (values: ModelCapabilityValues) => {
+        seen.push(values)
+        void wrapper.setProps({ modelValue: values })
+      },
+    },
+  })
+  return seen
+}
+
+test('a box that is off says nothing, and vision takes its projector along', async () => {
+  const seen = await form('llama_cpp', { supportsVision: true, mmproj: 'own/p', supportsToolCalling: true })
+  await press('Tool calls')
+  await press('Understands images')
+  await press('Understands images')
+  expect(seen).toEqual([
+    { supportsVision: true, mmproj: 'own/p' },
+    { supportsVision: undefined, mmproj: undefined },
+    { supportsVision: true, mmproj: undefined },
+  ])
+})
+
+test('a context size is kept as it was typed, and only a size above 0 counts', async () => {
+  const seen = await form('llama_cpp')
+  for (const typed of ['0', '4096.9', '']) await type('Maximum context', typed)
+  expect(seen.map(({ maxContextSize }) => maxContextSize)).toEqual([undefined, 4096, undefined])
+})
+
+/* Adding */
+
+const REFERENCE = 'own/new/new.gguf'
+
+async function add(reference: string, { exists = true, answers = {} } = {}) {
+  const ai = fakeAiBackend({ '/api/checkHFRepoExists': () => ({ exists }) })
+  const { host, chat } = await openChatWindow({
+    services: [service('ai-backend'), service('llamacpp-backend')],
+    answers: {
+      loadModels: () => [{ name: 'own/known/known.gguf', type: 'llamaCPP' }],
+      scanModelLibrary: () => ({ models: [], failedPathKeys: [] }),
+      'permissions:requestDownload': () => ({ success: true }),
+      ...answers,
+    },
+  })
+  await useModels().whenReady()
+  const wrapper = mount(AddModelDialog, { attachTo: document.body })
+  await flushPromises()
+  await type('Hugging Face repository', reference)
+  return { ai, host, chat, wrapper }
+}
+
+const requested = (host: FakeHostApi) =>
+  host
+    .callsOf('permissions:requestDownload')
+    .flatMap(([models]) => (models as DownloadModelParam[]).map(({ repo_id: id }) => id))
+
+test('a new model is looked up, listed, chosen and asked for', async () => {
+  const { host, chat, wrapper } = await add(` ${REFERENCE} `)
+  await press('Tool calls')
+  await press('Add')
+  await flushPromises()
+  expect(useModels().models.at(-1)).toMatchObject({
+    name: REFERENCE,
+    type: 'llamaCPP',
+    supportsToolCalling: true,
+    largeMoe: false,
+    isCustom: true,
+  })
+  expect([chat.selectedModels.llamaCPP, requested(host), wrapper.emitted('close')]).toEqual([
+    REFERENCE,
+    [REFERENCE],
+    [[]],
+  ])
+})
+
+test('a model for another backend is added, and the chat keeps its own', async () => {
+  const { chat, wrapper } = await add('own/int4')
+  await press('Karvex')
+  await press('Add')
+  expect([useModels().models.at(-1)?.type, chat.backend, chat.selectedModels.karvex, wrapper.emitted('close')]).toEqual(
+    ['karvex', 'llamaCPP', null, [[]]],
+  )
+})
+
+test.for([
+  { reference: 'own/new', exists: true, message: 'Enter a valid model reference.', asked: 0 },
+  { reference: 'own/known/known.gguf', exists: true, message: 'This model is already in the list.', asked: 0 },
+  { reference: REFERENCE, exists: false, message: 'This repository was not found. Check the spelling.', asked: 1 },
+])('$reference is refused: $message', async ({ reference, exists, message, asked }) => {
+  const { ai, wrapper } = await add(reference, { exists })
+  await press('Add')
+  expect([text()?.includes(message), ai.requests.length, wrapper.emitted('close'), useModels().models.length]).toEqual([
+    true,
+    asked,
+    undefined,
+    1,
+  ])
+})
+
+test('a failure leaves everything as it was typed', async () => {
+  const { wrapper } = await add(REFERENCE, { answers: { getServices: () => [] } })
+  await press('Add')
+  expect([useErrors().lastError?.code, wrapper.emitted('close')]).toEqual(['model/add-failed', undefined])
+})
+
+/* Correcting and deleting */
+
+test('corrections are kept while the row is only read anew', async () => {
+  await openChatWindow()
+  const capabilities = { supportsToolCalling: true, supportsVision: false }
+  const wrapper = mount(EditModelCapabilitiesDialog, {
+    attachTo: document.body,
+    props: { entry: entry('x', { capabilities, inferenceDefaults: { topK: 20 }, llamaCppArgs: '-fa' }) },
+  })
+  await flushPromises()
+  await press('Tool calls')
+  await wrapper.setProps({ entry: entry('x', { capabilities }) })
+  await press('Save')
+  expect(wrapper.emitted('save')).toEqual([[{ supportsVision: false }]])
+})
+
+test('before a deletion the user reads what goes, what that gives, and who still needs it', async () => {
+  await openChatWindow({
+    models: [
+      { name: 'own/a', type: 'llamaCPP' },
+      { name: 'own/e', type: 'embedding', backend: 'llamaCPP' },
+    ],
+  })
+  const wrapper = mount(DeleteModelDialog, {
+    attachTo: document.body,
+    props: {
+      entries: [
+        entry('a', { sizeBytes: 1536, absolutePath: '/m/a' }),
+        entry('e', { useCase: 'embedding', isDirectory: true, absolutePath: '/m/e' }),
+        entry('v', { requiredBy: ['Draft', 'HD'], absolutePath: '/m/v' }),
+      ],
+    },
+  })
+  await flushPromises()
+  for (const part of [
+    'a (file, 1.5 KB)',
+    '/m/a',
+    'e (folder, —)',
+    'Space freed: 1.5 KB',
+    'v — Needed by Draft, HD',
+    'chat settings: a, e',
+  ]) {
+    expect(text()).toContain(part)
+  }
+  expect(document.activeElement?.textContent.trim()).toBe('Cancel')
+  await press('Delete permanently')
+  expect(wrapper.emitted()).toMatchObject({ confirm: [[]] })
+})

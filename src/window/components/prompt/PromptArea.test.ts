@@ -1,0 +1,163 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createCancellation } from '../../../common/lib/appErrors.ts'
+import { aloneWindow } from '../../store/chat/collaborators.ts'
+import { localModels, openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
+import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
+import { usePromptStore } from '../../store/prompt.ts'
+import { aloneBar, connectPromptNeighbours } from '../../store/prompt/neighbours.ts'
+import { toast } from '../../store/toast.ts'
+import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
+import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import Chat from '../../views/chat/Chat.vue'
+import PromptArea from './PromptArea.vue'
+
+const told: string[] = []
+
+beforeEach(() => {
+  told.length = 0
+  connectPromptNeighbours(aloneBar())
+  for (const level of ['warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  for (const kind of ['show', 'success', 'error', 'warning'] as const) {
+    vi.spyOn(toast, kind).mockImplementation((text: string) => {
+      told.push(`${kind}: ${text}`)
+      return { hide: () => {} }
+    })
+  }
+})
+enableAutoUnmount(afterEach)
+
+async function open(options: ChatWindowOptions = {}) {
+  const chatWindow = await openChatWindow(options)
+  const engine = fakeChatEngine(chatWindow.host)
+  const global = { plugins: [getActivePinia()!] }
+  const prompt = usePromptStore()
+  mount(Chat, { global })
+  const bar = mount(PromptArea, { props: { modes: ['chat', 'imageGen'] }, global, attachTo: document.body })
+  await flushPromises()
+  const field = bar.get<HTMLTextAreaElement>('#prompt-input')
+  const text = () => field.element.value
+  return {
+    ...chatWindow, engine, bar, field, text, prompt, chat: useOpenAiCompatibleChat(),
+    key: chatWindow.conversations.activeKey,
+    async send(question: string, event: object = {}) {
+      await field.setValue(question)
+      await field.trigger('keydown', { key: 'Enter', ...event })
+      await flushPromises()
+    },
+    controls: () => bar.findAll('.send').map((button) => button.attributes('aria-label')),
+  }
+}
+
+test('a prompt leaves the field when its answer begins, and Send comes back when it ends', async () => {
+  const { send, engine, key, text, field, controls, bar, conversations } = await open()
+  await send(' Why? ')
+  const seen = [text(), field.attributes('disabled'), controls(), bar.emitted('autoHideFooter')]
+  expect(seen).toEqual(['', '', ['Stop generating'], [[]]])
+
+  // Another conversation is free meanwhile.
+  const other = conversations.createConversation()
+  conversations.activeKey = other
+  await flushPromises()
+  await field.setValue('Half a thou')
+  expect(controls()).toEqual(['Send'])
+
+  engine.say(key, ...answerChunks('turn1', 'Because.'))
+  engine.end(key)
+  await flushPromises()
+  conversations.activeKey = key
+  await flushPromises()
+  expect([text(), controls(), engine.requests.length]).toEqual(['Half a thou', ['Send'], 1])
+})
+
+test('what isn’t meant to be sent stays', async () => {
+  const { send, engine, text } = await open()
+  await send('  ')
+  await send('Ko', { isComposing: true })
+  await send('One line', { shiftKey: true })
+  expect([engine.requests, text(), told]).toEqual([[], 'One line', ['error: Please enter a message before sending.']])
+})
+
+test('a prompt that never got through is back in the field, before what was written since', async () => {
+  let decline: (reason: unknown) => void = () => {}
+  const { send, text, chat, controls, prompt } = await open({
+    neighbours: {
+      models: {
+        models: localModels,
+        checkModelAlreadyLoaded: async (models) =>
+          models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
+      },
+      downloads: {
+        ...aloneWindow().downloads,
+        requestDownload: () => new Promise((_, reject) => { decline = reject }),
+      },
+    },
+  })
+  const clip = { type: 'file' as const, mediaType: 'audio/wav', url: 'zmbx-media://media/input/a.wav' }
+  chat.fileInput = [clip]
+  await send('Why?')
+  expect(text()).toBe('')
+  prompt.injectPromptText('And how?')
+  await flushPromises()
+  decline(createCancellation())
+  await flushPromises()
+  expect([text(), chat.fileInput, controls()]).toEqual(['Why?\n\nAnd how?', [clip], ['Send']])
+})
+
+test('a conversation that waits for a model download takes no prompt; others do', async () => {
+  const waiting = new Set<string>()
+  const downloads = {
+    ...aloneWindow().downloads,
+    downloadOf: (key: string) => (waiting.has(key) ? { percent: 5, queued: false } : undefined),
+  }
+  const { conversations, send, engine, field, controls, key } = await open({ neighbours: { downloads } })
+  waiting.add(key)
+  conversations.activeKey = conversations.createConversation()
+  await flushPromises()
+  conversations.activeKey = key
+  await send('Why?')
+  expect([field.attributes('disabled'), controls(), engine.requests]).toEqual(['', [], []])
+  conversations.activeKey = conversations.createConversation()
+  await flushPromises()
+  expect([field.attributes('disabled'), controls()]).toEqual([undefined, ['Send']])
+})
+
+test('image modes keep their prompt, and share it with their panel', async () => {
+  const imagePanel = { ...aloneBar().imagePanel, prompt: 'A boat' }
+  connectPromptNeighbours({ imagePanel })
+  const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
+  const { send, text, prompt, controls, field } = await open({ presets })
+  const sent: string[] = []
+  prompt.registerSubmitCallback('imageGen', (question) => void sent.push(question))
+  await field.setValue('Hello')
+  prompt.setModeOnly('imageGen')
+  await flushPromises()
+  expect(text()).toBe('A boat')
+  await send('A red boat')
+  expect([sent, text(), controls()]).toEqual([['A red boat'], 'A red boat', ['Stop generating']])
+  prompt.setModeOnly('chat')
+  await flushPromises()
+  expect(text()).toBe('A red boat')
+})
+
+test('an agent’s bar tells what holds its session, and lets go of it', async () => {
+  const stopped: string[] = []
+  connectPromptNeighbours({
+    agentMode: {
+      ...aloneBar().agentMode, openSessionId: 's1', hasSteps: true,
+      settingsProblems: ['Model “x” is no longer available.'],
+    },
+    agentTasks: {
+      ...aloneBar().agentTasks,
+      taskLockingSession: (session) => ({ id: `task of ${session}`, name: 'Tidy' }),
+      stopTask: (id) => stopped.push(id),
+    },
+  })
+  const { prompt, bar, field } = await open()
+  prompt.setModeOnly('agent')
+  await flushPromises()
+  expect(bar.get('[role=alert]').text()).toContain('Model “x” is no longer available.')
+  await bar.get('[aria-label="Stop “Tidy”"]').trigger('click')
+  expect([stopped, field.attributes('disabled')]).toEqual([['task of s1'], ''])
+})

@@ -1,0 +1,160 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { connectChatCollaborators } from '../../../store/chat/collaborators.ts'
+import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
+import { openChatWindow, type ChatWindowOptions } from '../../../store/chat/testing.ts'
+import { toast } from '../../../store/toast.ts'
+import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
+import { service } from '../../../testing/services.ts'
+import DropDownNew from '../../widgets/DropDownNew.vue'
+import SettingsChat from './SettingsChat.vue'
+
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+enableAutoUnmount(afterEach)
+
+/** Hybrid Cloud is on, with one provider. */
+const withCloud: ChatWindowOptions = {
+  answers: {
+    'cloudProvider:getKey': () => null,
+    'cloudProvider:listModels': () => ({ success: false, error: 'offline' }),
+  },
+  before() {
+    const cloudMode = useCloudMode()
+    cloudMode.isFeatureEnabled = true
+    cloudMode.providers = [{ id: 'custom', name: 'Mine', baseUrl: 'https://example.org/v1', models: [] }]
+    connectChatCollaborators({ cloudMode })
+  },
+}
+
+async function open(options: ChatWindowOptions = {}) {
+  const chatWindow = await openChatWindow({
+    models: [{
+      name: 'own/small/small.gguf', type: 'llamaCPP', downloaded: true, isPredefined: true, supportsToolCalling: true,
+      maxContextSize: 32768,
+    }],
+    ...options,
+  })
+  chatWindow.presets.activePresetName = chatWindow.presets.presets[0].name
+  chatWindow.chat.loadSettingsForActivePreset()
+  const panel = mount(SettingsChat, { global: { plugins: [getActivePinia()!] }, attachTo: document.body })
+  await flushPromises()
+  const pick = (name: string) =>
+    panel.findAllComponents(DropDownNew).find((list) => list.vm.$attrs['aria-label'] === name)
+  return {
+    ...chatWindow, panel,
+    entries: (name: string) => pick(name)?.props('items').map(({ label, active }) => `${label}${active ? ' *' : ''}`),
+    choose: async (name: string, value: string) => {
+      pick(name)?.vm.$emit('change', value)
+      await flushPromises()
+    },
+    labels: () => panel.findAll('label').map((label) => label.text()),
+  }
+}
+
+test.each<[string, ChatWindowOptions, string[] | undefined]>([
+  [
+    'those of the preset', { presets: [chatPreset('A', { backends: ['llamaCPP', 'karvex'] })] },
+    ['llamaCPP - GGUF *', 'Karvex'],
+  ],
+  ['providers last, once', { presets: [chatPreset('A', { backends: ['karvex', 'cloud', 'llamaCPP'] })], ...withCloud },
+    ['Karvex', 'Hybrid Cloud *', 'llamaCPP - GGUF *']],
+  [
+    'no providers while they are switched off', { presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })] },
+    ['llamaCPP - GGUF *'],
+  ],
+  ['no choice where there is one', { presets: [chatPreset('A', { backends: ['llamaCPP'] })], ...withCloud }, undefined],
+])('the backends offered: %s', async (_, options, expected) => {
+  expect((await open(options)).entries('Backend')).toEqual(expected)
+})
+
+test('a provider takes the place of the device, and of what only local models have', async () => {
+  const { chat, panel, choose, entries } = await open({
+    presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })], ...withCloud,
+  })
+  const shown = () => [panel.find('#chat-context-size').exists(), entries('Provider'), entries('Device') !== undefined]
+  const before = shown()
+  await choose('Backend', 'cloud')
+  expect([before, chat.backend, shown()]).toEqual([[true, undefined, true], 'cloud', [false, ['Mine *'], false]])
+})
+
+test.each([
+  ['300', 512], ['200000', 32768], ['12k', 512], ['', 8192], ['4096', 4096],
+])('typing the context size %j makes it %i', async (typed, size) => {
+  const { chat, panel } = await open()
+  const field = panel.get<HTMLInputElement>('#chat-context-size')
+  await field.setValue(typed)
+  await field.trigger('blur')
+  expect([chat.contextSize, field.element.value, chat.contextSizeEdited]).toEqual([size, String(size), typed !== ''])
+})
+
+test('the workflows of a tool: how many are on, and which is taken by itself', async () => {
+  const create = { toolCategory: 'create-images' }
+  const { chat, panel } = await open({
+    presets: [
+      chatPreset('A', { showTools: true, toolsEnabledByDefault: true }),
+      comfyPreset('Sketch', create), comfyPreset('Draft Image', create),
+      comfyPreset('Film', { toolCategory: 'create-videos', mediaType: 'video' }),
+    ],
+  })
+  const summary = () => panel.get('.summary')
+  await summary().trigger('click')
+  const defaults = () => panel.findAll('[role=radio]').map((mark) =>
+    `${mark.attributes('aria-label')?.split(':')[0]} ${mark.attributes('aria-checked')}`)
+  const states = [[summary().text(), defaults()]]
+  chat.setWorkflowPresetEnabled('Draft Image', false)
+  await flushPromises()
+  states.push([summary().text(), defaults()])
+  expect(states).toEqual([
+    ['3/3 enabled', ['Sketch false', 'Draft Image true']], ['2/3 enabled', ['Sketch true', 'Draft Image false']],
+  ])
+
+  await panel.get('#builtin-tool-speech').trigger('click')
+  expect(['synthesizeTextToSpeech', 'transcribeAudio'].map(chat.isBuiltinToolEnabled)).toEqual([false, false])
+})
+
+test('a window is chosen for screenshots, which switches the tool on', async () => {
+  vi.spyOn(toast, 'success').mockImplementation(() => ({ hide: () => {} }))
+  const { chat, panel } = await open({
+    presets: [chatPreset('A', { showTools: true, toolsEnabledByDefault: true })],
+    answers: {
+      'screenshot:getPermissionStatus': () => ({ platform: 'linux', status: 'granted' }),
+      'screenshot:listWindows': () => [{ id: '7', name: 'Editor', thumbnailDataUrl: null }],
+    },
+  })
+  await panel.findAll('button').find((button) => button.text() === 'Select window…')!.trigger('click')
+  await flushPromises()
+  const press = (name: string) =>
+    [...document.querySelectorAll('button')].find((button) => button.textContent?.trim() === name)!.click()
+  press('Editor')
+  await flushPromises()
+  press('Use this window')
+  await flushPromises()
+  expect([chat.screenshotWindow, chat.isBuiltinToolEnabled('captureScreenshot'), panel.text()]).toEqual([
+    { id: '7', name: 'Editor' }, true, expect.stringContaining('Change window…'),
+  ])
+})
+
+test('the documents panel ticks all or none, and says so when it is some', async () => {
+  const file = (name: string) =>
+    ({ filename: name, filepath: `/${name}`, type: 'txt' as const, splitDB: [], hash: name, isChecked: false })
+  const { chat, panel } = await open({
+    services: [service('llamacpp-backend')],
+    answers: { 'ragDocuments:read': () => ({ success: true, section: { ragList: [file('a.txt'), file('b.txt')] } }) },
+    presets: [chatPreset('A', { enableRAG: true })],
+  })
+  const button = () => panel.get('[aria-expanded]:not([aria-haspopup])')
+  chat.updateFileCheckStatus('a.txt', true)
+  await flushPromises()
+  const name = button().attributes('aria-label')
+  await button().trigger('click')
+  const all = panel.get<HTMLInputElement>('[aria-label="Select all"]')
+  const seen = [all.element.indeterminate]
+  for (let click = 0; click < 2; click += 1) {
+    await all.trigger('click')
+    seen.push(...chat.ragList.map(({ isChecked }) => isChecked))
+  }
+  expect([name, seen]).toEqual(['Documents (1)', [true, true, true, false, false]])
+})

@@ -1,0 +1,210 @@
+import { flushPromises } from '@vue/test-utils'
+import { disposePinia, getActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ref } from 'vue'
+import { CLASSROOM_OPTIONS, TRADE_SHOW_OPTIONS } from '../../common/lib/sharedUse/options.ts'
+import { LocalSettingsSchema } from '../../common/types/settings.ts'
+import type { DemoModeSettings, DemoProfile } from '../../common/types/sharedUse.ts'
+import { freshWindow } from '../testing/freshWindow.ts'
+import type { Answers } from '../testing/hostApi.ts'
+import { asFiles, chatPreset, comfyPreset } from '../testing/presets.ts'
+import { useTextInference } from './chat/textInference.ts'
+import { useDemoMode } from './demoMode.ts'
+import { FALLBACK_SAMPLE_PROMPTS, isSamplePrompt, sampleFor } from './demoMode/samplePrompts.ts'
+import { makeFileBackedPreference } from './fileBackedPreference.ts'
+import { usePresets } from './presets.ts'
+import { toast } from './toast.ts'
+
+const HASHED = 'pbkdf2$1$YQ==$YQ=='
+const reload = vi.fn()
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(location, 'reload').mockImplementation(reload)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(toast, 'error').mockReturnValue({ hide() {} })
+})
+afterEach(() => {
+  const pinia = getActivePinia()
+  if (pinia) disposePinia(pinia)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  reload.mockReset()
+})
+
+const settingsOf = (changes: Partial<DemoModeSettings>): DemoModeSettings => ({
+  ...LocalSettingsSchema.parse({}), source: 'user', sharedInstall: false, profile: null, ...changes,
+})
+
+/** A window that was started with these settings, as main.ts starts it. */
+async function open(changes: Partial<DemoModeSettings> = {}, answers: Answers = {}) {
+  const settings = settingsOf(changes)
+  const host = freshWindow({ getDemoModeSettings: () => settings, ...answers })
+  globalThis.__ZMBX_SHARED_USE__ = settings.isDemoModeEnabled ? settings : null
+  globalThis.__ZMBX_DEMO_MODE__ = settings.isDemoModeEnabled && settings.demoModeEphemeral
+  const demoMode = useDemoMode()
+  await flushPromises()
+  return { host, demoMode }
+}
+
+const locked = { promptLocked: false, guidance: true, showSamplePrompts: true, kiosk: true, lockSettings: true, ephemeral: true, allowAttachments: false }
+
+test.each<[string, Partial<DemoModeSettings>, typeof locked]>([
+  ['trade show', { isDemoModeEnabled: true }, locked],
+  ['classroom', { isDemoModeEnabled: true, ...CLASSROOM_OPTIONS }, {
+    ...locked, guidance: false, showSamplePrompts: false, kiosk: false, allowAttachments: true,
+  }],
+  ['off, whatever the options say', { demoModePromptDisabled: true }, {
+    promptLocked: false, guidance: false, showSamplePrompts: false, kiosk: false, lockSettings: false, ephemeral: false, allowAttachments: true,
+  }],
+])('what is locked: %s', async (_, changes, flags) => {
+  expect((await open(changes)).demoMode).toMatchObject(flags)
+})
+
+test('a station is locked before the main process has answered, and asks until it does', async () => {
+  let isUp = false
+  const { demoMode } = await open({ isDemoModeEnabled: true, demoModePasscode: 'open' }, {
+    getDemoModeSettings() {
+      if (!isUp) throw new Error('busy')
+      return settingsOf({ isDemoModeEnabled: true, demoModePasscode: 'open' })
+    },
+  })
+  expect(demoMode).toMatchObject({ ...locked, hasPasscode: false })
+  isUp = true
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(demoMode).toMatchObject({ ...locked, hasPasscode: true })
+})
+
+test.each<[string, Partial<DemoModeSettings>, boolean, boolean]>([
+  ['one’s own', { demoModePasscode: 'typed' }, false, true],
+  ['a shared computer without a policy', { demoModePasscode: HASHED, isDemoModeEnabled: true, sharedInstall: true }, false, false],
+  ['a policy that was left for now', { demoModePasscode: HASHED, sharedInstall: true, source: 'policy' }, true, true],
+  ['a policy with a passcode typed by hand', { demoModePasscode: 'typed', sharedInstall: true, source: 'policy' }, true, false],
+])('set-up starts from %s', async (_, changes, enabled, keepable) => {
+  const { demoMode } = await open({ demoModeResetInSeconds: 60, ...changes })
+  const isOwnMatter = changes.sharedInstall && changes.source !== 'policy'
+  expect([demoMode.savedSetup, demoMode.savedPasscodeKeepable]).toEqual([
+    { enabled, resetInSeconds: isOwnMatter ? null : 60, options: TRADE_SHOW_OPTIONS }, keepable,
+  ])
+})
+
+/** As a hand does it: the page can't make such events itself. */
+function act(type: 'keydown' | 'mousemove') {
+  dispatchEvent(Object.defineProperty(new Event(type), 'isTrusted', { value: true }))
+}
+
+test('a visitor who walks away is asked, and one who moves is not', async () => {
+  vi.stubGlobal('navigator', Object.assign(navigator, { userActivation: { isActive: false } }))
+  const { demoMode } = await open({ isDemoModeEnabled: true, demoModeResetInSeconds: 30 })
+  const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
+  await wait(120)
+  expect(demoMode.showResetDialog).toBe(false)
+
+  act('keydown')
+  for (let move = 0; move < 20; move += 1) {
+    act('mousemove')
+    await wait(4)
+  }
+  expect(demoMode.showResetDialog).toBe(false)
+  await wait(30)
+  expect(demoMode.showResetDialog).toBe(false)
+  await wait(7)
+  expect(demoMode.showResetDialog).toBe(true)
+
+  demoMode.cancelReset()
+  await wait(29)
+  expect(demoMode.showResetDialog).toBe(false)
+  await wait(3)
+  expect(demoMode.showResetDialog).toBe(true)
+})
+
+test('a reset clears what the visitor left before the page starts again', async () => {
+  const emptied = Promise.withResolvers<{ success: true }>()
+  const { demoMode } = await open({ isDemoModeEnabled: true }, { 'demoMode:enter': () => emptied.promise })
+  sessionStorage.setItem('locale', 'de')
+  const done = demoMode.resetDemo()
+  await flushPromises()
+  expect(reload).not.toHaveBeenCalled()
+  emptied.resolve({ success: true })
+  await done
+  expect([reload.mock.calls.length, sessionStorage.length]).toEqual([1, 0])
+})
+
+test('what the user has just changed is stored before Shared Use begins', async () => {
+  const { host, demoMode } = await open({}, { 'demoMode:enter': () => ({ success: true }) })
+  const theme = ref('dark')
+  const preference = makeFileBackedPreference({ section: 'look', refs: { theme } })
+  await preference.init()
+  theme.value = 'light'
+  await flushPromises()
+  expect(await demoMode.setEnabled(true)).toBe(true)
+  expect(host.calls.slice(-2)).toEqual([['preferences:write', 'look', { theme: 'light' }], ['demoMode:enter']])
+  expect(reload).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(reload).toHaveBeenCalledOnce()
+  preference.dispose()
+})
+
+test('leaving takes the passcode along; when it is refused the station stays locked and says so', async () => {
+  const { host, demoMode } = await open({ isDemoModeEnabled: true, demoModePasscode: 'open' }, {
+    'demoMode:leave': () => ({ success: false, error: 'The disk is full.' }),
+  })
+  expect([await demoMode.verifyPasscode('opens'), await demoMode.verifyPasscode('open')]).toEqual([false, true])
+  expect(await demoMode.setEnabled(false, 'open')).toBe(false)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([host.callsOf('demoMode:leave'), demoMode.enabled, reload.mock.calls, vi.mocked(toast.error).mock.calls]).toEqual([
+    [['open']], true, [], [['Shared Use Mode could not be turned off.']],
+  ])
+})
+
+test('a saved set-up arrives as plain data, and is read again unless Shared Use begins', async () => {
+  let enteredDemoMode = false
+  const { host, demoMode } = await open({}, { 'demoMode:save': () => ({ success: true, enteredDemoMode }) })
+  const list = ref(['Draft Image'])
+  const update = { isDemoModeEnabled: false, demoModeResetInSeconds: null, ...CLASSROOM_OPTIONS, demoModeDisabledPresets: list.value }
+  expect(await demoMode.saveConfig(update)).toEqual({ success: true, enteredDemoMode })
+  enteredDemoMode = true
+  await demoMode.saveConfig(update)
+  const [sent] = host.callsOf('demoMode:save')[0]
+  expect(structuredClone(sent)).toEqual({ ...update, demoModeDisabledPresets: ['Draft Image'] })
+  expect(host.callsOf('getDemoModeSettings')).toHaveLength(2)
+})
+
+const profile: DemoProfile = {
+  defaults: { chatPreset: 'Guide', chatModel: 'own/small.gguf', imageGenPreset: 'Draft' },
+  inputImage: null, samplePrompts: [], enabledModes: ['chat'], presetOverrides: {},
+  notificationDotButtons: ['mode-button-chat', 'mode-button-video', 'plus-icon'],
+}
+
+test('the first click shows help, the second acts; a mode that isn’t offered has no help', async () => {
+  const { demoMode } = await open({ isDemoModeEnabled: true, profile })
+  const shown: string[] = []
+  demoMode.registerTourOverlay({ triggerFirstTimeHelp: (id) => void shown.push(id) })
+  const clicks = (['plus-icon', 'plus-icon', 'mode-button-video', 'camera-button'] as const).map(demoMode.triggerFirstTimeHelp)
+  expect([clicks, shown, demoMode.isVisited('mode-button-chat')]).toEqual([[true, false, false, true], ['plus-icon', 'camera-button'], false])
+  await demoMode.refreshFromMainConfig()
+  expect(demoMode.isVisited('plus-icon')).toBe(false)
+})
+
+test('a guided station opens with what its profile names, whatever was chosen before', async () => {
+  const { demoMode } = await open({ isDemoModeEnabled: true, profile }, {
+    reloadPresets: () => asFiles(chatPreset('Assistant'), chatPreset('Guide'), comfyPreset('Draft'), comfyPreset('Fine')),
+  })
+  usePresets().setLastUsedPreset('create-images', 'Fine')
+  await Promise.all([demoMode.applyExplicitDefaults(), demoMode.applyExplicitDefaults()])
+  const { backend, selectedModels } = useTextInference()
+  const { activePresetName, lastUsedPresetName } = usePresets()
+  expect({ activePresetName, lastUsedPresetName, backend, model: selectedModels.llamaCPP }).toEqual({
+    activePresetName: 'Guide', backend: 'llamaCPP', model: 'own/small.gguf',
+    lastUsedPresetName: { chat: 'Guide', 'create-images': 'Draft', 'edit-images': 'Edit by Prompt 2' },
+  })
+})
+
+test('a locked prompt sends the samples of its mode and nothing else', () => {
+  const [chat, , edit, sketch] = FALLBACK_SAMPLE_PROMPTS
+  const offered = [sampleFor(FALLBACK_SAMPLE_PROMPTS, 'imageEdit', 'Sketch to Photo'), sampleFor(FALLBACK_SAMPLE_PROMPTS, 'imageEdit', 'Inpaint'),
+    sampleFor(FALLBACK_SAMPLE_PROMPTS, 'audio')]
+  expect(offered).toEqual([sketch, edit, undefined])
+  const texts = [` ${chat?.prompt}\n`, `${chat?.prompt} Really?`, '  ', edit?.prompt ?? '']
+  expect(texts.map((text) => isSamplePrompt(FALLBACK_SAMPLE_PROMPTS, 'chat', text))).toEqual([true, false, false, false])
+})

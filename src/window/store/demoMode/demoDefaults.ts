@@ -1,0 +1,39 @@
+/** What a guided Shared Use station opens with, whatever the last visitor has left. */
+import { watch } from 'vue'
+import type { DemoProfile } from '../../../common/types/sharedUse.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { usePresets } from '../presets.ts'
+import { usePresetSwitching } from '../presetSwitching.ts'
+import { usePromptStore } from '../prompt.ts'
+
+const DEMO_CHAT_PRESET = 'Assistant'
+/** Small, and it reads pictures as well as text. */
+const DEMO_CHAT_MODEL = 'unsloth/Qwen3-VL-4B-Instruct-GGUF/Qwen3-VL-4B-Instruct-Q5_K_S.gguf'
+const DEMO_IMAGEGEN_PRESET = 'Pro Image'
+const DEMO_IMAGEEDIT_PRESET = 'Edit by Prompt 2'
+
+export async function applyDemoModeExplicitDefaults(profile: DemoProfile | null): Promise<void> {
+  const presets = usePresets()
+  const switching = usePresetSwitching()
+  const defaults = profile?.defaults
+  await until(() => presets.catalogLoaded && !switching.isSwitching)
+  presets.setLastUsedPreset('create-images', defaults?.imageGenPreset ?? DEMO_IMAGEGEN_PRESET)
+  presets.setLastUsedPreset('edit-images', defaults?.imageEditPreset ?? DEMO_IMAGEEDIT_PRESET)
+  presets.setLastUsedPreset('chat', defaults?.chatPreset ?? DEMO_CHAT_PRESET)
+  usePromptStore().setCurrentMode('chat')
+  // The preset brings its own settings, which must not come after these.
+  await until(() => !switching.isSwitching)
+  const chat = useTextInference()
+  chat.backend = 'llamaCPP'
+  chat.selectModel('llamaCPP', defaults?.chatModel ?? DEMO_CHAT_MODEL)
+}
+
+function until(holds: () => boolean): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = watch(holds, (now) => {
+      if (!now) return
+      resolve()
+      queueMicrotask(() => stop())
+    }, { immediate: true })
+  })
+}

@@ -1,0 +1,57 @@
+/**
+ * Notices that a visitor has walked away from a Shared Use station. The browser still counts a page as used after a
+ * reload, so this keeps its own record: a page that nobody has touched yet never resets.
+ */
+export interface VisitorWatchOptions {
+  /** null: never. */
+  resetInSeconds(): number | null
+  /** The visitor is being asked whether they are still there. */
+  isAsking(): boolean
+  onIdle(): void
+}
+
+const CHECK_MS = 1000
+/** The page's own load and focus events are over by then. */
+const LISTEN_AFTER_MS = 1000
+export const USER_IDLE_THRESHOLD_MS = 5000
+
+/** Answers what ends it. */
+export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchOptions): () => void {
+  const listening = new AbortController()
+  let isTouched = false
+  let movedAt = -Infinity
+  let waiting: ReturnType<typeof setTimeout> | undefined
+
+  const listenLater = setTimeout(() => {
+    const { signal } = listening
+    const touch = ({ isTrusted }: Event) => { isTouched ||= isTrusted }
+    addEventListener('click', touch, { signal, capture: true })
+    addEventListener('keydown', touch, { signal, capture: true })
+    addEventListener('mousemove', () => { movedAt = performance.now() }, { signal, passive: true })
+  }, LISTEN_AFTER_MS)
+
+  function stopWaiting() {
+    clearTimeout(waiting)
+    waiting = undefined
+  }
+
+  const checks = setInterval(() => {
+    if (!isTouched) return
+    const isActive = navigator.userActivation.isActive || performance.now() - movedAt < USER_IDLE_THRESHOLD_MS
+    const seconds = resetInSeconds()
+    if (isActive) stopWaiting()
+    else if (waiting === undefined && seconds !== null && !isAsking()) {
+      waiting = setTimeout(() => {
+        waiting = undefined
+        onIdle()
+      }, seconds * 1000)
+    }
+  }, CHECK_MS)
+
+  return () => {
+    listening.abort()
+    clearTimeout(listenLater)
+    clearInterval(checks)
+    stopWaiting()
+  }
+}

@@ -1,0 +1,36 @@
+/** The service that finds, sizes, checks and downloads models. */
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import { zmbxFetch } from '../../lib/loopbackFetch.ts'
+import { useBackendServices } from '../backendServices.ts'
+
+/** Whatever else listens on this computer must never be handed a hub token, so there is no address to fall back to. */
+function addressOf(path: string): string {
+  const service = useBackendServices().info.find(({ serviceName }) => serviceName === 'ai-backend')
+  if (!service?.baseUrl) throw new Error('ZMBX Backend not running')
+  return service.baseUrl + path
+}
+
+export async function getFromAiBackend(path: string, options?: RequestInit): Promise<Response> {
+  return zmbxFetch(addressOf(path), options)
+}
+
+export async function postToAiBackend(
+  path: string, body: unknown, { headers, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
+): Promise<Response> {
+  return zmbxFetch(addressOf(path), {
+    method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body), signal,
+  })
+}
+
+/** The service uses it at the hub. */
+export function bearer(hubToken: string | undefined): Record<string, string> {
+  return hubToken ? { Authorization: `Bearer ${hubToken}` } : {}
+}
+
+/** The named member of an answer. An answer without it says what went wrong, and fails with that. */
+export async function readMember(response: Response, name: string): Promise<unknown> {
+  const answer: unknown = await response.json()
+  if (isRecord(answer) && answer[name] !== undefined) return answer[name]
+  const reason = isRecord(answer) && typeof answer.message === 'string' ? answer.message : `HTTP ${response.status}`
+  throw new Error(reason)
+}

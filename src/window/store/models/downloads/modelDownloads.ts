@@ -1,0 +1,57 @@
+/**
+ * The window's one download queue, and the questions about downloads that are open beside it. Somebody else's yes may
+ * already bring everything that a question asks about: then the question closes, and its request waits for that
+ * download.
+ */
+import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import {
+  createModelDownloadQueue,
+  type ModelDownloader,
+  type ModelDownloadOutcome,
+  type ModelDownloadQueue,
+  type ModelDownloadWaiter,
+} from './queue.ts'
+
+export interface OpenDownloadQuestion {
+  /** Still held: the question is open. */
+  waiter: ModelDownloadWaiter
+  models: readonly DownloadModelParam[]
+  /** Downloads cover everything now, and the waiter waits for them; the label names who asked for the last of them. */
+  join(label: string): void
+}
+
+const questions = new Set<OpenDownloadQuestion>()
+let downloader: ModelDownloader | undefined
+const queue = createModelDownloadQueue({ downloader: () => downloader, onStart: closeCoveredQuestions })
+
+export function modelDownloads(): ModelDownloadQueue {
+  return queue
+}
+
+/** What runs the downloads from now on. */
+export function registerModelDownloader(next: ModelDownloader | undefined): void {
+  downloader = next
+}
+
+/** Answers what the asker calls when its question has ended, however it ended. */
+export function holdOpenDownloadQuestion(question: OpenDownloadQuestion): () => void {
+  questions.add(question)
+  return () => void questions.delete(question)
+}
+
+function closeCoveredQuestions(label: string, starter: string): void {
+  for (const question of questions) {
+    const { waiter, models, join } = question
+    if (waiter.id === starter || queue.split(models).uncovered.length > 0) continue
+    // First, so that the downloads can't end unseen in between.
+    waiter.attach(models)
+    questions.delete(question)
+    join(label)
+  }
+}
+
+/** Throws what the caller makes of a cancelled download, and the error of a failed one. */
+export function throwUnlessDone(outcome: ModelDownloadOutcome, cancellation: () => unknown): void {
+  if (outcome.state === 'cancelled') throw cancellation()
+  if (outcome.state === 'failed') throw outcome.error
+}

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import {
+  availableBackends,
+  availableDownloadStates,
+  countByUseCase,
+  DEFAULT_FILTERS,
+  entriesForProductMode,
+  filterEntries,
+  sortEntries,
+  type ModelLibraryFilters,
+  type ModelSort,
+} from './filters.ts'
+import type { ModelEntry } from './rows.ts'
+
+const entry = (label: string, fields: Partial<ModelEntry> = {}): ModelEntry => ({
+  id: label,
+  name: `own/${label}`,
+  label,
+  useCase: 'llm',
+  pathKey: 'ggufLLM',
+  serviceBackend: 'llama_cpp',
+  source: 'catalog',
+  downloaded: true,
+  capabilities: {},
+  hasCapabilityOverrides: false,
+  favorite: false,
+  requiredBy: [],
+  ...fields,
+})
+const labels = (entries: ModelEntry[]) => entries.map(({ label }) => label).join(' ')
+
+const rows = [
+  entry('Eyes', { capabilities: { supportsVision: true, supportsToolCalling: true } }),
+  entry('plain', { downloaded: false, capabilities: { supportsToolCalling: true } }),
+  entry('embed', { useCase: 'embedding', serviceBackend: 'karvex' }),
+  entry('paint', { useCase: 'media', serviceBackend: 'comfyui', favorite: true, downloaded: false }),
+]
+
+test.for<[Partial<ModelLibraryFilters>, string]>([
+  [{}, 'Eyes plain embed paint'],
+  [{ useCase: 'favorites' }, 'paint'],
+  [{ useCase: 'llm', downloadState: 'notDownloaded' }, 'plain'],
+  [{ backend: 'karvex' }, 'embed'],
+  [{ search: ' EYE ' }, 'Eyes'],
+  [{ search: 'own' }, ''],
+  [{ capabilities: ['tools'] }, 'Eyes plain'],
+  [{ capabilities: ['tools', 'vision'] }, 'Eyes'],
+])('%j shows: %s', ([filters, shown]) => {
+  expect(labels(filterEntries(rows, { ...DEFAULT_FILTERS, ...filters }))).toBe(shown)
+})
+
+test('what is too large goes only when asked, and what nobody can judge stays', () => {
+  const verdicts: Record<string, string | null> = { Eyes: 'tight', plain: 'over', embed: null, paint: 'unknown' }
+  const vramLevel = ({ label }: ModelEntry) => verdicts[label]
+  const [off, on] = [false, true].map((fitsOnly) =>
+    labels(filterEntries(rows, { ...DEFAULT_FILTERS, fitsOnly }, { vramLevel, alwaysInclude: new Set(['paint']) })),
+  )
+  expect([off, on]).toEqual(['Eyes plain embed paint', 'Eyes embed paint'])
+})
+
+test.for<[ModelSort, string]>([
+  [{ key: 'name', direction: 'asc' }, 'zebra Émil fox yak ant'],
+  [{ key: 'name', direction: 'desc' }, 'zebra yak fox Émil ant'],
+  [{ key: 'size', direction: 'asc' }, 'zebra ant Émil yak fox'],
+  [{ key: 'size', direction: 'desc' }, 'zebra fox Émil yak ant'],
+])('sorted by %j: %s', ([sort, sorted]) => {
+  const animals = [
+    entry('yak', { sizeBytes: 3 }),
+    entry('ant', { downloaded: false }),
+    entry('zebra', { favorite: true }),
+    entry('fox', { sizeBytes: 9 }),
+    entry('Émil', { sizeBytes: 3 }),
+  ]
+  expect(labels(sortEntries(animals, sort))).toBe(sorted)
+  expect(labels(animals)).toBe('yak ant zebra fox Émil')
+})
+
+test('a product mode without the Karvex service has none of its models', () => {
+  expect([labels(entriesForProductMode(rows, true)), entriesForProductMode(rows, false)]).toEqual([
+    'Eyes plain paint',
+    rows,
+  ])
+})
+
+test('filters offer what there is', () => {
+  expect([
+    availableBackends(rows.toReversed()),
+    availableDownloadStates(rows),
+    availableDownloadStates(rows.slice(0, 1)),
+    availableBackends([]),
+  ]).toEqual([['llama_cpp', 'karvex', 'comfyui'], ['downloaded', 'notDownloaded'], ['downloaded'], []])
+})
+
+test('a favourite counts there and under its use', () => {
+  expect(countByUseCase(rows)).toEqual({ all: 4, favorites: 1, llm: 2, embedding: 1, media: 1, speech: 0 })
+})

@@ -1,0 +1,23 @@
+import {
+  QWEN3_TTS_MODEL_REPOS, SPEECHT5_MODEL_NAME, WHISPER_KSRV_MODELS, WHISPER_STANDALONE_MODELS,
+} from '../../../../common/lib/speech/speechModels.ts'
+import type { SpeechModelInput } from './rows.ts'
+
+/**
+ * Every model that a speech feature may load, not only the chosen ones, so that any can be fetched ahead or removed.
+ */
+export function speechModels(isVoridu: boolean): SpeechModelInput[] {
+  const onModelServer: SpeechModelInput[] = [
+    ...WHISPER_KSRV_MODELS.map(({ repo, label }): SpeechModelInput => (
+      { name: repo, pathKey: 'STT', usedBy: `Speech To Text (Karvex ${label})`, serviceBackend: 'karvex' })),
+    { name: SPEECHT5_MODEL_NAME, pathKey: 'TTS', usedBy: 'Text To Speech', serviceBackend: 'karvex' },
+  ]
+  const qwen = { pathKey: 'TTS', serviceBackend: 'qwen3_tts' } as const
+  return [
+    ...(isVoridu ? [] : onModelServer),
+    { ...qwen, name: QWEN3_TTS_MODEL_REPOS.customVoice, usedBy: 'Text To Speech (Qwen3-TTS custom voice)' },
+    { ...qwen, name: QWEN3_TTS_MODEL_REPOS.voiceDesign, usedBy: 'Text To Speech (Qwen3-TTS voice design)' },
+    ...WHISPER_STANDALONE_MODELS.map(({ repo, label }): SpeechModelInput => (
+      { name: repo, pathKey: 'STT', usedBy: `Speech To Text (standalone ${label})`, serviceBackend: 'whisper' })),
+  ]
+}

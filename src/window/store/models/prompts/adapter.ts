@@ -1,0 +1,131 @@
+/**
+ * Answers the main process when it needs the user: for a download, for a preset that takes a lot of memory. Any number
+ * of prompts is handled at once; each ends with one final answer, unless the main process has dropped it.
+ */
+import { extractMessage, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { isRecord } from '../../../../common/lib/isRecord.ts'
+import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import type {
+  PermissionsPromptPayload,
+  PermissionsPromptResponse,
+  VramWarningAnswer,
+} from '../../../../common/types/permissions.ts'
+import { t } from '../../../lib/texts.ts'
+import { useDialogStore } from '../../dialog.ts'
+import { downloadForPanel } from './panelDownload.ts'
+import {
+  answerDownloadSession,
+  isAgentSessionTurn,
+  remoteTurnPort,
+  sessionLabel,
+  whenSessionInView,
+  whenSessionTurnEnds,
+} from './ports.ts'
+import { downloadForTurn, type PromptProgress } from './turnDownload.ts'
+
+/** Tells the waiting side that its prompt is still being worked on. */
+const PING_INTERVAL_MS = 30_000
+
+type Prompt<Kind> = Extract<PermissionsPromptPayload, { kind: Kind }>
+type Answer = PermissionsPromptResponse extends infer Response
+  ? Response extends unknown
+    ? Omit<Response, 'requestId'>
+    : never
+  : never
+
+/** Once per page load. */
+export function startPermissionsAdapter(): void {
+  const open = new Map<string, AbortController>()
+  hostApi.permissions.onPrompt((prompt) => {
+    if (prompt.kind === 'drop') open.get(prompt.requestId)?.abort()
+    else void handle(prompt, open)
+  })
+}
+
+async function handle(
+  prompt: Exclude<PermissionsPromptPayload, { kind: 'drop' }>,
+  open: Map<string, AbortController>,
+): Promise<void> {
+  const { requestId } = prompt
+  const controller = new AbortController()
+  const { signal } = controller
+  const respond = (answer: Answer) =>
+    void hostApi.permissions.respond({ requestId, ...answer } as PermissionsPromptResponse)
+  const ping = setInterval(() => signal.aborted || respond({ progress: true }), PING_INTERVAL_MS)
+  open.set(requestId, controller)
+  try {
+    const result = await resultOf(prompt, { signal, answered: () => respond({ answered: true }) }, () =>
+      controller.abort(),
+    )
+    respond({ result })
+  } catch (failure) {
+    respond({ error: extractMessage(failure), cancelled: isCancellation(failure) })
+  } finally {
+    clearInterval(ping)
+    open.delete(requestId)
+  }
+}
+
+async function resultOf(
+  prompt: Exclude<PermissionsPromptPayload, { kind: 'drop' }>, progress: PromptProgress, drop: () => void,
+): Promise<unknown> {
+  switch (prompt.kind) {
+    case 'is-remote': {
+      const key = prompt.conversationKey
+      return answerDownloadSession(key) !== undefined || (remoteTurnPort().isActive() && !isAgentSessionTurn(key))
+    }
+    case 'vram-warning':
+      await whenSessionInView(prompt.conversationKey)
+      return askAboutMemory(prompt)
+    case 'download':
+      await download(prompt, progress, drop)
+      return true
+  }
+}
+
+/** The first rule that applies: a remote turn must not take the questions of a session that works on this computer. */
+async function download(
+  { requestId, conversationKey: key, models: wanted, skipConfirmation }: Prompt<'download'>,
+  progress: PromptProgress,
+  drop: () => void,
+): Promise<void> {
+  const models = wanted.map(demandModel)
+  const answeredSession = answerDownloadSession(key)
+  if (key && answeredSession !== undefined) {
+    return downloadForTurn({ models, key, label: sessionLabel(answeredSession), skipConfirmation, ...progress })
+  }
+  if (isAgentSessionTurn(key)) {
+    void whenSessionTurnEnds(key).then(drop)
+    return downloadForTurn({ models, key, label: sessionLabel(key), ...progress })
+  }
+  if (remoteTurnPort().isActive()) {
+    return remoteTurnPort().downloadModels(models, { skipConfirmation, signal: progress.signal })
+  }
+  if (key) return downloadForTurn({ models, key, label: t('MODEL_DOWNLOAD_FOR_CHAT'), ...progress })
+  return downloadForPanel({ models, requestId, ...progress })
+}
+
+/** The main process passes on what it was given. */
+function demandModel(model: unknown): DownloadModelParam {
+  if (isModel(model)) return model
+  throw new Error('A model to download lacks its repository, type or backend')
+}
+
+function isModel(value: unknown): value is DownloadModelParam {
+  return (
+    isRecord(value) && ['repo_id', 'type', 'backend', 'model_path'].every((field) => typeof value[field] === 'string')
+  )
+}
+
+let lastWarning: Promise<unknown> = Promise.resolve()
+
+/** One after another: the dialog holds a single warning, and whatever replaces it counts as a no. */
+function askAboutMemory({ presetName, message }: Prompt<'vram-warning'>): Promise<VramWarningAnswer> {
+  const answer = lastWarning.then(() => new Promise<VramWarningAnswer>((resolve) => {
+    useDialogStore().showWarningDialog(message, (remember = false) => resolve({ confirmed: true, remember }), {
+      dontShowAgainKey: presetName, onCancel: () => resolve({ confirmed: false, remember: false }),
+    })
+  }))
+  lastWarning = answer
+  return answer
+}

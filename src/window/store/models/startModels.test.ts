@@ -1,0 +1,39 @@
+import { afterEach, expect, test } from 'vitest'
+import { fakeAiBackend } from '../../testing/aiBackend.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { service } from '../../testing/services.ts'
+import { useBackendServices } from '../backendServices.ts'
+import { aloneWindow, connectChatCollaborators, neighbours } from '../chat/collaborators.ts'
+import { startModels } from './startModels.ts'
+
+afterEach(() => connectChatCollaborators(aloneWindow()))
+
+const [chat, eyes, other] = ['own/chat.gguf', 'own/mmproj.gguf', 'own/other.gguf'].map((name) =>
+  ({ repo_id: name, type: 'ggufLLM', backend: 'llama_cpp' as const }))
+
+async function open(answers: Parameters<typeof fakeAiBackend>[0]) {
+  freshWindow({ getServices: () => [service('ai-backend')], getDownloadedGGUFLLMs: () => [chat.repo_id, eyes.repo_id] })
+  fakeAiBackend(answers)
+  await useBackendServices().hydrateFromMain()
+  startModels()
+}
+
+const missing = async (...models: (typeof chat)[]) =>
+  (await neighbours.models.checkModelAlreadyLoaded(models)).flatMap(({ repo_id: id, already_loaded: isThere }) =>
+    isThere ? [] : [id],
+  )
+
+test('a chat asks the model service what is missing', async () => {
+  await open({
+    '/api/checkModelAlreadyLoaded': ({ data }) => ({
+      data: data.map((_: unknown, index: number) => ({ already_loaded: index > 0 })),
+    }),
+  })
+  expect(await missing(chat, eyes)).toEqual([chat.repo_id])
+})
+
+test('while the service does not answer, what lies on disk can be chatted with', async () => {
+  await open({ '/api/checkModelAlreadyLoaded': () => new Response('', { status: 500 }) })
+  expect(await missing(chat, eyes)).toEqual([])
+  await expect(missing(chat, other)).rejects.toThrow()
+})

@@ -1,0 +1,122 @@
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../../common/types/media.ts'
+import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import { openChatWindow, type ChatWindowOptions } from '../chat/testing.ts'
+import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { usePromptStore } from '../prompt.ts'
+import { toast } from '../toast.ts'
+import { usePromptAttachments } from './attachments.ts'
+import { documentType, fileNameOf } from './fileKinds.ts'
+import { aloneBar, connectPromptNeighbours } from './neighbours.ts'
+
+const png = (name: string) => new File(['.'], name, { type: 'image/png' })
+const wav = new File(['.'], 'voice.wav', { type: 'audio/wav' })
+const pdf = new File(['.'], 'Lease.PDF')
+const zip = new File(['.'], 'all.zip', { type: 'application/zip' })
+
+const NO_VISION = 'The current model does not support image attachments. Select a vision model to attach images.'
+const NO_CLIPS = 'Audio attachments need the "Transcribe audio" tool. Enable it for this preset to attach a clip.'
+const NO_DOCUMENTS = 'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.'
+
+const errors: string[] = []
+
+beforeEach(() => {
+  errors.length = 0
+  connectPromptNeighbours(aloneBar())
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  vi.spyOn(toast, 'error').mockImplementation((text) => {
+    errors.push(text)
+    return { hide: () => {} }
+  })
+})
+
+async function open({ canSee = true, ...options }: ChatWindowOptions & { canSee?: boolean } = {}) {
+  let saved = 0
+  const chatWindow = await openChatWindow({
+    models: [{ name: 'own/eyes/eyes.gguf', type: 'llamaCPP', downloaded: true, supportsVision: canSee }],
+    answers: {
+      saveImageToMediaInput: () => `input/${++saved}.png`,
+      saveAudioToMediaInput: () => `input/${++saved}.wav`,
+      addDocumentToRAGList: (document) => ({ ...document, hash: `#${document.filename}` }),
+    },
+    ...options,
+  })
+  const attachments = usePromptAttachments()
+  const chat = useOpenAiCompatibleChat()
+  await flushPromises()
+  return {
+    ...chatWindow, attachments, settings: chatWindow.chat,
+    pending: () => chat.fileInput.map(({ filename, url }) => `${filename} ${url.split('/').at(-1)}`),
+  }
+}
+
+test('each kind that a chat can’t take is refused by itself', async () => {
+  const { attachments, pending, settings } = await open({ canSee: false })
+  expect(attachments.accept).toBe('.txt,.doc,.docx,.md,.pdf')
+  await attachments.pick([png('a.png'), wav, pdf, zip])
+  expect([errors, pending(), settings.ragList.map(({ filepath, isChecked }) => [filepath, isChecked])]).toEqual([
+    [NO_VISION, NO_CLIPS], [], [['/home/user/Lease.PDF', true]],
+  ])
+})
+
+test('new pictures take the place of what was attached', async () => {
+  const { attachments, pending } = await open({ presets: [chatPreset('Plain')] })
+  await attachments.pick([png('a.png'), png('b.png')])
+  await attachments.pick([png('c.png'), pdf])
+  expect([pending(), errors]).toEqual([['c.png 3.png'], [NO_DOCUMENTS]])
+})
+
+test('documents that are dropped together are added together or not at all', async () => {
+  const { attachments, settings, host } = await open()
+  vi.spyOn(hostApi, 'getFilePath').mockImplementation(async (file) => (file === pdf ? '' : '/home/user/notes.md'))
+  await attachments.drop([pdf, new File(['.'], 'notes.md')])
+  expect([settings.ragList, errors]).toEqual([[], ['This file type is not supported, so the file was left out.']])
+
+  await attachments.drop([new File(['.'], 'notes.md')])
+  settings.uncheckAllFiles()
+  await attachments.drop([new File(['.'], 'notes.md')])
+  expect(settings.ragList).toMatchObject([{ isChecked: true }])
+  expect(host.callsOf('addDocumentToRAGList')).toHaveLength(1)
+})
+
+test('documents are for the conversation in which they were attached', async () => {
+  const { attachments, conversations, host } = await open()
+  const first = conversations.activeKey
+  host.answer({
+    addDocumentToRAGList: (document) => {
+      conversations.activeKey = conversations.createConversation()
+      return { ...document, hash: document.filename }
+    },
+  })
+  await attachments.pick([new File(['.'], 'one.txt'), new File(['.'], 'two.txt')])
+  expect(conversations.conversationRagSelection).toEqual({ [first]: ['one.txt', 'two.txt'] })
+})
+
+test('a picture becomes the reference of an image mode, which then edits it', async () => {
+  const input = { type: 'image' } as ComfyDynamicInputWithCurrent
+  const gallery: MediaItem[] = []
+  const imagePanel = {
+    ...aloneBar().imagePanel, comfyInputs: [input], addGalleryItem: (item: MediaItem) => void gallery.push(item),
+  }
+  const { attachments } = await open({
+    presets: [comfyPreset('Draft Image'), comfyPreset('Edit', { category: 'edit-images' })],
+  })
+  connectPromptNeighbours({ imagePanel })
+  const prompt = usePromptStore()
+  prompt.setModeOnly('imageGen')
+  expect(attachments.paste([png('a.png'), png('b.png')])).toBe(true)
+  await vi.waitFor(() => expect(gallery).toHaveLength(1))
+  const url = 'zmbx-media://media/input/1.png'
+  expect([input.current, prompt.currentMode]).toEqual([url, 'imageEdit'])
+  expect(gallery).toMatchObject([
+    { id: imagePanel.selectedEditedImageId, mode: 'imageEdit', imageUrl: url, fromImageGen: true },
+  ])
+})
+
+test.each([
+  ['C:\\Users\\me\\Report.DOCX', 'Report.DOCX', 'docx'], ['/home/me/a.b/notes', 'notes', undefined],
+  ['/home/me/.md', '.md', undefined], ['', '', undefined], ['photo.png', 'photo.png', undefined],
+])('the path %j', (path, name, type) => {
+  expect([fileNameOf(path), documentType(path)]).toEqual([name, type])
+})

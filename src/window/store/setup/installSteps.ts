@@ -1,0 +1,48 @@
+/** How an installation's own step names read, and how far through them it is. */
+import type { BackendServiceName, BackendStatus, SetupProgress } from '../../../common/types/services.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
+
+const STEP_TEXTS: Record<string, MessageKey | undefined> = {
+  start: 'SETUP_STEP_START',
+  download: 'SETUP_STEP_DOWNLOAD',
+  extract: 'SETUP_STEP_EXTRACT',
+  'configure-service': 'SETUP_STEP_SSD_OFFLOAD',
+  'configure-nmb-dit': 'SETUP_STEP_NIMBREL_SERVICE',
+  'install dependencies': 'SETUP_STEP_DEPENDENCIES',
+  'install python': 'SETUP_STEP_PYTHON',
+  'linux dependencies': 'SETUP_STEP_SYSTEM_PACKAGES',
+  'install comfyUI': 'SETUP_STEP_COMFYUI',
+  'configure comfyUI': 'SETUP_STEP_CONFIGURE',
+  'install builtin custom nodes': 'SETUP_STEP_CUSTOM_NODES',
+  'install comfyUI manager': 'SETUP_STEP_COMFYUI_MANAGER',
+}
+
+const PYTHON_SERVICE = ['start', 'install dependencies']
+
+/** In their order. A step that a service skips on some systems counts all the same. */
+const KNOWN_STEPS: Record<BackendServiceName, string[]> = {
+  'ai-backend': PYTHON_SERVICE,
+  'home-agent-backend': PYTHON_SERVICE,
+  'qwen3-tts-backend': PYTHON_SERVICE,
+  'whisper-backend': PYTHON_SERVICE,
+  'llamacpp-backend': ['start', 'download', 'extract', 'configure-service'],
+  'karvex-backend': ['start', 'download', 'extract', 'install python'],
+  'comfyui-backend': [
+    'start', 'linux dependencies', 'install comfyUI', 'configure comfyUI', 'install builtin custom nodes', 'install comfyUI manager',
+  ],
+  'sdcpp-backend': ['start', 'download', 'extract', 'configure-nmb-dit'],
+}
+
+/** "Downloading... (2/4)", or what else the component is busy with. */
+export function busyText(progress: SetupProgress | undefined, activity: string | undefined, status: BackendStatus): string {
+  if (progress) {
+    const label = STEP_TEXTS[progress.step]
+    const text = label ? t(label) : progress.debugMessage
+    const steps = KNOWN_STEPS[progress.serviceName]
+    const position = steps.indexOf(progress.step) + 1
+    return position > 0 ? `${text} (${position}/${steps.length})` : text
+  }
+  if (activity) return activity
+  if (status === 'stopping') return t('SETUP_STEP_STOPPING')
+  return status === 'starting' ? t('SETUP_STEP_STARTING') : t('SETUP_STEP_START')
+}

@@ -1,0 +1,285 @@
+/**
+ * Set-up: whether the window opens on it or on the workbench, what the user has chosen there and not committed yet, which of
+ * its pages shows, and the one full way out. Its parts stand beside this file.
+ */
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
+import type { BackendServiceName, ErrorDetails } from '../../../common/types/services.ts'
+import type { ProductMode } from '../../../common/types/settings.ts'
+import { backendToService } from '../../lib/chatBackends.ts'
+import { sharedUseOptions } from '../../lib/demoAwareStorage.ts'
+import { t } from '../../lib/texts.ts'
+import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
+import { useCloudMode } from '../cloud/cloudMode.ts'
+import { useErrors } from '../errors.ts'
+import { useGlobalSetup } from '../globalSetup.ts'
+import { usePresets } from '../presets.ts'
+import { usePresetSwitching } from '../presetSwitching.ts'
+import { useProductMode } from '../productMode.ts'
+import { updateLocalSettingsReported } from '../updateLocalSettings.ts'
+import { backendRows, FAILED, isWantedAndFailed, rowsNeedingInstall, type SetupWorld } from './componentRows.ts'
+import { setUpDefaultDevice } from './defaultDevice.ts'
+import { setUpInstalling } from './installing.ts'
+import { setUpInstallSelection } from './installSelection.ts'
+import { setupNeighbours } from './neighbours.ts'
+import { trevaneNimbrelRow } from './partnerRow.ts'
+import { setUpSharedUseDraft } from './sharedUseDraft.ts'
+
+const RETRY_MS = 1000
+
+export type WizardPage = 'main' | 'homeAgentSetup' | 'cloudModeSetup' | 'demoModeSetup'
+
+export const useSetupWizard = defineStore('setupWizard', () => {
+  const backends = useBackendServices()
+  const product = useProductMode()
+  const setup = useGlobalSetup()
+  const pendingProductMode = ref<ProductMode | null>(null)
+  const wizardPage = ref<WizardPage>('main')
+  /** Right after its installation, or from a gear menu. */
+  const homeAgentSetupOrigin = ref<'install' | 'edit'>('install')
+  const selection = setUpInstallSelection(pendingProductMode)
+  const device = setUpDefaultDevice()
+  const installing = setUpInstalling()
+  const { saveDemoModeDraft, ...sharedUse } = setUpSharedUseDraft(wizardPage)
+
+  /* What the main page shows */
+
+  const world = computed((): SetupWorld => ({
+    services: backends.info,
+    storedMode: product.productMode,
+    pendingMode: pendingProductMode.value,
+    installSelection: selection.installSelection.value,
+    buildVariant: backends.llamaCppBuildVariant,
+    trevaneSsdDetected: backends.trevaneSsdDetected,
+    versions: backends.versionState,
+    activities: installing.wizardActivity.value,
+    progress: backends.latestSetupProgress,
+    errorDetailsOf: backends.getServiceErrorDetails,
+  }))
+  const rows = computed(() => backendRows(world.value))
+  const missing = computed(() => rowsNeedingInstall(rows.value, world.value))
+  /** Between two components of one commit no row is busy. */
+  const isCommitting = ref(false)
+  const isBusy = computed(() => isCommitting.value || rows.value.some(({ isInstalling }) => isInstalling))
+  const canClose = computed(() =>
+    rows.value.every((row) => !row.availableInCurrentMode || !row.isRequired || row.status === 'running'))
+  const primaryLabel = computed(() => {
+    if (isBusy.value) return t('SETUP_PRIMARY_INSTALLING')
+    return t(missing.value.length > 0 ? 'SETUP_PRIMARY_INSTALL' : 'COM_CONTINUE')
+  })
+
+  const errorModalServiceName = ref<BackendServiceName | null>(null)
+  const errorModalDetails = shallowRef<ErrorDetails | null>(null)
+
+  function showErrorModal(name: BackendServiceName | null): void {
+    errorModalServiceName.value = name
+    errorModalDetails.value = name && backends.getServiceErrorDetails(name)
+  }
+
+  /* The way in */
+
+  let retry: ReturnType<typeof setTimeout> | undefined
+  let stopWaiting = () => {}
+
+  /** Until the required service has looked at itself, its record says nothing about it. */
+  const isSettled = () =>
+    backends.info.some(({ serviceName, status }) => serviceName === 'ai-backend' && status !== 'uninitializedStatus')
+
+  /** Decides what the window opens on. */
+  async function initialize(): Promise<void> {
+    endWait()
+    if (!isSettled()) await backends.hydrateFromMain()
+    if (!isSettled()) {
+      setup.loadingState = 'verifyBackend'
+      return waitForService()
+    }
+    try {
+      await setup.initSetup()
+      await selection.restoreDisabledBackends()
+      const isReady = await product.ensureReady() === 'ready'
+      const isComplete = backends.info.every(({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status))
+      if (isReady && isComplete) {
+        pendingProductMode.value = product.productMode
+        selection.seedInstallSelection()
+        startWork()
+      } else {
+        await backends.refreshTrevaneSsdDetection()
+        await show()
+      }
+    } catch (failure) {
+      setup.errorMessage = extractMessage(failure)
+      setup.loadingState = 'failed'
+      useErrors().report(failure, {
+        code: 'setup/initialize-failed', category: 'setup', severity: 'fatal', surface: 'silent', userMessage: t('SETUP_APP_START_FAILED'),
+      })
+    }
+  }
+
+  /** The service tells when it is ready; it is asked as well, should that get lost. */
+  function waitForService(): void {
+    const again = () => void initialize().catch((failure: unknown) => useErrors().report(failure, { surface: 'silent' }))
+    retry = setTimeout(again, RETRY_MS)
+    stopWaiting = watch(isSettled, again)
+  }
+
+  function endWait(): void {
+    clearTimeout(retry)
+    stopWaiting()
+  }
+
+  /** The main page with fresh choices. */
+  async function show(): Promise<void> {
+    await proposeMode()
+    await device.initPendingPreferredDevice()
+    device.overrideExistingDeviceSelection.value = false
+    selection.seedInstallSelection()
+    setup.loadingState = 'setupWizard'
+  }
+
+  async function proposeMode(): Promise<void> {
+    if (!product.hardwareRecommendation) await product.detectRecommendation()
+    pendingProductMode.value = product.productMode ?? product.hardwareRecommendation?.recommendedMode ?? null
+  }
+
+  /** Fixed for the window's life. */
+  const isLocked = sharedUseOptions()?.demoModeLockSettings === true
+
+  async function openWizard(): Promise<void> {
+    if (isLocked) return
+    await selection.restoreDisabledBackends()
+    await backends.refreshTrevaneSsdDetection()
+    sharedUse.demoModeDraft.value = null
+    wizardPage.value = 'main'
+    await show()
+  }
+
+  async function openHomeAgentSetup(): Promise<void> {
+    if (isLocked) return
+    await proposeMode()
+    selection.seedInstallSelection()
+    homeAgentSetupOrigin.value = 'edit'
+    wizardPage.value = 'homeAgentSetup'
+    setup.loadingState = 'setupWizard'
+  }
+
+  async function openCloudModeSetup(): Promise<void> {
+    if (!useCloudMode().isFeatureEnabled) return
+    wizardPage.value = 'cloudModeSetup'
+    setup.loadingState = 'setupWizard'
+  }
+
+  /* The ways out */
+
+  /** To the workbench, with everything running that is wanted. Saves nothing. */
+  async function dismiss(): Promise<void> {
+    await setup.initSetup()
+    startWork()
+  }
+
+  function startWork(): void {
+    setup.loadingState = 'running'
+    for (const name of allBackendServiceNames) {
+      const service = backends.info.find(({ serviceName }) => serviceName === name)
+      const isWanted = service?.isRequired || selection.installSelection.value.has(name)
+      if (!service?.isSetUp || !isWanted || service.status === 'running' || isOnDemandBackend(name)) continue
+      backends.startService(name).catch((failure: unknown) =>
+        useErrors().report(failure, { code: 'setup/start-failed', category: 'backend', surface: 'silent' }))
+    }
+    void setupNeighbours.speech?.initialize()
+  }
+
+  /** Also the shortest road to an answer needs the required service, which the main page installs. */
+  async function finishCloudModeSetup(): Promise<void> {
+    if (canClose.value) await closeWizard()
+    else wizardPage.value = 'main'
+  }
+
+  async function closeWizard(): Promise<void> {
+    if (!await saveDemoModeDraft()) return
+    await dismiss()
+    wizardPage.value = 'main'
+    await followProductMode()
+  }
+
+  async function followProductMode(): Promise<void> {
+    await product.syncToMain()
+    await usePresets().reloadAfterProductModeChange()
+    if (cloudIsTheOnlyEngine()) pointChatsToCloud()
+    await usePresetSwitching().reconcileActivePresetAfterCatalogReload()
+    if (setupNeighbours.sharedUse?.enabled) await setupNeighbours.sharedUse.refreshFromMainConfig()
+  }
+
+  function cloudIsTheOnlyEngine(): boolean {
+    const { isFeatureEnabled, activeProviderBaseUrl } = useCloudMode()
+    const localEngines = Object.values(backendToService)
+    const isAnyThere = backends.info.some(({ serviceName, isSetUp }) => isSetUp && localEngines.includes(serviceName))
+    return isFeatureEnabled && activeProviderBaseUrl !== undefined && !isAnyThere
+  }
+
+  /** They would ask for models that nothing here can run. */
+  function pointChatsToCloud(): void {
+    const presets = usePresets()
+    for (const preset of presets.presets) {
+      if (preset.type === 'chat' && !preset.ttsPreset && !preset.sttPreset) presets.saveSettingsForPreset(preset.name, { backend: 'cloud' })
+    }
+  }
+
+  /** Saves what was chosen, installs what is missing, and leads on. */
+  async function commitAndInstall(): Promise<void> {
+    const mode = pendingProductMode.value
+    if (!mode || isCommitting.value) return
+    isCommitting.value = true
+    try {
+      if (!await commit(mode)) return
+    } finally {
+      isCommitting.value = false
+    }
+    if (needsChannel()) {
+      await followProductMode()
+      homeAgentSetupOrigin.value = 'install'
+      wizardPage.value = 'homeAgentSetup'
+    } else await closeWizard()
+  }
+
+  /** Answers false when the user has something left to do on the main page. */
+  async function commit(mode: ProductMode): Promise<boolean> {
+    const preferredDevice = device.pendingPreferredDevice.value
+    // Each backend picks its device by this after its installation.
+    if (preferredDevice) {
+      await updateLocalSettingsReported({ preferredDevice: { ...preferredDevice } })
+      if (device.overrideExistingDeviceSelection.value) await device.overwritePresetDeviceSelections(preferredDevice)
+    }
+    // Taken before the mode changes: afterwards nobody sees any more that ComfyUI needs its other build.
+    const wanted = missing.value
+    if (mode !== product.productMode) await product.selectMode(mode)
+    let isAllDone = true
+    for (const { serviceName, status } of wanted) {
+      const install = FAILED.includes(status) ? installing.repairBackend : installing.installBackend
+      isAllDone = await install(serviceName) && isAllDone
+    }
+    return isAllDone && !(wanted.length > 0 && rows.value.some(isWantedAndFailed(world.value)))
+  }
+
+  /** The Home Agent is there, and nobody could reach it. */
+  function needsChannel(): boolean {
+    const { homeAgent } = setupNeighbours
+    if (!homeAgent || Object.values(homeAgent.channelPrefs).some(({ verified }) => verified)) return false
+    const isSetUp = backends.info.some((service) => service.serviceName === 'home-agent-backend' && service.isSetUp)
+    return isSetUp && !selection.disabledBackends.value.has('home-agent-backend')
+  }
+
+  return {
+    pendingProductMode, wizardPage, homeAgentSetupOrigin, ...selection, ...device, ...installing, ...sharedUse,
+    backendRows: rows,
+    trevaneNimbrelRow: computed(() => trevaneNimbrelRow(world.value)),
+    rowsNeedingInstall: missing,
+    isBusy, primaryLabel, canClose,
+    canRunPrimary: computed(() => !isBusy.value && pendingProductMode.value !== null),
+    errorModalOpen: computed(() => errorModalServiceName.value !== null),
+    errorModalServiceName, errorModalDetails, showErrorModal, closeErrorModal: () => showErrorModal(null),
+    initialize, openWizard, openHomeAgentSetup, openCloudModeSetup,
+    dismiss, closeWizard, finishHomeAgentSetup: closeWizard, finishCloudModeSetup, commitAndInstall,
+  }
+})

@@ -1,0 +1,111 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
+import {
+  getMessageTextForCopy, mergedReasoningText, messageHasVisibleContent, reasoningFinishedAtFor, reasoningStartedAtFor,
+} from '../../components/chat/messageParts.ts'
+import type { ToolCall } from '../../components/chat/toolCard.ts'
+import { openChatWindow } from '../../store/chat/testing.ts'
+import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
+import { usePromptStore } from '../../store/prompt.ts'
+import { toast } from '../../store/toast.ts'
+import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
+import { drawTool } from './builtInTools.ts'
+import Chat from './Chat.vue'
+
+beforeEach(() => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+const message = (...parts: ZmbxUiMessagePart[]): ZmbxUiMessage => ({ id: 'm', role: 'assistant', parts })
+const thought = (text: string, zmbx?: Record<string, number>): ZmbxUiMessagePart =>
+  ({ type: 'reasoning', text, ...(zmbx && { providerMetadata: { zmbx } }) })
+const text = (words: string): ZmbxUiMessagePart => ({ type: 'text', text: words })
+
+test('the thoughts of several steps are one block', () => {
+  const parts = [thought('a'), thought(' ', { reasoningStarted: 1000, reasoningFinished: 4000 }), thought('b', { reasoningStarted: 5000 })]
+  expect([mergedReasoningText(message(...parts)), reasoningStartedAtFor(message(...parts)), reasoningFinishedAtFor(message(...parts))])
+    .toEqual(['a\n\nb', 1000, 4000])
+  expect([reasoningStartedAtFor(message(thought('a'))), reasoningFinishedAtFor(message(thought('a')))]).toEqual([undefined, undefined])
+})
+
+test('pictures that have their own card are neither copied nor counted as content', () => {
+  const picture = text(' ![a sea](zmbx-media://media/a.png) ')
+  expect(getMessageTextForCopy(message(text('One ![x](zmbx-media://a)![y](https://a)'), picture, text('Two')))).toBe('One ![y](https://a)\n\nTwo')
+  expect([messageHasVisibleContent(message(picture)), messageHasVisibleContent(message(picture, thought('')))]).toEqual([false, true])
+})
+
+const call = (name: string, state: string, fields: Partial<ToolCall> = {}): ToolCall => ({ type: `tool-${name}`, toolCallId: 'c', state, ...fields })
+
+test.each([
+  [call('comfyUI', 'input-streaming'), { text: 'Generating…' }],
+  [call('comfyUI', 'input-available', { input: {} }), { text: 'Generating using the preset', name: 'unknown', request: '' }],
+  [call('comfyUiImageEdit', 'output-error', { input: { workflow: 'W', prompt: '<b>' }, errorText: 'No disk' }),
+    { text: 'Editing using the preset', name: 'W', request: '<b>', problem: 'No disk' }],
+  [call('media', 'input-streaming'), { text: 'Creating media…' }],
+  [call('media', 'output-available', { input: { request: 'a sea' }, output: { success: false } }),
+    { text: 'Creating media:', request: 'a sea', problem: 'Media generation failed.' }],
+  [call('media', 'output-available', { output: { success: false, message: 'No media generated.' } }),
+    { text: 'Creating media:', request: '', problem: 'No media generated.' }],
+  [call('visualizeObjectDetections', 'input-available'), { text: 'Visualizing object detections...' }],
+  [call('visualizeObjectDetections', 'output-error'), {}],
+  [call('captureScreenshot', 'output-available', { output: { dataUri: 'data:a' } }),
+    { text: 'Captured screenshot of', name: 'window', image: { url: 'data:a', alt: 'Screenshot of window' } }],
+  [call('screenshotWebPage', 'output-available', { output: { ok: false } }), {}],
+  [call('synthesizeTextToSpeech', 'input-available'), { text: 'Synthesizing speech…' }],
+])('the call %j draws %j', (part, drawing) => {
+  expect(drawTool(part)).toEqual(drawing)
+})
+
+async function openView() {
+  const window = await openChatWindow()
+  const engine = fakeChatEngine(window.host)
+  const view = mount(Chat, { attachTo: document.body })
+  await flushPromises()
+  return { ...window, engine, view, key: window.conversations.activeKey, prompt: usePromptStore() }
+}
+
+test('a prompt of the bar becomes a question with its answer, and the bar is free again', async () => {
+  const { engine, view, key, prompt } = await openView()
+  expect(view.find('.transcript').exists()).toBe(false)
+  const complain = vi.spyOn(toast, 'error').mockImplementation(() => ({ hide: () => {} }))
+  prompt.submitPrompt('  ')
+  await flushPromises()
+  expect([complain.mock.calls, prompt.promptSubmitted, engine.requests]).toEqual([[['Enter a prompt first.']], false, []])
+
+  prompt.submitPrompt(' Why? ')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn1', 'Because.').slice(0, 4))
+  await flushPromises()
+  const article = () => view.get('[aria-label="Assistant response"]')
+  expect(article().text()).toBe('ZembrixsmallBecause.CopyRegenerateDelete')
+  expect(article().findAll('footer button').map((button) => button.attributes('disabled') !== undefined)).toEqual([false, true, false])
+  engine.say(key, { type: 'finish' })
+  engine.end(key)
+  await flushPromises()
+  expect([prompt.promptSubmitted, useOpenAiCompatibleChat().processing]).toEqual([false, false])
+
+  await article().findAll('footer button')[2]!.trigger('click')
+  await flushPromises()
+  expect(view.find('.transcript').exists()).toBe(false)
+  view.unmount()
+  prompt.submitPrompt('Nobody listens')
+  expect(prompt.promptSubmitted).toBe(false)
+})
+
+test('while no answer has begun, what goes on stands alone at the end', async () => {
+  const { host, view, key, engine, prompt } = await openView()
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  host.emit({ type: 'chat-rag', conversationKey: key, turnId: 'turn1', sourceText: 'a.pdf, page 2' })
+  expect(view.findAll('.line.alone')).toHaveLength(1)
+  engine.say(key, answerChunks('turn1')[0]!)
+  await flushPromises()
+  expect([view.findAll('.line.alone').length, view.get('article .line').text()]).toEqual([0, 'Processing prompt…'])
+  engine.say(key, ...answerChunks('turn1', 'So.').slice(1))
+  engine.end(key)
+  await flushPromises()
+  await view.get('.sources').trigger('click')
+  expect(view.get('.source').text()).toBe('Source: a.pdf, page 2')
+  view.unmount()
+})

@@ -1,0 +1,106 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { afterEach, expect, test } from 'vitest'
+import type { Model, ScannedModel } from '../../../common/types/models.ts'
+import { comfyPreset } from '../../testing/presets.ts'
+import { openChatWindow } from '../../store/chat/testing.ts'
+import { useGlobalSetup } from '../../store/globalSetup.ts'
+import { useModelLibrary } from '../../store/models/library/modelLibrary.ts'
+import { useModels } from '../../store/models/models.ts'
+import ModelManager from './ModelManager.vue'
+
+enableAutoUnmount(afterEach)
+
+const chat: Model = { name: 'own/chat/chat.gguf', type: 'llamaCPP' }
+const scanned: ScannedModel = {
+  pathKey: 'ggufLLM',
+  useCase: 'llm',
+  serviceBackend: 'llama_cpp',
+  name: 'own---chat/chat.gguf',
+  absolutePath: '/m/chat.gguf',
+  sizeBytes: 1536,
+  modifiedAt: Date.now(),
+  isDirectory: false,
+}
+
+async function open({ more = 0, readOnly = false } = {}) {
+  const painted = { type: 'vae', model: 'own/paint' }
+  await openChatWindow({
+    presets: ['A', 'B', 'C'].map((name) => comfyPreset(name, { requiredModels: [painted] })),
+    answers: {
+      loadModels: () => [
+        chat,
+        ...Array.from({ length: more }, (_, index): Model => ({ name: `maker/m${index}`, type: 'karvex' })),
+      ],
+      getDownloadedGGUFLLMs: () => [chat.name],
+      scanModelLibrary: () => ({ models: [scanned], failedPathKeys: [] }),
+    },
+  })
+  useGlobalSetup().state.modelFolderReadOnly = readOnly
+  await useModels().whenReady()
+  const wrapper = mount(ModelManager, { attachTo: document.body })
+  await flushPromises()
+  return wrapper
+}
+
+const named = (name: string) => document.querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)
+const button = (label: string) =>
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent.startsWith(label))
+const rows = () =>
+  [...document.querySelectorAll('tbody tr:not(.space)')].map(({ textContent }) =>
+    textContent.replace(/\s+/g, ' ').trim(),
+  )
+async function click(element: HTMLElement | null | undefined) {
+  element?.click()
+  await flushPromises()
+}
+
+test('each category shows its models, with controls for what it holds', async () => {
+  await open()
+  await click(button('LLM'))
+  expect(rows()).toEqual(['chat.ggufown/chatLLMLlama.cpp1.5 KBjust nowOn disk'])
+  expect(
+    [...document.querySelectorAll<HTMLButtonElement>('[role=group] button')].map(({ textContent, disabled }) => [
+      textContent.trim(),
+      disabled,
+    ]),
+  ).toEqual([
+    ['Llama.cpp', true],
+    ['On disk', true],
+  ])
+  await click(button('Media'))
+  expect(rows()).toEqual(['paintownUsed by A, B +1Media creationComfyUI——Not downloaded'])
+  await click(button('Favorites'))
+  expect([rows(), document.body.textContent.includes('No model matches your search and filters.')]).toEqual([[], true])
+})
+
+test.for([
+  {
+    row: 'chat.gguf',
+    readOnly: false,
+    items: ['Show in folder', 'Edit capabilities', 'Add to favorites', 'Delete from disk'],
+  },
+  { row: 'chat.gguf', readOnly: true, items: ['Show in folder', 'Edit capabilities', 'Add to favorites'] },
+  { row: 'paint', readOnly: false, items: ['Download', 'Add to favorites'] },
+])('$row offers $items', async ({ row, readOnly, items }) => {
+  await open({ readOnly })
+  await click(named(`${row} actions`))
+  expect([...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent.trim())).toEqual(items)
+})
+
+test('of thousands of models only a screenful is drawn', async () => {
+  await open({ more: 2000 })
+  expect(useModelLibrary().visibleEntries.length).toBeGreaterThan(2000)
+  expect(rows().length).toBeLessThan(50)
+})
+
+test('Escape empties the search before it closes the library, also when nothing has the focus', async () => {
+  const wrapper = await open()
+  const search = document.querySelector<HTMLInputElement>('input[type=search]')!
+  const press = (target: HTMLElement) =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  search.value = 'chat'
+  press(search)
+  expect(wrapper.emitted('close')).toBeUndefined()
+  press(document.body)
+  expect(wrapper.emitted('close')).toEqual([[]])
+})

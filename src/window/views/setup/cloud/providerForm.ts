@@ -1,0 +1,125 @@
+/**
+ * The editing copy of one Hybrid Cloud provider. It reaches the store when another provider is chosen, when models are fetched
+ * and when the user saves, not while typing. A typed key goes to the main process and is forgotten here.
+ */
+import { reactive, ref, watch } from 'vue'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { ensureSecretStorageReady } from '../../../lib/secretStorage.ts'
+import { t } from '../../../lib/texts.ts'
+import type { CloudProvider } from '../../../store/chat/cloudProviders.ts'
+import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
+import { CLOUD_PROVIDER_PRESETS } from '../../../store/cloud/providerPresets.ts'
+import { useErrors } from '../../../store/errors.ts'
+import { toast } from '../../../store/toast.ts'
+
+export function useProviderForm() {
+  const cloud = useCloudMode()
+  const selectedId = ref(cloud.selectedProviderId)
+  const form = reactive({ name: '', baseUrl: '', authStyle: 'bearer' as NonNullable<CloudProvider['authStyle']>, apiKey: '' })
+  /** What happened to this provider since it was chosen. */
+  const fresh = () => ({ presetKey: '', hasStoredKey: false, keyError: '', fetchError: '', fetched: 0, justSaved: false })
+  const told = reactive(fresh())
+  const busy = ref<'fetching' | 'saving' | null>(null)
+
+  const provider = () => cloud.providers.find(({ id }) => id === selectedId.value)
+
+  async function load(id: string): Promise<void> {
+    selectedId.value = id
+    await cloud.loadApiKey(id).catch((error: unknown) => console.info('The key could not be read:', error))
+    const found = provider()
+    if (!found || found.id !== id) return
+    const { name, baseUrl, authStyle = 'bearer' } = found
+    Object.assign(form, { name, baseUrl, authStyle, apiKey: '' })
+    Object.assign(told, fresh(), { hasStoredKey: Boolean(cloud.apiKeyCache[id]) })
+  }
+
+  function apply(): void {
+    cloud.updateProvider(selectedId.value, {
+      name: form.name.trim() || 'Custom', baseUrl: form.baseUrl.trim(), authStyle: form.authStyle,
+    })
+  }
+
+  /** Answers whether no typed key is left over. One that can't be stored stays in its field, with the reason below it. */
+  async function saveKey(): Promise<boolean> {
+    const key = form.apiKey.trim()
+    told.keyError = ''
+    if (!key) return true
+    try {
+      if (await ensureSecretStorageReady(t('CLOUD_INSECURE_STORAGE')) === 'cancelled') throw new Error(t('CLOUD_KEY_NOT_STORED'))
+      const answer = await cloud.saveApiKey(selectedId.value, key)
+      if (!answer.success) throw new Error(answer.error)
+      form.apiKey = ''
+      told.hasStoredKey = true
+      return true
+    } catch (error) {
+      told.keyError = extractMessage(error)
+      return false
+    }
+  }
+
+  async function select(id: string): Promise<void> {
+    apply()
+    cloud.selectProvider(id)
+    await load(id)
+  }
+
+  async function add(): Promise<void> {
+    const id = crypto.randomUUID()
+    cloud.addProvider({ id, name: t('CLOUD_NEW_PROVIDER'), baseUrl: '' })
+    await select(id)
+  }
+
+  async function remove(): Promise<void> {
+    if (cloud.providers.length <= 1) return
+    await cloud.removeProvider(selectedId.value)
+    await load(cloud.selectedProviderId)
+  }
+
+  function prefill(key: string): void {
+    const preset = CLOUD_PROVIDER_PRESETS.find((known) => known.key === key)
+    if (!preset) return
+    const { name, baseUrl, authStyle } = preset
+    told.presetKey = key
+    Object.assign(form, { name, baseUrl, authStyle })
+    apply()
+  }
+
+  async function fetchModels(): Promise<void> {
+    Object.assign(told, { fetchError: '', fetched: 0 })
+    busy.value = 'fetching'
+    try {
+      apply()
+      await saveKey()
+      told.fetched = (await cloud.fetchModels(selectedId.value)).length
+      if (told.fetched === 0) toast.warning(t('CLOUD_NO_MODELS'))
+    } catch (failure) {
+      const defaults = { category: 'inference', code: 'cloud/fetch-models-failed', surface: 'inline' } as const
+      told.fetchError = useErrors().report(failure, defaults).userMessage
+    } finally {
+      busy.value = null
+    }
+  }
+
+  /** Answers whether everything that was typed is kept now. */
+  async function save(): Promise<boolean> {
+    busy.value = 'saving'
+    try {
+      apply()
+      return await saveKey()
+    } finally {
+      busy.value = null
+    }
+  }
+
+  async function saveAndSay(): Promise<void> {
+    told.justSaved = false
+    if (!await save()) return
+    told.justSaved = true
+    toast.success(t('CLOUD_PROVIDER_SAVED'))
+  }
+
+  void load(selectedId.value)
+  watch(() => cloud.selectedProviderId, (id) => { if (id !== selectedId.value) void load(id) })
+
+  return { selectedId, form, told, busy, select, add, remove, prefill, fetchModels, save, saveAndSay }
+}

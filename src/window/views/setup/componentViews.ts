@@ -1,0 +1,63 @@
+/** How the components and the two features without a service of their own read as rows of the list. */
+import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
+import type { BackendServiceName } from '../../../common/types/services.ts'
+import { t } from '../../lib/texts.ts'
+import type { useCloudMode } from '../../store/cloud/cloudMode.ts'
+import { FAILED, type BackendRowViewModel } from '../../store/setup/componentRows.ts'
+import { setupNeighbours } from '../../store/setup/neighbours.ts'
+import type { useSetupWizard } from '../../store/setup/setupWizard.ts'
+import type { SetupWizardRowView } from './rows/rowView.ts'
+
+/** Where a component comes from, with its license. */
+const PROJECT_PAGES: Partial<Record<BackendServiceName, string>> = {
+  'comfyui-backend': 'https://github.com/comfyanonymous/ComfyUI',
+  'llamacpp-backend': 'https://github.com/ggml-org/llama.cpp',
+}
+
+type Wizard = ReturnType<typeof useSetupWizard>
+
+export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProductMode }: Wizard): SetupWizardRowView {
+  const hasFailed = FAILED.includes(row.status)
+  return {
+    ...row,
+    canStop: row.status === 'installing',
+    infoUrl: PROJECT_PAGES[row.serviceName],
+    infoTooltip: speechInfo(row.serviceName, pendingProductMode === 'voridu'),
+    showRepair: hasFailed && row.availableInCurrentMode,
+    repairDisabled: isBusy,
+    showError: hasFailed,
+    accent: row.serviceName === 'sdcpp-backend' ? 'trevane' : undefined,
+  }
+}
+
+function speechInfo(service: BackendServiceName, isVoridu: boolean): string | undefined {
+  if (service === 'qwen3-tts-backend') return t(isVoridu ? 'SETUP_INFO_TTS_VORIDU' : 'SETUP_INFO_TTS')
+  if (service === 'whisper-backend') return t(isVoridu ? 'SETUP_INFO_STT_VORIDU' : 'SETUP_INFO_STT')
+  return undefined
+}
+
+/** The key plays no part: it is read a moment later, and the dot would change after the list has shown. */
+export function cloudRowView({ isFeatureEnabled, activeProviderBaseUrl }: ReturnType<typeof useCloudMode>): SetupWizardRowView {
+  const row = { displayName: HYBRID_CLOUD_NAME, enabled: isFeatureEnabled, infoTooltip: t('SETUP_INFO_CLOUD') }
+  if (!isFeatureEnabled) {
+    return { ...row, state: 'absent', statusText: t('COM_DISABLED'), toggleTooltip: t('SETUP_FEATURE_ON', { name: HYBRID_CLOUD_NAME }) }
+  }
+  const toggleTooltip = t('SETUP_FEATURE_OFF', { name: HYBRID_CLOUD_NAME })
+  return activeProviderBaseUrl
+    ? { ...row, toggleTooltip, state: 'running', statusText: t('COM_ENABLED') }
+    : { ...row, toggleTooltip, state: 'ready', statusText: t('SETUP_CLOUD_NEEDS_PROVIDER') }
+}
+
+export function sharedUseRowView({ demoModeView, demoModeChanged }: Wizard): SetupWizardRowView {
+  const { enabled } = demoModeView
+  const isDecided = setupNeighbours.sharedUse?.policyPresent === true && !demoModeChanged
+  const statusWhenOn = () => t(isDecided ? 'DEMO_MODE_SET_BY_ADMIN' : 'SETUP_WIZARD_DEMO_MODE_PENDING')
+  return {
+    displayName: t('SETUP_WIZARD_DEMO_MODE'),
+    infoTooltip: t('SETUP_WIZARD_DEMO_MODE_INFO'),
+    enabled,
+    toggleTooltip: t(enabled ? 'SETUP_WIZARD_DEMO_MODE_TOGGLE_OFF' : 'SETUP_WIZARD_DEMO_MODE_TOGGLE_ON'),
+    state: enabled ? 'ready' : 'absent',
+    statusText: enabled ? statusWhenOn() : t('SETUP_WIZARD_DEMO_MODE_OFF'),
+  }
+}

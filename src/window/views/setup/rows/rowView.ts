@@ -1,0 +1,30 @@
+/** What a row of the component list shows. Only the first four fields are always there. */
+import type { ServiceState } from '../../../components/widgets/serviceState.ts'
+
+export interface SetupWizardRowView {
+  displayName: string
+  /** Of the dot. */
+  state: ServiceState
+  statusText: string
+  /** The switch's position; only the caller changes it. */
+  enabled: boolean
+  toggleDisabled?: boolean
+  toggleTooltip?: string
+  versionDisplay?: string
+  isInstalling?: boolean
+  installProgressText?: string | null
+  /** From 0 to 1. */
+  installProgress?: number
+  /** The installation can be stopped. */
+  canStop?: boolean
+  /** False: the chosen product mode lacks the component. */
+  availableInCurrentMode?: boolean
+  infoTooltip?: string
+  /** The project's page. */
+  infoUrl?: string
+  showRepair?: boolean
+  repairDisabled?: boolean
+  showError?: boolean
+  /** Belongs to the partner's drive. */
+  accent?: 'trevane'
+}

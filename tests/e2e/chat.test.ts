@@ -1,0 +1,135 @@
+import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { startApp, type App, type AppFolders } from './app.ts'
+
+/** The first of the shipped catalogue, so that the window chooses it by itself. */
+const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+
+let app: App
+let page: Page
+
+async function installModel({ resources }: AppFolders) {
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
+  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
+  await installFakeLlamaServer(server)
+  await writeFile(model, JSON.stringify({ pieceMs: 10 }))
+}
+
+async function open(prepare: (folders: AppFolders) => Promise<void>) {
+  app = await startApp({ prepare })
+  page = app.page
+  await field().waitFor()
+}
+
+beforeAll(() => open(installModel))
+afterAll(() => app?.stop())
+
+const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const answers = () => page.getByRole('article', { name: 'Assistant response' })
+const newest = () => answers().last()
+
+async function send(question: string) {
+  await field().fill(question)
+  await field().press('Enter')
+}
+
+async function ask(question: string) {
+  await send(question)
+  await button('Stop generating').waitFor()
+  await button('Send').waitFor()
+}
+
+test('a first question is answered, and the code of the answer can be copied', async () => {
+  await ask('Look:\n\n```js\nconst greeting = "hé" // <b>\n```')
+  expect(await newest().innerText()).toContain('Qwen3.5-9B-Q4_K_M')
+  expect(await newest().getByRole('region', { name: 'Assistant reply' }).innerText()).toMatch(/^You said: Look:\s+JS\s+Copy\s+const greeting = "hé" \/\/ <b>/)
+  await newest().locator('.code').getByRole('button', { name: 'Copy' }).click()
+  await page.getByText('Copy Success').waitFor()
+  expect(await field().inputValue()).toBe('')
+  await field().press('ControlOrMeta+V')
+  expect(await field().inputValue()).toBe('const greeting = "hé" // <b>')
+})
+
+test('the model is seen thinking, and its thoughts can be read afterwards', async () => {
+  await send(`!think ${'Hmm. '.repeat(60)}\n!say Yes.`)
+  await newest().getByRole('button', { name: /^Reasoning for \d+\.\d seconds$/ }).waitFor()
+  await newest().getByText('Yes.').waitFor()
+  await newest().getByRole('button', { name: /^Done Reasoning after \d+\.\d seconds$/ }).click()
+  await newest().getByText('Hmm. Hmm.').waitFor()
+})
+
+test('what a model writes is shown and never run', async () => {
+  await ask(await readFile(join(import.meta.dirname, 'fixtures', 'attacks.md'), 'utf8'))
+  await newest().getByText('End of the attacks').waitFor()
+  for (const link of await newest().getByRole('region').getByRole('link').all()) await link.dispatchEvent('mouseover')
+  const found = await page.evaluate(() => {
+    const written = [...document.querySelectorAll('.markdown *')]
+    const attributes = written.flatMap((element) => [...element.attributes])
+    const schemes = (attribute: string) =>
+      [...new Set(attributes.filter(({ name }) => name === attribute).map(({ value }) => new URL(value, location.href).protocol))].sort()
+    return {
+      attacked: 'attacked' in globalThis,
+      handlers: attributes.filter(({ name }) => name.startsWith('on')).length,
+      links: schemes('href'),
+      // A drawing in an address is only a picture there.
+      pictures: schemes('src'),
+      elements: [...new Set(written.map(({ localName }) => localName))].filter((name) =>
+        ['script', 'style', 'iframe', 'svg', 'math', 'form', 'input', 'object', 'video', 'details', 'template', 'meta', 'base', 'x'].includes(name)),
+      apps: document.querySelectorAll('#app').length,
+    }
+  })
+  expect(found).toEqual({ attacked: false, handlers: 0, links: ['https:'], pictures: ['data:', 'https:'], elements: [], apps: 1 })
+})
+
+test('an answer is stopped where it is, and redone', async () => {
+  await send('!clock 2000')
+  await newest().getByText(/\d{13} \d{13}/).waitFor()
+  await button('Stop generating').click()
+  await button('Send').waitFor()
+  const stopped = await newest().innerText()
+  // At once, while the main process still ends the stopped turn.
+  await ask('!say Next.')
+  await newest().getByText('Next.').waitFor()
+  expect(await answers().nth(-2).innerText()).toContain(stopped.match(/\d{13} \d{13}/)![0])
+  const count = await answers().count()
+  await newest().getByRole('button', { name: 'Regenerate' }).click()
+  await button('Stop generating').waitFor()
+  await button('Send').waitFor()
+  expect([await answers().count(), await newest().getByRole('region').innerText()]).toEqual([count, 'Next.'])
+})
+
+test('a reload in the middle of an answer loses none of it', async () => {
+  await send('!clock 300')
+  await newest().getByText(/\d{13}/).waitFor()
+  await page.reload()
+  await button('History').click()
+  await page.getByRole('complementary', { name: 'History' }).getByRole('button', { name: /^Look:/ }).first().click()
+  await button('Stop generating').waitFor()
+  await button('Send').waitFor()
+  const written = (await newest().getByRole('region').innerText()).trim().split(/\s+/).map(Number)
+  expect([written.length, written]).toEqual([300, written.toSorted((one, other) => one - other)])
+})
+
+test('after a restart the conversation is there as it was', async () => {
+  const before = await answers().allInnerTexts()
+  const { folders } = app
+  app.process.kill('SIGTERM')
+  await app.exited
+  const earlier = app
+  await open(async (now) => {
+    await installModel(now)
+    await cp(folders.userData, now.userData, { recursive: true })
+  })
+  await earlier.stop()
+  await button('History').click()
+  await page.getByRole('complementary', { name: 'History' }).getByRole('button', { name: /^Look:/ }).first().click()
+  await newest().waitFor()
+  expect((await answers().allInnerTexts()).length).toBe(before.length)
+  await ask('!say Still here.')
+  await newest().getByText('Still here.').waitFor()
+})
