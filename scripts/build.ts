@@ -50,7 +50,7 @@ function nodeProgram(entries: Record<string, string>): InlineConfig {
   return {
     configFile: false, root, logLevel: 'warn', publicDir: false,
     define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
-    ssr: { noExternal: true, external: builtinModules },
+    ssr: { noExternal: true, external: [...builtinModules] },
     build: {
       ssr: true, outDir: dist, emptyOutDir: false, target: 'node24', minify: false, sourcemap: true,
       rolldownOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },

@@ -88,12 +88,12 @@ async function benchConversation(browser: Browser, address: string): Promise<Ben
   const again = await show('1')
   const scrolled = await scroll(page)
   const opened = await heap()
-  await say(page, 'And now?')
-  const answer = await workOver(page, session, 4000)
-  await page.evaluate(() => store('openAiCompatibleChat').stop())
   await show(null)
   await page.waitForTimeout(500)
   const after = await heap()
+  await show('1')
+  await say(page, 'And now?')
+  const answer = await workOver(page, session, 4000)
   await page.close()
   return [
     { name: `open a conversation of ${MESSAGES} messages`, value: `${first.toFixed(0)} ms`, reference: `${again.toFixed(0)} ms the second time` },
@@ -152,13 +152,16 @@ async function workOver(page: Page, session: CDPSession, milliseconds: number): 
   return { ...frames, work: ((await work()) - before) / milliseconds * 1_000_000 }
 }
 
+/** The prompt bar is closed to its own conversation meanwhile; here it has to take the keys all the same. */
 async function typeMeanwhile(page: Page): Promise<Frames> {
   const field = page.locator('#prompt-input')
-  if (await field.count() === 0) return { perSecond: NaN, missed: NaN, blocked: 0 }
+  await field.evaluate((element) => element.removeAttribute('disabled'))
   await field.focus()
   const counting = countFrames(page, 2000)
   await page.keyboard.type('what I want to ask next', { delay: 60 })
-  return counting
+  const frames = await counting
+  if (await field.inputValue() !== 'what I want to ask next') throw new Error('The prompt bar lost keys')
+  return frames
 }
 
 async function scroll(page: Page): Promise<Frames> {

@@ -6,13 +6,17 @@
 import { join } from 'node:path'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../shell/index.ts'
+import { showErrorBox } from '../shell/system/dialogs.ts'
 import { openExternal } from '../shell/system/open.ts'
+import { createSecrets } from '../shell/system/secrets.ts'
+import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { setDeveloperModeSettings } from './kernel/developerMode.ts'
 import { emitFailure } from './kernel/eventBus.ts'
 import { typedSend } from './kernel/ipc.ts'
 import { createMainWindow } from './kernel/mainWindow.ts'
+import { applyLinuxPlaintextStorageOptIn } from './kernel/plainTextSecrets.ts'
 import { createQuitPaths } from './kernel/quitPaths.ts'
 import { externalResourcesDir, isPackaged, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
 import { createHeldFailures } from './kernel/settings/heldFailures.ts'
@@ -41,6 +45,8 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   const settings = machineSettings.loadSettings()
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
   setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
+  const secrets = createSecrets(appDataFolder())
+  const secretsChecked = applyLinuxPlaintextStorageOptIn(secrets, settings, log)
 
   let shell = started
   if (isKioskWindow(settings)) {
@@ -67,7 +73,9 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   announce('initializing event handlers')
   createUserFolders()
   await wireStores(settings, cancelConversationTurn)
-  registerHandlers(shell, { machineSettings, startFailures, sharedUse, requestClose, relaunchApp: quit.relaunchApp })
+  registerHandlers(shell, {
+    machineSettings, startFailures, sharedUse, secrets, requestClose, relaunchApp: quit.relaunchApp,
+  })
 
   announce('initializing service registry')
   const backendsStarted = startBackends(machineSettings)
@@ -79,7 +87,6 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     documentUrl: shell.documentUrl,
     onCreated: followWindow,
     mayClose: quit.mayClose,
-    onSessionEnd: () => quit.endSession(),
     async readDeveloperSettings() {
       // They would be the way around every lock of a Shared Use station.
       const isLocked = settings.isDemoModeEnabled && settings.demoModeLockSettings
@@ -87,18 +94,21 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     },
     isDevelopment: !isPackaged(),
     openExternal,
-    showErrorBox: () => {},
+    showErrorBox,
   })
   window.on('closed', quit.quitApp)
   window.on('pageDestroyed', sharedUse.documentGone)
   shell.onWorkAreaChanged(area => fitToScreen(window, area))
   await backendsStarted
+  // A key ring may ask the user for its password first. Only plain text has to be chosen before anything reads secrets.
+  if (settings.allowPlaintextSecretStorage) await secretsChecked
 
   announce('loading app window')
   await window.load(shell.documentUrl)
 
   // From here on nothing is left that the window waits for.
   startSampling()
+  onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')
   retrievalWorker.spawnRetrievalUtilityProcess()
   announce('ready')

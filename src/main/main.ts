@@ -5,7 +5,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { startShell, type ShellOptions } from '../shell/index.ts'
+import { BrowserMissingError, startShell, type ShellOptions } from '../shell/index.ts'
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { buildInfo } from './kernel/buildInfo.ts'
@@ -74,6 +74,7 @@ async function refuseSecondInstance() {
     ? '本程序仅允许运行一个实例，确认后本次运行将自动结束'
     : 'This program only allows a single instance to run, and the run will automatically end after confirmation'
   log.warn(message, SOURCE)
+  await showError('error', message)
   process.exit(0)
 }
 
@@ -82,8 +83,17 @@ async function giveUp(error: unknown) {
   if (appShutdown.isShuttingDown()) return
   if (!log.pathToLogFiles) log.writeTo(appDataFolder(), appDataFolder())
   log.error(`Start failed: ${describe(error)}`, SOURCE, true)
-  await appShutdown.shutdown('quit')
+  const reason = error instanceof BrowserMissingError
+    ? error.message
+    : `Zembrix could not start: ${error instanceof Error ? error.message : error}\n\nCheck logs for details:\n${log.pathToLogFiles}`
+  await Promise.all([showError('Zembrix', reason), appShutdown.shutdown('quit')])
   process.exit(1)
+}
+
+/** Settles when the user has read it. Without a display the log has to do. */
+async function showError(title: string, message: string) {
+  const { showErrorBox } = await import('../shell/system/dialogs.ts')
+  await showErrorBox(title, message).catch(() => {})
 }
 
 function describe(error: unknown): string {

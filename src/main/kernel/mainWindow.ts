@@ -18,12 +18,11 @@ export interface MainWindowDeps {
   onCreated(window: ShellWindow): void
   /** Whether the window may close now. When not, the user is asked. */
   mayClose(): boolean
-  onSessionEnd(): void
   /** The stored settings for developers, as the window wrote them. */
   readDeveloperSettings(): Promise<unknown>
   isDevelopment: boolean
   openExternal(url: string): void
-  showErrorBox(title: string, message: string): void
+  showErrorBox(title: string, message: string): Promise<void>
 }
 
 const LOG_ATTACH_DELAY_MS = 100
@@ -37,15 +36,16 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
   })
   deps.onCreated(window)
   window.setCloseHandler(deps.mayClose)
-  window.on('sessionEnd', deps.onSessionEnd)
   window.on('console', createConsoleRelay(appLoggerInstance))
   window.on('loaded', () => onLoaded(window, deps))
   window.on('crashed', ({ reason, exitCode }) => {
     appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
-    deps.showErrorBox('Zembrix — Renderer Crashed', [
+    const report = [
       'The application window has crashed unexpectedly.', '', `Reason: ${reason}`, `Exit code: ${exitCode}`, '',
       'Check logs for details:', appLoggerInstance.pathToLogFiles,
-    ].join('\n'))
+    ]
+    // Without a display the log has to do.
+    deps.showErrorBox('Zembrix — Renderer Crashed', report.join('\n')).catch(() => {})
   })
   window.on('loadFailed', ({ code, description, url }) => {
     if (code === NAVIGATION_CANCELLED) return

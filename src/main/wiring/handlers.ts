@@ -1,7 +1,10 @@
 /** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
 import type { Shell } from '../../shell/index.ts'
-import { openExternal, openFileWithSystem, revealFileInFolder } from '../../shell/system/open.ts'
+import * as dialogs from '../../shell/system/dialogs.ts'
+import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../../shell/system/open.ts'
+import type { Secrets } from '../../shell/system/secrets.ts'
 import { getKernelEventWindow, getKernelSnapshot } from '../kernel/eventBus.ts'
+import { ipcErrorText } from '../kernel/ipc.ts'
 import { buildAgentStoresRegistry } from '../kernel/registries/agentStores.ts'
 import { buildConversationsRegistry } from '../kernel/registries/conversations.ts'
 import { buildCoreFilesRegistry } from '../kernel/registries/coreFiles.ts'
@@ -14,6 +17,7 @@ import { buildPermissionsRegistry, buildPermissionsSendRegistry } from '../kerne
 import { buildPreferencesRegistry } from '../kernel/registries/preferences.ts'
 import { buildRagDocumentsRegistry } from '../kernel/registries/ragDocuments.ts'
 import { registerAll } from '../kernel/registries/registerAll.ts'
+import { buildSafeStorageRegistry } from '../kernel/registries/safeStorage.ts'
 import { buildSettingsRegistry } from '../kernel/registries/settings.ts'
 import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
 import type { HeldFailures } from '../kernel/settings/heldFailures.ts'
@@ -42,12 +46,13 @@ interface HandlerCollaborators {
   machineSettings: MachineSettings
   startFailures: HeldFailures
   sharedUse: SharedUse
+  secrets: Secrets
   requestClose(): void
   relaunchApp(): void
 }
 
 export function registerHandlers(shell: Shell, collaborators: HandlerCollaborators) {
-  const { machineSettings, startFailures, sharedUse, requestClose, relaunchApp } = collaborators
+  const { machineSettings, startFailures, sharedUse, secrets, requestClose, relaunchApp } = collaborators
   const { settings } = machineSettings
   const assets = {
     getMediaDir,
@@ -92,13 +97,18 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
       ...backendsRegistry(machineSettings),
       ...chatRegistries({
         settings, services, userWaits, retrieveRagForTurn,
-        secrets: (shell as any).secrets,
+        secrets: { encryptString: secrets.encrypt, decryptString: secrets.decrypt },
         queue: orchestrator,
         readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
       }),
+      ...buildSafeStorageRegistry({
+        settings, secrets,
+        updateSettings: changes => machineSettings.update(changes),
+        warn: message => log.warn(message, 'host-backend', true),
+      }),
       ...retrievalRegistry,
       ...buildCoreFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
-      ...buildCoreWindowRegistry({ dialogs: (shell as any).dialogs, log }),
+      ...buildCoreWindowRegistry({ dialogs, log }),
       ...buildConversationsRegistry(conversationFiles),
       ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
       ...buildMediaItemsRegistry(mediaItemFiles),
@@ -121,9 +131,9 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
         ...shell,
         openExternal,
         revealFileInFolder,
-        openFileWithSystem: openFile,
-        startFileDrag: (shell as any).startFileDrag,
-        dialogs: (shell as any).dialogs,
+        openFileWithSystem: path => inBackground(openFile(path)),
+        startFileDrag: (_window, path) => inBackground(startFileDrag(path)),
+        dialogs,
         getWin: getKernelEventWindow,
         externalRes: externalResourcesDir(),
         handleChatTelemetryEvent: () => {},
@@ -136,5 +146,10 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
 
 async function openFile(path: string) {
   const failure = await openFileWithSystem(path)
-  if (failure) log.warn(failure, 'host-backend')
+  if (failure) throw new Error(failure)
+}
+
+/** For what the window starts without waiting for an answer. */
+function inBackground(work: Promise<unknown>) {
+  work.catch(error => log.warn(ipcErrorText(error), 'host-backend'))
 }

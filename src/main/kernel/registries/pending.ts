@@ -88,8 +88,6 @@ export const pendingInvokes = {
   'comfyui:uninstallCustomNode': () => false,
   'comfyui:listInstalledCustomNodes': () => [],
   'comfyui:openInBrowser': () => notYet,
-  'safeStorage:isEncryptionAvailable': () => false,
-  'safeStorage:enablePlainTextEncryption': () => notYet,
 
   /* the Home Agent's own rows, until its service registers them */
   'homeAgent:localWeb:getUrls': () => [],

@@ -28,6 +28,7 @@ import { buildPreferencesRegistry } from './preferences.ts'
 import { buildRagDocumentsRegistry } from './ragDocuments.ts'
 import { registerAll } from './registerAll.ts'
 import { buildRetrievalRegistry } from './retrieval.ts'
+import { buildSafeStorageRegistry } from './safeStorage.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
 
 const window = { id: 1 } as ShellWindow
@@ -55,6 +56,7 @@ test('each channel has one answer', () => {
     invokes: {
       ...buildKernelRegistry(deps),
       ...buildSettingsRegistry(deps),
+      ...buildSafeStorageRegistry(deps),
       ...buildCoreServicesRegistry(deps),
       ...buildCoreFilesRegistry(deps),
       ...buildCoreHardwareRegistry(deps),
