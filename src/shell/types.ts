@@ -69,9 +69,8 @@ export interface WindowOptions {
   frame: boolean
   /** Only the application's own document gets the bridge. */
   bridge: boolean
+  /** A picture's path. */
   icon?: string
-  /** The page is never shown (tests, machines without a display). */
-  hidden?: boolean
 }
 
 export interface ConsoleMessage { level: 'debug' | 'info' | 'warning' | 'error'; text: string; source: string; line: number }
@@ -85,8 +84,6 @@ export interface ShellWindowEvents {
   pageDestroyed: []
   crashed: [details: { reason: string; exitCode: number }]
   closed: []
-  /** The operating system ends the user's session. */
-  sessionEnd: []
 }
 
 export interface ShellWindow {

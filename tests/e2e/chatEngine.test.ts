@@ -1,10 +1,10 @@
 import { cp, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ChatModelConfig, ChatTurnRequest } from '../../src/common/types/chat.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
-import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { installFakeLlamaServer, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../fakes/modelEndpoint.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
@@ -21,7 +21,13 @@ const local: ChatModelConfig = {
 const polling = 20
 
 let app: App
+/** One answers as a model does, the other always says the same and keeps the headers it got. */
+let cloud: RunningLlamaServer
 let provider: ModelEndpoint
+const providerModel = (upstreamBaseUrl: string): ChatModelConfig => ({
+  backend: 'cloud', modelId: 'maker/large', extractReasoning: true,
+  cloud: { providerId: 'custom', upstreamBaseUrl, authStyle: 'bearer' },
+})
 
 async function installModelServer({ resources }: AppFolders) {
   const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
@@ -32,13 +38,14 @@ async function installModelServer({ resources }: AppFolders) {
 }
 
 beforeAll(async () => {
+  cloud = await startLlamaServer({ pieceMs: 5 })
   provider = await startModelEndpoint(response => response.writeHead(200).end(streamed('From afar.')))
   app = await startApp({ prepare: installModelServer })
   await collectEvents()
 })
 afterAll(async () => {
   await app?.stop()
-  await provider.stop()
+  await Promise.all([cloud.stop(), provider.stop()])
 })
 
 /** Keeps what the main process tells the window from here on. */
@@ -92,59 +99,67 @@ async function storedAnswer(conversationKey: string): Promise<string> {
   return message?.parts.map(({ text = '' }) => text).join('') ?? ''
 }
 
-test('a local model is loaded, and its answer streams into the window', async () => {
-  const story = 'Once upon a time there was a very small model that told a story word by word until everybody slept.'
-  const { pieces, ...told } = await finished(await submit(request('1', `!say ${story}`)))
-  expect(told).toEqual({ last: 'finish', text: story, errors: [] })
-  expect(pieces).toBeGreaterThan(1)
-  expect(await storedAnswer('1')).toBe(story)
-})
+describe.each<[string, () => ChatModelConfig]>([
+  ['local', () => local],
+  ['cloud', () => providerModel(cloud.baseUrl)],
+])('a %s model', (place, model) => {
+  const ask = (conversation: string, prompt: string, changes: Partial<ChatTurnRequest> = {}) =>
+    request(`${place}-${conversation}`, prompt, { model: model(), ...changes })
 
-test('the model goes on after its tools, over several steps', async () => {
-  const step = '!call askTheStars {"question":"when"}'
-  const tools = [{ name: 'askTheStars', description: 'Asks the stars.', inputSchema: { type: 'object' } }]
-  const prompt = ['!say One.\n' + step, '!say Two.\n' + step, '!say Three.'].join('\n!then\n')
-  const missing = 'Unknown chat tool: askTheStars'
-  expect(await finished(await submit(request('2', prompt, { tools })))).toMatchObject({
-    last: 'finish', text: 'One.Two.Three.', errors: [missing, missing],
+  test('streams its answer into the window', async () => {
+    const story = 'Once upon a time there was a very small model that told a story word by word until everybody slept.'
+    const { pieces, ...told } = await finished(await submit(ask('story', `!say ${story}`)))
+    expect(told).toEqual({ last: 'finish', text: story, errors: [] })
+    expect(pieces).toBeGreaterThan(1)
+    expect(await storedAnswer(`${place}-story`)).toBe(story)
   })
-})
 
-test('a stopped answer is kept as far as it came', async () => {
-  const turnId = await submit(request('3', '!say Far far away\n!hang'))
-  await heard(turnId, 'away')
-  expect(await app.hostApi.chat.submitTurn(request('3', 'Again'))).toEqual({
-    success: false, error: 'A chat turn is already running for this conversation',
+  test('goes on after its tools, over several steps', async () => {
+    const look = '!call captureScreenshot {}'
+    const tools = [{ name: 'captureScreenshot', description: 'Shows a window.', inputSchema: { type: 'object' } }]
+    const prompt = ['!say One.\n' + look, '!say Two.\n' + look, '!say Three.'].join('\n!then\n')
+    const turnId = await submit(ask('tools', prompt, { tools }))
+    expect(await finished(turnId)).toMatchObject({ last: 'finish', text: 'One.Two.Three.', errors: [] })
+    const outputs = await app.page.evaluate(id => (globalThis as Page).events.flatMap(event =>
+      event.type === 'chat-chunk' && event.turnId === id && event.chunk.type === 'tool-output-available' ? [event.chunk.output] : []), turnId)
+    const answer = { ok: false, message: 'No window is selected for screenshots.' }
+    expect(outputs).toEqual([answer, answer])
   })
-  await app.hostApi.chat.cancelTurn('3', turnId)
-  expect(await finished(turnId)).toMatchObject({ last: 'abort', text: 'Far far away', errors: [] })
-  expect(await storedAnswer('3')).toBe('Far far away')
-})
 
-test('a window that reloads picks the running answer up again', async () => {
-  const turnId = await submit(request('4', '!say Before\n!wait 1500\n!say after'))
-  await heard(turnId, 'Before')
-  await app.page.reload()
-  await collectEvents()
-  const resumed = await app.hostApi.chat.resumeTurn('4')
-  expect(resumed).toMatchObject({ success: true, active: true, turnId })
-  const replayed = resumed.active ? resumed.chunks : []
-  expect(replayed.flatMap(chunk => (chunk.type === 'text-delta' ? [chunk.delta] : []))).toEqual(['Before'])
-  expect(await finished(turnId)).toMatchObject({ last: 'finish', text: 'after' })
-  expect(await storedAnswer('4')).toBe('Beforeafter')
+  test('is stopped, and what it said is kept', async () => {
+    const turnId = await submit(ask('stop', '!say Far far away\n!hang'))
+    await heard(turnId, 'away')
+    expect(await app.hostApi.chat.submitTurn(ask('stop', 'Again'))).toEqual({
+      success: false, error: 'A chat turn is already running for this conversation',
+    })
+    await app.hostApi.chat.cancelTurn(`${place}-stop`, turnId)
+    expect(await finished(turnId)).toMatchObject({ last: 'abort', text: 'Far far away', errors: [] })
+    expect(await storedAnswer(`${place}-stop`)).toBe('Far far away')
+  })
+
+  test('goes on while the window reloads, which picks its answer up again', async () => {
+    const turnId = await submit(ask('reload', '!say Before\n!wait 1500\n!say after'))
+    await heard(turnId, 'Before')
+    await app.page.reload()
+    await collectEvents()
+    const resumed = await app.hostApi.chat.resumeTurn(`${place}-reload`)
+    expect(resumed).toMatchObject({ success: true, active: true, turnId })
+    const replayed = resumed.active ? resumed.chunks : []
+    expect(replayed.flatMap(chunk => (chunk.type === 'text-delta' ? [chunk.delta] : []))).toEqual(['Before'])
+    expect(await finished(turnId)).toMatchObject({ last: 'finish', text: 'after' })
+    expect(await storedAnswer(`${place}-reload`)).toBe('Beforeafter')
+  })
 })
 
 test('a provider answers beside the local model, with the key that was saved for it', async () => {
   // A test machine has no key ring.
   await app.hostApi.safeStorage.enablePlainTextEncryption()
   expect(await app.hostApi.cloudProvider.saveKey('custom', ' sk-secret ')).toEqual({ success: true })
-  const model: ChatModelConfig = {
-    backend: 'cloud', modelId: 'maker/large', extractReasoning: true,
-    cloud: { providerId: 'custom', upstreamBaseUrl: provider.url, authStyle: 'bearer' },
-  }
-  const busy = await submit(request('5', '!hang'))
-  expect(await finished(await submit(request('6', 'Hello', { model })))).toMatchObject({ last: 'finish', text: 'From afar.' })
-  await app.hostApi.chat.cancelTurn('5', busy)
+  const busy = await submit(request('busy', '!hang'))
+  expect(await finished(await submit(request('key', 'Hello', { model: providerModel(provider.url) })))).toMatchObject({
+    last: 'finish', text: 'From afar.',
+  })
+  await app.hostApi.chat.cancelTurn('busy', busy)
   expect(provider.requests.map(({ path, headers }) => [path, headers.authorization])).toEqual([
     ['/v1/chat/completions', 'Bearer sk-secret'],
   ])
@@ -157,5 +172,5 @@ test('the conversations are there after a restart', async () => {
   await cp(userData, kept, { recursive: true })
   await app.stop()
   app = await startApp({ prepare: folders => cp(kept, folders.userData, { recursive: true }) })
-  expect(await storedAnswer('3')).toBe('Far far away')
+  expect(await Promise.all(['local-stop', 'cloud-stop'].map(storedAnswer))).toEqual(['Far far away', 'Far far away'])
 })

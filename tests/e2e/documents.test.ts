@@ -1,12 +1,12 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { ChatTurnRequest } from '../../src/common/types/chat.ts'
+import type { ChatModelConfig, ChatTurnRequest } from '../../src/common/types/chat.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
 import type { IndexedDocument } from '../../src/common/types/rag.ts'
 import { writePdf } from '../../src/main/rag/testing/writePdf.ts'
-import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { installFakeLlamaServer, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 /** The page as the test's functions see it there. */
@@ -14,8 +14,12 @@ type Page = typeof globalThis & { hostApi: HostApi; events: KernelEvent[] }
 
 const CHAT_MODEL = 'maker/chat-GGUF/chat.gguf'
 const EMBEDDING_MODEL = 'maker/embed-GGUF/embed.gguf'
+const local: ChatModelConfig = {
+  backend: 'llamaCPP', modelId: CHAT_MODEL, readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL },
+}
 
 let app: App
+let cloud: RunningLlamaServer
 
 async function prepare({ resources, home }: AppFolders) {
   const models = join(resources, 'models', 'LLM')
@@ -35,6 +39,7 @@ async function prepare({ resources, home }: AppFolders) {
 }
 
 beforeAll(async () => {
+  cloud = await startLlamaServer()
   app = await startApp({ prepare })
   await app.page.waitForFunction(() => 'hostApi' in globalThis, undefined, { polling: 20 })
   await app.page.evaluate(() => {
@@ -44,21 +49,21 @@ beforeAll(async () => {
   })
   await app.printed('startup step: ready')
 })
-afterAll(() => app?.stop())
+afterAll(async () => {
+  await app?.stop()
+  await cloud.stop()
+})
 
 const stub = (filename: string, type: IndexedDocument['type']): IndexedDocument => ({
   filename, filepath: join(app.folders.home, filename), type, splitDB: [], hash: '', isChecked: true,
 })
 
 /** Asks in a new conversation and gives what the window heard about the documents, and the answer. */
-async function ask(query: string, documentHashes: string[]) {
+async function ask(query: string, documentHashes: string[], model = local) {
   const request: ChatTurnRequest = {
-    conversationKey: query, trigger: 'submit-message', systemPrompt: 'Be brief.', tools: [],
+    conversationKey: `${model.backend} ${query}`, trigger: 'submit-message', systemPrompt: 'Be brief.', tools: [],
     messages: [{ id: 'question', role: 'user', parts: [{ type: 'text', text: query }] }],
-    model: {
-      backend: 'llamaCPP', modelId: CHAT_MODEL,
-      readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL },
-    },
+    model,
     rag: {
       query, documentHashes, useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend',
       embeddingModel: EMBEDDING_MODEL, maxResults: 8, perDocResults: 5,
@@ -89,8 +94,13 @@ test('a document is read, and a chat answers from it and names the page', async 
   await app.hostApi.ragDocuments.write({ ragList: [lamps.value] })
 
   const question = 'How many litres of oil do big lamps burn each night'
-  expect(await ask(question, [lamps.value.hash])).toEqual({
-    sources: ['lamps.pdf (Page 2, Lines 1-2)'], answer: `You said: ${question}`,
-  })
+  const provider: ChatModelConfig = {
+    backend: 'cloud', modelId: 'large', cloud: { providerId: 'custom', upstreamBaseUrl: cloud.baseUrl, authStyle: 'bearer' },
+  }
+  for (const model of [local, provider]) {
+    expect(await ask(question, [lamps.value.hash], model)).toEqual({
+      sources: ['lamps.pdf (Page 2, Lines 1-2)'], answer: `You said: ${question}`,
+    })
+  }
   expect(await ask('Something else', ['deleted'])).toEqual({ sources: [null], answer: 'You said: Something else' })
 })

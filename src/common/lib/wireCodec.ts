@@ -14,6 +14,8 @@ type TakenOut = [place: Key[], kind: 'absent' | 'number' | 'date' | 'bytes' | 'b
 
 /** No JSON text begins with it. */
 const TAKEN_OUT_FOLLOWS = '!'
+/** In characters and fields; takes a fraction of a millisecond. */
+const LARGE = 50_000
 
 export function encodeWire(value: unknown): string {
   if (value === undefined) return ''
@@ -22,12 +24,60 @@ export function encodeWire(value: unknown): string {
   return taken.length === 0 ? JSON.stringify(plain) : TAKEN_OUT_FOLLOWS + JSON.stringify([plain, taken])
 }
 
+/**
+ * The same text in parts, each the work of a moment: whoever sends a large message can let others have their turn in
+ * between. What a large value holds must stay as it is until the last part.
+ */
+export function encodeWireInSteps(value: unknown): Iterable<string> {
+  return isLarge(value) ? encodeLarge(value) : [encodeWire(value)]
+}
+
 export function decodeWire(text: string): unknown {
   if (text === '') return undefined
   if (!text.startsWith(TAKEN_OUT_FOLLOWS)) return JSON.parse(text)
   const message: [unknown, TakenOut[]] = JSON.parse(text.slice(TAKEN_OUT_FOLLOWS.length))
   for (const [place, kind, content] of message[1]) putBack(message, [...place, 0], revive(kind, content))
   return message[0]
+}
+
+function* encodeLarge(value: object): Generator<string> {
+  const taken: TakenOut[] = []
+  yield `${TAKEN_OUT_FOLLOWS}[`
+  yield* encodeEntries(value, taken)
+  yield `,${JSON.stringify(taken)}]`
+}
+
+function* encodeEntries(value: object, taken: TakenOut[]): Generator<string> {
+  const isList = Array.isArray(value)
+  let separator = isList ? '[' : '{'
+  for (const [key, entry] of isList ? value.entries() : Object.entries(value)) {
+    if (entry === undefined && !isList) continue
+    const known = taken.length
+    const name = isList ? separator : `${separator}${JSON.stringify(key)}:`
+    separator = ','
+    if (isLarge(entry)) {
+      yield name
+      yield* encodeEntries(entry, taken)
+    } else {
+      yield name + JSON.stringify(takeOut(entry, taken))
+    }
+    placeUnder(key, taken, known)
+  }
+  yield isList ? ']' : '}'
+}
+
+/** Whether a list or record takes more than a moment to encode. Looks no further than it needs to tell. */
+function isLarge(value: unknown): value is object {
+  let room = LARGE
+  const fits = (part: unknown): boolean => {
+    room -= typeof part === 'string' ? part.length : 1
+    if (room < 0) return false
+    if (Array.isArray(part)) return part.every(fits)
+    if (!isRecord(part) || ArrayBuffer.isView(part)) return true
+    for (const key in part) if (!fits(part[key])) return false
+    return true
+  }
+  return typeof value === 'object' && !ArrayBuffer.isView(value) && !fits(value)
 }
 
 /** The value itself when JSON can hold it, else a copy with null in place of what was taken out. */

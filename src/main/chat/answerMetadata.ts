@@ -1,6 +1,7 @@
 /** The figures that travel with an answer: what the model client reports, what the server adds, what the machine did. */
 import type { TextStreamPart, ToolSet } from 'ai'
 import { z } from 'zod'
+import { CHAT_ENERGY_ESTIMATES_ENABLED } from '../../common/lib/compute/figures.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatModelConfig } from '../../common/types/chat.ts'
 import type { ComputeWindowStats } from '../../common/types/compute.ts'
@@ -38,6 +39,7 @@ const SILENT_PARTS = new Set<string>(['text-delta', 'reasoning-delta', 'tool-inp
 export function createAnswerMetadata({ model, timings, now, ...figures }: AnswerMetadataOptions) {
   const startedAt = now()
   const isLocal = model.backend !== 'cloud'
+  const estimatesEnergy = CHAT_ENERGY_ESTIMATES_ENABLED && isLocal
   const deviceName = typeof model.trace?.deviceName === 'string' ? model.trace.deviceName : undefined
   let usage: ZmbxMetadata['usage']
   let sent = ''
@@ -49,7 +51,7 @@ export function createAnswerMetadata({ model, timings, now, ...figures }: Answer
       usage = { inputTokens, outputTokens }
     }
     const outputTokens = part.type === 'finish' ? part.totalUsage.outputTokens : undefined
-    const wattHours = isLocal && outputTokens ? figures.computeEnergyWhSince?.(startedAt, deviceName) : undefined
+    const wattHours = estimatesEnergy && outputTokens ? figures.computeEnergyWhSince?.(startedAt, deviceName) : undefined
     const record: ZmbxMetadata = {
       model: model.readiness?.llmModelName ?? model.modelId,
       timestamp: startedAt,

@@ -1,9 +1,12 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import type { ChatToolSpec } from '../../common/types/chat.ts'
+import type { ZmbxUiMessage } from '../../common/types/message.ts'
 import {
-  createChatWorld, localModel, textOf, turnRequest, userMessage, type ChatWorld, type WorldOptions,
+  cloudModel, createChatWorld, localModel, textOf, turnRequest, userMessage, type ChatWorld, type WorldOptions,
 } from './testWorld.ts'
+import { createChatToolActivities } from './tools/activities.ts'
+import { createScreenshotTool } from './tools/captureScreenshot.ts'
 
 let server: RunningLlamaServer
 let world: ChatWorld
@@ -60,6 +63,25 @@ test('a prompt is stored, answered, and stored with its answer', async () => {
   ])
 })
 
+test('an answer says what this computer did for it, unless another one did the work', async () => {
+  const { run, saved } = start({
+    figures: {
+      computeWindowSince: (_, gpuName) => ({ sampleCount: 1, gpuName }),
+      computeEnergyWhSince: () => 0.5,
+    },
+  })
+  const trace = { deviceName: 'Example GPU' }
+  const figures = []
+  for (const model of [localModel({ trace }), cloudModel(server.baseUrl, { trace })]) {
+    await run(turnRequest('!say One two', model))
+    const { metadata = {} } = saved.at(-1)!.messages.at(-1) as ZmbxUiMessage
+    figures.push([metadata.compute, metadata.energy])
+  }
+  expect(figures).toEqual([
+    [{ sampleCount: 1, gpuName: 'Example GPU' }, { wattHours: 0.5, outputTokens: 2 }], [undefined, undefined],
+  ])
+})
+
 test('the model works with its tools until it is done, and reads what went wrong', async () => {
   const calls: unknown[] = []
   const { run, saved } = start({
@@ -92,6 +114,38 @@ test('the model works with its tools until it is done, and reads what went wrong
     expect.objectContaining({ type: 'tool-searchWeb', state: 'output-error', errorText: expect.stringContaining('query') as string }),
     expect.objectContaining({ type: 'dynamic-tool', output: { toolName: 'mcp__files__read', input: { path: 'a' } } }),
   ])
+})
+
+test('a captured window is shown to the model as a picture', async () => {
+  const { trackChatToolActivity } = createChatToolActivities(() => {})
+  const captureWindow = async ({ id }: { id: string }) => {
+    if (id === 'closed') throw new Error('Window "Editor" is no longer available.')
+    return 'data:image/png;base64,QUJD'
+  }
+  const { run } = start({ tools: { byName: { captureScreenshot: createScreenshotTool({ captureWindow, trackChatToolActivity }) } } })
+  const look = async (id: string) => {
+    await run(turnRequest('!call captureScreenshot {}\n!then\n!say I see.', localModel({ supportsVision: true }), {
+      tools: [toolSpec('captureScreenshot')], screenshotWindow: { id, name: 'Editor' },
+    }))
+    const { messages } = (await server.requests()).at(-1)!.body as { messages: { role: string; content: unknown }[] }
+    return messages.slice(2).map(({ role, content }) => ({ role, content }))
+  }
+  expect(await look('1')).toEqual([
+    { role: 'tool', content: 'Captured Editor.' },
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: 'Here is the captured screenshot:' },
+        { type: 'image_url', image_url: { url: 'data:image/png;base64,QUJD' } },
+      ],
+    },
+  ])
+  expect(await look('closed')).toEqual([{ role: 'tool', content: 'Window "Editor" is no longer available.' }])
+})
+
+test('a tool that nobody can run is not offered', async () => {
+  await start().run(turnRequest('hello', localModel(), { tools: [toolSpec('searchWeb'), toolSpec('mcp__files__read')] }))
+  expect((await server.requests()).at(-1)!.body.tools).toBeUndefined()
 })
 
 test('a stopped answer keeps what had arrived, and frees the server', async () => {

@@ -54,7 +54,7 @@ export async function runModelLoop(
     messages: history,
     temperature: model.temperature,
     maxOutputTokens: model.maxOutputTokens,
-    ...(request.tools.length > 0 && { tools, stopWhen: isStepCount(MAX_CHAT_STEPS) }),
+    ...(Object.keys(tools).length > 0 && { tools, stopWhen: isStepCount(MAX_CHAT_STEPS) }),
     repairToolCall: repairChatToolCall(request.repairData),
     abortSignal,
     maxRetries: 0,

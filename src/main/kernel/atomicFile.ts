@@ -6,12 +6,12 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
-/** Puts the new text in the file's place at once; when that fails the old file is as it was. */
-export function replaceFileSync(path: string, content: string | Uint8Array) {
+/** Puts the new text in the file's place at once; when that fails the old file is as it was. `mode`: who may read it. */
+export function replaceFileSync(path: string, content: string | Uint8Array, mode = 0o666) {
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
     mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(temporary, content, { flush: true })
+    writeFileSync(temporary, content, { flush: true, mode })
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })

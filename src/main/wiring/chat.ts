@@ -16,6 +16,8 @@ import { fetchCloudUpstream } from '../chat/model/cloudUpstream.ts'
 import { createProviderKeys, type Secrets } from '../chat/model/providerKeys.ts'
 import { createChatReadiness, type ChatReadinessOptions } from '../chat/readiness.ts'
 import { createSummaries } from '../chat/summaries.ts'
+import { createChatToolActivities } from '../chat/tools/activities.ts'
+import { createScreenshotTool } from '../chat/tools/captureScreenshot.ts'
 import type { ChatToolBodies } from '../chat/tools/toolSet.ts'
 import { appDataFolder } from '../kernel/appDataFolder.ts'
 import * as eventBus from '../kernel/eventBus.ts'
@@ -25,6 +27,7 @@ import { buildChatLoadRegistry, buildChatRegistry } from '../kernel/registries/c
 import { buildCloudProviderRegistry } from '../kernel/registries/cloudProvider.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { saveChatTurnConversation } from '../persist/conversationFiles.ts'
+import { captureWindow, computeEnergyWhSince, computeWindowSince } from './hardware.ts'
 
 export interface ChatWiring extends Pick<ChatTurnCollaborators, 'retrieveRagForTurn'> {
   /** The live record. */
@@ -36,11 +39,15 @@ export interface ChatWiring extends Pick<ChatTurnCollaborators, 'retrieveRagForT
   readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
 }
 
-/** What only some services offer, and those that don't exist yet. */
-type ChatNeighbour = ApiService & { stopImageServer?(): Promise<void>; notifyUpstreamReady?(baseUrl: string): void }
+/** With what only the Home Agent's service offers. */
+type ChatNeighbour = ApiService & { notifyUpstreamReady?(baseUrl: string): void }
+
+const { trackChatToolActivity } = createChatToolActivities(eventBus.emitActivity)
 
 /** One entry for each tool that a chat may offer. */
-const chatTools: ChatToolBodies = { byName: {} }
+const chatTools: ChatToolBodies = {
+  byName: { captureScreenshot: createScreenshotTool({ captureWindow, trackChatToolActivity }) },
+}
 
 let chat: ReturnType<typeof buildChat> | undefined
 
@@ -134,7 +141,7 @@ function buildChat({ settings, secrets, services, queue, userWaits, ...wiring }:
     retrieveRagForTurn: wiring.retrieveRagForTurn,
     tools: chatTools,
     mcpInstructionsPrompt: async () => '',
-    figures: {},
+    figures: { computeWindowSince, computeEnergyWhSince },
     toolCallingAllowed: () => allowsToolCalling(settings),
   })
   const summarizeConversationText = createSummaries({ models, readiness, queue })

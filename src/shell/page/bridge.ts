@@ -7,7 +7,7 @@ import { buildHostApi } from '../../common/lib/hostApi.ts'
 import { guardLeaving } from './leaving.ts'
 import type { PageSetup } from './messages.ts'
 import { createPort } from './port.ts'
-import { drawFrame, watchWorkArea } from './screen.ts'
+import { drawFrame, tellSystemFrame, watchWorkArea } from './screen.ts'
 
 declare const pageSetup: PageSetup
 
@@ -20,7 +20,7 @@ if (window === window.top && location.origin === pageSetup.origin) {
   guardLeaving(tell)
   watchWorkArea(tell)
   if (pageSetup.frameless) drawFrame(tell)
-  else document.documentElement.dataset.systemFrame = ''
+  else tellSystemFrame()
   publish('envVars', Object.freeze(pageSetup.envVars))
   publish('hostApi', freezeAll(buildHostApi(port)))
 }

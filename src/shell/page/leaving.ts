@@ -5,8 +5,8 @@
  */
 import type { FromPage } from './messages.ts'
 
-/** Shortcuts with Ctrl that open one of the browser's own windows. */
-const BROWSER_KEYS = new Set(['n', 't', 'h', 'j', 'o', 'u'])
+/** Shortcuts with Ctrl that are about web pages: new windows, history, downloads, bookmarks, saving, the source. */
+const BROWSER_KEYS = new Set(['n', 't', 'h', 'j', 'o', 'd', 's', 'u'])
 
 export function guardLeaving(tell: (message: FromPage) => void): void {
   let reloading = false

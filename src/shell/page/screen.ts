@@ -24,12 +24,17 @@ export function watchWorkArea(tell: Tell): void {
   report()
 }
 
+/** Lets the document leave its own window buttons out. There is no element to mark yet; there is before its modules run. */
+export function tellSystemFrame(): void {
+  document.addEventListener('readystatechange', () => { document.documentElement.dataset.systemFrame = '' }, { once: true })
+}
+
 export function drawFrame(tell: Tell): void {
   let held: { edges: FrameEdges; x: number; y: number } | undefined
 
   addEventListener('pointerdown', event => {
     const edges = edgesAt(event)
-    if (event.button !== 0 || !(isAtEdge(edges) || isTitleBar(event))) return
+    if (event.button !== 0 || fillsScreen() || !(isAtEdge(edges) || isTitleBar(event))) return
     held = { edges, x: event.screenX, y: event.screenY }
     if (isAtEdge(edges)) event.preventDefault()
   }, { capture: true })
@@ -55,9 +60,13 @@ function isTitleBar({ target }: Event): boolean {
   return target instanceof Element && target.closest(TITLE_BAR) !== null && target.closest(CONTROLS) === null
 }
 
+/** Such a window has no edges to pull and no place to go. */
+function fillsScreen(): boolean {
+  return outerWidth >= screen.availWidth && outerHeight >= screen.availHeight
+}
+
 function edgesAt({ clientX, clientY }: MouseEvent): FrameEdges {
-  // A window that fills the screen has no edges to pull.
-  const free = outerWidth < screen.availWidth || outerHeight < screen.availHeight
+  const free = !fillsScreen()
   return {
     left: free && clientX < EDGE_WIDTH,
     top: free && clientY < EDGE_WIDTH,

@@ -80,7 +80,8 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
 
   function fulfill(requestId: string, { status, headers, body }: Answer) {
     browser.tell('Fetch.fulfillRequest', {
-      requestId, responseCode: status, responseHeaders: toEntries(headers), body: Buffer.from(body).toString('base64'),
+      requestId, responseCode: status, responseHeaders: toEntries(headers),
+      body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
     })
   }
 

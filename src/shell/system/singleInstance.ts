@@ -67,7 +67,7 @@ function parseArguments(text: string): string[] | undefined {
   }
 }
 
-function instanceAddress(folder: string): string {
+export function instanceAddress(folder: string): string {
   const name = `zembrix-${createHash('sha256').update(`${userInfo().username}\0${folder}`).digest('hex').slice(0, 24)}`
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`
 }

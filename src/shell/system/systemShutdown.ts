@@ -17,7 +17,8 @@ while (-not $end.IsCompleted) { Wait-Event -Timeout 10 }`
 const LINUX_SCRIPT = `
 dbus-monitor --system "type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForShutdown'" &
 read -r end
-kill $!`
+kill $!
+wait`
 
 function shutdownWatcher(platform: NodeJS.Platform): Watcher {
   return platform === 'win32'

@@ -11,7 +11,7 @@ export interface WindowEvents {
 export function createWindowEvents(): WindowEvents {
   const listeners: Listeners = {
     loaded: new Set(), loadFailed: new Set(), console: new Set(), pageDestroyed: new Set(), crashed: new Set(),
-    closed: new Set(), sessionEnd: new Set(),
+    closed: new Set(),
   }
   return {
     on(name, listener) {

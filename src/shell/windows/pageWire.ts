@@ -3,7 +3,8 @@
  * frame is heard. What is said to the page in one turn of the event loop, or while the page still takes in what came
  * before, crosses together and in order; what was meant for a document that is gone is dropped with it.
  */
-import { decodeWire, encodeWire } from '../../common/lib/wireCodec.ts'
+import { setImmediate as letOthersIn } from 'node:timers/promises'
+import { decodeWire, encodeWire, encodeWireInSteps } from '../../common/lib/wireCodec.ts'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import { MESSAGE_SEPARATOR, type FromPage, type PageSetup, type ToPage } from '../page/messages.ts'
 
@@ -23,10 +24,12 @@ export interface PageWireOptions {
   receive(message: FromPage, from: PageDocument): void
 }
 
-/** The browser drops its pipe when one message is larger than 100 MiB, and a character may take six bytes there. */
-const PIECE_LENGTH = 16 * 1024 * 1024
+/** A long message crosses twice as fast in small pieces as in large ones, and holds nobody up here. */
+const PIECE_LENGTH = 128 * 1024
 
 export interface PageWire {
+  /** Every document that is asked for from now on gets the bridge. The page's process learns of it later than the browser. */
+  ready: Promise<unknown>
   /** Says it to the document that is there now, if there is one. */
   tell(message: ToPage): void
 }
@@ -44,15 +47,20 @@ export function connectPage({ page, frameId, setup, script, receive }: PageWireO
     if (name !== setup.binding || executionContextId !== current?.context) return
     for (const text of payload.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as FromPage, current.document)
   })
-  page.tell('Runtime.addBinding', { name: setup.binding })
-  page.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(() => { const pageSetup = ${JSON.stringify(setup)};\n${script}\n})()`,
-  })
-  return { tell: message => current?.document.tell(message) }
+  const ready = Promise.all([
+    page.send('Runtime.addBinding', { name: setup.binding }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(() => { const pageSetup = ${JSON.stringify(setup)};\n${script}\n})()`,
+    }),
+  ])
+  // A window that ends at once needs no bridge.
+  ready.catch(() => {})
+  return { ready, tell: message => current?.document.tell(message) }
 }
 
 function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: string): PageDocument {
-  let queue: string[] = []
+  /** Encoded messages, some of them still in the making. */
+  let queue: Iterable<string>[] = []
   let talking = true
   /** The browser's name for what the document's script hands over. */
   let objectId: string | undefined
@@ -68,12 +76,17 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
 
   async function talk() {
     while (queue.length > 0) {
-      const batch = queue.join(MESSAGE_SEPARATOR)
+      const batch = queue
       queue = []
-      await Promise.all(cutToPieces(batch, PIECE_LENGTH).map(({ piece, isLast }) => page.send('Runtime.callFunctionOn', {
-        objectId, functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
-        arguments: [{ value: piece }, { value: isLast }],
-      })))
+      for (const { piece, isLast } of cutToPieces(joinMessages(batch), PIECE_LENGTH)) {
+        const taken = page.send('Runtime.callFunctionOn', {
+          objectId, functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
+          arguments: [{ value: piece }, { value: isLast }],
+        })
+        // The last piece fails with the others.
+        taken.catch(ignoreEnd)
+        await (isLast ? taken : letOthersIn())
+      }
     }
     talking = false
   }
@@ -84,7 +97,8 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
   meet().catch(ignoreEnd)
   return {
     tell(message) {
-      queue.push(encodeWire(message))
+      // A handler is done with what it answers; what is pushed may change any moment.
+      queue.push(message[0] === 'answer' ? encodeWireInSteps(message) : [encodeWire(message)])
       if (talking) return
       talking = true
       setImmediate(() => talk().catch(ignoreEnd))
@@ -101,13 +115,25 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
   }
 }
 
-/** Never cuts between the two halves of a character. */
-export function* cutToPieces(text: string, length: number): Generator<{ piece: string; isLast: boolean }> {
-  for (let start = 0, end = 0; start < text.length; start = end) {
-    end = Math.min(start + length, text.length)
-    if (end < text.length && /[\uD800-\uDBFF]/.test(text[end - 1])) end--
-    yield { piece: text.slice(start, end), isLast: end === text.length }
+function* joinMessages(messages: Iterable<string>[]): Generator<string> {
+  for (const [position, message] of messages.entries()) {
+    if (position > 0) yield MESSAGE_SEPARATOR
+    yield* message
   }
+}
+
+/** Never cuts between the two halves of a character. */
+function* cutToPieces(texts: Iterable<string>, length: number): Generator<{ piece: string; isLast: boolean }> {
+  let rest = ''
+  for (const text of texts) {
+    rest += text
+    while (rest.length > length) {
+      const end = /[\uD800-\uDBFF]/.test(rest[length - 1]) ? length - 1 : length
+      yield { piece: rest.slice(0, end), isLast: false }
+      rest = rest.slice(end)
+    }
+  }
+  yield { piece: rest, isLast: true }
 }
 
 function takeShellSide(handover: string): string {

@@ -1,9 +1,11 @@
 /** One window of the application: a page of the browser with what a window needs beyond a page. */
 import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { IpcSwitchboard } from '../ipc.ts'
 import type { FromPage } from '../page/messages.ts'
 import { toPageUrl } from '../requests/addresses.ts'
+import { contentType } from '../requests/contentTypes.ts'
 import type { EnvVars, ShellWindow, WindowOptions } from '../types.ts'
 import { controlBounds } from './bounds.ts'
 import { relayConsole } from './consoleMessages.ts'
@@ -36,7 +38,6 @@ export interface OpenWindow {
   crash(reason: string, exitCode: number): void
   /** The browser has closed it. */
   end(): void
-  endSession(): void
 }
 
 type NavigationHandler = Parameters<ShellWindow['setNavigationHandler']>[0]
@@ -54,12 +55,13 @@ export function createShellWindow(
   const loads = followLoads(page, targetId, {
     loaded() {
       // A picture names itself after its file.
-      if (!options.bridge) page.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` })
+      if (!wire) page.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` })
       events.emit('loaded')
     },
     loadFailed: failure => events.emit('loadFailed', failure),
     pageDestroyed: () => events.emit('pageDestroyed'),
   })
+  if (options.icon && existsSync(options.icon)) page.tell('Page.addScriptToEvaluateOnNewDocument', { source: addIcon(options.icon) })
   relayConsole(page, message => events.emit('console', message))
   answerLeaving(page, targetId, {
     mayClose: () => mayClose(),
@@ -105,7 +107,12 @@ export function createShellWindow(
     on: events.on,
     setCloseHandler: handler => { mayClose = handler },
     setNavigationHandler: handler => { navigationHandler = handler },
-    load: url => loads.load(toPageUrl(url)),
+    async load(url) {
+      if (wire) await wire.ready
+      await loads.load(toPageUrl(url))
+      // Nothing lies behind the document: going back would end on an empty page.
+      page.tell('Page.resetNavigationHistory')
+    },
     reload: loads.reload,
     push(channel, payload) {
       if (destroyed) throw new Error(`The window "${options.title}" is gone`)
@@ -146,6 +153,14 @@ export function createShellWindow(
       loads.lose()
       events.emit('closed')
     },
-    endSession: () => void events.emit('sessionEnd'),
   }
+}
+
+/** A window's icon is its document's; documents that bring none get the application's. */
+function addIcon(file: string): string {
+  const href = `data:${contentType(file)};base64,${readFileSync(file, 'base64')}`
+  return `addEventListener('DOMContentLoaded', () => {
+    if (document.querySelector('link[rel~=icon]')) return
+    document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: ${JSON.stringify(href)} }))
+  })`
 }

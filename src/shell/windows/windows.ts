@@ -13,7 +13,6 @@ export interface Windows {
   list(): ShellWindow[]
   /** The browser is gone, and every window with it. */
   end(exitCode: number, expected: boolean): void
-  endSession(): void
 }
 
 export interface WindowsOptions extends Omit<WindowServices, 'browser'> {
@@ -46,10 +45,10 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     if (!expected) return browser.tell('Target.closeTarget', { targetId })
     pages.delete(url)
     const session = devTools.page(sessionId)
-    expected.resolve({ id: Number(url.slice(url.lastIndexOf('/') + 1)), targetId, session })
     session.tell('Runtime.runIfWaitingForDebugger')
-    // The first page set out before its requests could be answered here.
-    session.tell('Page.navigate', { url })
+    // The first page set out before its request could be answered here.
+    if (url === emptyPageUrl(first.number)) session.tell('Page.navigate', { url })
+    expected.resolve({ id: Number(url.slice(url.lastIndexOf('/') + 1)), targetId, session })
   })
   browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
     devTools.forget(sessionId)
@@ -105,9 +104,6 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
       for (const page of pages.values()) page.reject(new Error('The browser has ended'))
       for (const { crash } of expected ? [] : openWindows.values()) crash('browser-ended', exitCode)
       for (const targetId of openWindows.keys()) close(targetId)
-    },
-    endSession() {
-      for (const { endSession } of openWindows.values()) endSession()
     },
   }
 }

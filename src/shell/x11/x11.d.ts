@@ -7,6 +7,7 @@ declare module 'x11' {
     | { name: 'PropertyNotify'; wid: number; atom: number }
     | { name: 'KeyPress' | 'KeyRelease'; keycode: number; buttons: number; time: number }
     | { name: 'ClientMessage'; message_type: number; data: number[] }
+    | { name: 'SelectionNotify'; property: number }
     | { name: 'SelectionRequest'; time: number; requestor: number; selection: number; target: number; property: number }
 
   export interface XProperty {
@@ -20,9 +21,19 @@ declare module 'x11' {
     NameWindowPixmap(window: number, pixmap: number): void
   }
 
+  /** Plays the user. */
+  export interface XTest {
+    ButtonPress: number
+    ButtonRelease: number
+    MotionNotify: number
+    FakeInput(type: number, detail: number, time: number, window: number, x: number, y: number): void
+  }
+
   export interface XClient {
     AllocID(): number
     CreateWindow(window: number, parent: number, x: number, y: number, width: number, height: number): void
+    MapWindow(window: number): void
+    ConvertSelection(window: number, selection: number, target: number, property: number, time: number): void
     SetSelectionOwner(window: number, selection: number): void
     QueryPointer(window: number, done: Callback<{ child: number; rootX: number; rootY: number; keyMask: number }>): void
     SendEvent(
@@ -56,6 +67,7 @@ declare module 'x11' {
     on(name: 'event', listener: (event: XEvent) => void): void
     on(name: 'error', listener: (error: Error) => void): void
     require(name: 'composite', done: Callback<XComposite>): void
+    require(name: 'xtest', done: Callback<XTest>): void
     close(): void
   }
 

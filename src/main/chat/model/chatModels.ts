@@ -38,6 +38,8 @@ export type ChatModels = ReturnType<typeof createChatModels>
 const PLACEHOLDER = 'http://model'
 /** For a turn that doesn't say how long its answer may be. */
 const LONGEST_ANSWER = 1_000_000
+const LETTERS_IN_TOKEN = 8
+const UNCOUNTED_EVENTS = 50_000
 
 export function createChatModels(collaborators: ChatModelCollaborators) {
   const { llmApiBase, llmServerMtpArmed, awaitChatWindow, ensureBackendReadiness } = collaborators
@@ -45,8 +47,8 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
 
   function createMainChatModel(config: ChatModelConfig, options: ChatModelOptions = {}): LanguageModel {
     const ask = config.backend === 'cloud' ? askCloud : askLocal
-    // A token is at least one event; some servers send a few empty ones.
-    const maxEvents = 2 * (config.maxOutputTokens ?? LONGEST_ANSWER) + 1000
+    // Some servers send every letter by itself, and some don't count what a model thinks.
+    const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const provider = createOpenAICompatible({
       name: config.backend,
       baseURL: PLACEHOLDER,

@@ -40,7 +40,9 @@ export function createProviderKeys(folder: string, secrets: Secrets) {
     const trimmed = key.trim()
     if (!trimmed) return deleteCloudProviderKey(providerId)
     const path = pathOf(providerId)
-    replaceFileSync(path, JSON.stringify(Buffer.from(await secrets.encryptString(trimmed))))
+    const stored = JSON.stringify(Buffer.from(await secrets.encryptString(trimmed)))
+    // Without a key ring, and with the user's consent, this is plain text.
+    replaceFileSync(path, stored, 0o600)
   }
 
   async function deleteCloudProviderKey(providerId: string): Promise<void> {

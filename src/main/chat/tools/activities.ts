@@ -9,6 +9,8 @@ export interface ChatToolActivity {
   conversationKey?: string
 }
 
+export type ChatToolActivities = ReturnType<typeof createChatToolActivities>
+
 export type EmitActivity = (action: 'begin' | 'update' | 'end', activity: KernelActivity) => void
 
 export function createChatToolActivities(emitActivity: EmitActivity) {

@@ -1,6 +1,7 @@
 /**
  * The tools of a turn. The window decides which ones a turn offers and describes them; every body runs here and is found
- * by its name. A tool is added by an entry in the record of bodies, nothing else.
+ * by its name. A tool is added by an entry in the record of bodies, nothing else; until then no model hears of it, since
+ * one that does relies on it.
  */
 import {
   dynamicTool, jsonSchema, NoSuchToolError, tool, type ModelMessage, type Schema, type ToolCallRepairFunction,
@@ -46,15 +47,17 @@ export function buildChatTools(
   context: ChatToolContext,
   pending: Map<string, Promise<unknown>>,
 ): ToolSet {
-  const entries = context.request.tools.map((spec): [string, ToolSet[string]] => {
+  const entries = context.request.tools.flatMap((spec): [string, ToolSet[string]][] => {
     const { name, description } = spec
+    const body = findBody(bodies, name)
+    if (!body) return []
     const definition = {
       description,
       inputSchema: checkedSchema(spec),
       toModelOutput: ({ output }: { output: unknown }) => toolModelOutput(name, output),
       execute(input: unknown, call: { toolCallId: string; messages: ModelMessage[]; abortSignal?: AbortSignal }) {
         const { toolCallId, messages, abortSignal = context.abortSignal } = call
-        const running = executeChatTool(bodies, input, { toolName: name, toolCallId, messages, abortSignal }, context)
+        const running = execute(body, input, { toolName: name, toolCallId, messages, abortSignal }, context)
         // A stopped turn doesn't wait for tools that take their time to end, and nobody may be left to hear of a failure.
         const result = abortable(running, abortSignal, 'The turn was stopped')
         result.catch(() => {})
@@ -62,20 +65,17 @@ export function buildChatTools(
         return result
       },
     }
-    return [name, name.startsWith(MCP_TOOL_PREFIX) ? dynamicTool(definition) : tool(definition)]
+    return [[name, name.startsWith(MCP_TOOL_PREFIX) ? dynamicTool(definition) : tool(definition)]]
   })
   return Object.fromEntries(entries)
 }
 
-export async function executeChatTool(
-  { byName, mcp }: ChatToolBodies,
-  input: unknown,
-  call: ChatToolCall,
-  context: ChatToolContext,
-): Promise<unknown> {
-  const { toolName } = call
-  const body = toolName.startsWith(MCP_TOOL_PREFIX) ? mcp : Object.hasOwn(byName, toolName) ? byName[toolName] : undefined
-  if (!body) throw new ToolFailure(`Unknown chat tool: ${toolName}`)
+function findBody({ byName, mcp }: ChatToolBodies, name: string): ChatToolBody | undefined {
+  if (name.startsWith(MCP_TOOL_PREFIX)) return mcp
+  return Object.hasOwn(byName, name) ? byName[name] : undefined
+}
+
+async function execute(body: ChatToolBody, input: unknown, call: ChatToolCall, context: ChatToolContext): Promise<unknown> {
   try {
     return await awaitToolExecute(body(input, call, context))
   } catch (error) {

@@ -1,3 +1,5 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startModelEndpoint, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
@@ -39,6 +41,7 @@ const list = (baseUrl: string, authStyle = 'bearer') =>
 test('a key is kept encrypted, without the blanks around it, until it is cleared', async () => {
   expect(await save('custom', ' abc\n')).toEqual({ success: true })
   expect(readTree(folder)).toEqual({ 'cloud-provider-custom.json': '{"type":"Buffer","data":[99,98,97]}' })
+  expect(statSync(join(folder, 'cloud-provider-custom.json')).mode & 0o777).toBe(0o600)
   expect(await read('custom')).toBe('abc')
   expect(await save('custom', ' ')).toEqual({ success: true })
   expect(await registry['cloudProvider:deleteKey'](context, 'custom')).toEqual({ success: true })

@@ -21,6 +21,10 @@ test('code is coloured while it is written, and copied as it was written', async
   // The grammar engine unpacks itself through a stream, which this test's page lacks.
   vi.stubGlobal('Blob', (await vi.importActual<{ Blob: typeof Blob }>('node:buffer')).Blob)
   await loadHighlighter('python')
+  // As on a busy machine: each line takes so long that colouring has to make breaks.
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  let time = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 5))
   const onCopy = vi.fn()
   const view = mount(MarkdownRenderer, { props: { content: '```py\nx = "é"\n', onCopy } })
   for (const content of [
@@ -30,6 +34,9 @@ test('code is coloured while it is written, and copied as it was written', async
   ]) {
     await view.setProps({ content })
   }
+  vi.runAllTimers()
+  vi.useRealTimers()
+  clock.mockRestore()
   expect(view.findAll('.code-comment, .code-string').map((span) => span.text())).toEqual(['"é"', '"""a', 'b"""'])
   await view.get('.copy-code').trigger('click')
   expect(onCopy).toHaveBeenCalledExactlyOnceWith('x = "é"\n"""a\n\nb"""\ny')

@@ -15,7 +15,7 @@ const SLICE_MS = 8
 const highlighters = new Map<string, LineHighlighter>()
 const loading = new Map<string, Promise<void>>()
 /** How far the code in an element is coloured: whole lines, and the state after them. */
-const progress = new WeakMap<Element, { lines: number; state: LineState }>()
+const progress = new WeakMap<Element, { lines: number; state: LineState; next?: ReturnType<typeof setTimeout> }>()
 
 /** The highlighter of a language, once its grammar is there. */
 export function highlighterOf(language: string): LineHighlighter | undefined {
@@ -44,11 +44,12 @@ export function colourCode(code: Element, language: string): void {
     void loadHighlighter(language).then(() => highlighters.has(language) && colourCode(code, language))
     return
   }
-  let { lines, state } = progress.get(code) ?? { lines: 0, state: undefined }
+  let { lines, state, next } = progress.get(code) ?? { lines: 0, state: undefined }
+  clearTimeout(next)
   const end = performance.now() + SLICE_MS
   for (let line = code.children[lines]; line; line = line.nextElementSibling ?? undefined) {
     if (performance.now() > end) {
-      setTimeout(colourCode, 0, code, language)
+      next = setTimeout(colourCode, 0, code, language)
       break
     }
     const coloured = highlight(line.textContent.slice(0, -1), state)
@@ -58,5 +59,5 @@ export function colourCode(code: Element, language: string): void {
     state = coloured.state
     lines++
   }
-  progress.set(code, { lines, state })
+  progress.set(code, { lines, state, next })
 }

@@ -7,7 +7,8 @@ import type { DescribedTool } from '../../../common/lib/chat/toolSpecs.ts'
 import type { AgentSessionRecordWire } from '../../../common/types/agent.ts'
 import type { ConversationThreadMeta, MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
-import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
+import type { ArtifactProgress } from '../../../common/types/kernel.ts'
+import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../../common/types/lifecycle.ts'
 import type { DownloadModelParam, MediaItem } from '../../../common/types/media.ts'
 import type { ZmbxToolName, ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { WorkflowModeType } from '../../lib/presets/modes.ts'
@@ -90,6 +91,12 @@ export interface ChatCollaborators {
     discardHeldAnswer(id: string): void
   }
   agentTasks: { tasks: readonly { id: string; name: string }[] }
+  /** Media runs as the tool call sees them that started them. */
+  artifactRuns: {
+    viewFor(toolCallId: string): ToolMediaView
+    /** What a run is doing; nothing when none is open. */
+    labelFor(view: ToolMediaView): string | undefined
+  }
   gallery: {
     generatedImages: readonly MediaItem[]
     /** null or `new`: the blank canvas. */
@@ -100,6 +107,13 @@ export interface ChatCollaborators {
     deleteImage(id: string): void
     deleteAllImagesForMode(mode: WorkflowModeType): void
   }
+}
+
+export interface ToolMediaView {
+  items: readonly MediaItem[]
+  /** Of the run that is on its way. */
+  phase?: ArtifactPhase
+  progress?: ArtifactProgress
 }
 
 /** A list of messages is never edited in place. */
@@ -143,6 +157,7 @@ export function aloneWindow(): ChatCollaborators {
       switchSession: async () => {}, deleteSession: async () => {}, startNew: () => {}, discardHeldAnswer: () => {},
     },
     agentTasks: { tasks: [] },
+    artifactRuns: { viewFor: () => ({ items: [] }), labelFor: () => undefined },
     gallery: {
       generatedImages: [], selectedGeneratedImageId: null, selectedEditedImageId: null, selectedVideoId: null,
       syncSelectedReferenceImage: () => {}, deleteImage: () => {}, deleteAllImagesForMode: () => {},

@@ -1,7 +1,7 @@
 /**
  * How chats run: backend, models, sampling, context size, tools, documents. There is one live record of settings, and it
  * belongs to the active chat preset; a turn takes its own copy with `startTurn`. The store opens no dialog for consent, it
- * asks the permissions for it. Its parts lie in settings/ and turn/, one for each concern.
+ * asks the permissions for it. Its parts lie in settings/ and turns/request/, one for each concern.
  */
 import { defineStore } from 'pinia'
 import { computed, toRefs, watch } from 'vue'
@@ -27,8 +27,8 @@ import { settleStartPreset } from './settings/startPreset.ts'
 import { setUpTextSize } from './settings/textSize.ts'
 import { setUpToolSwitches } from './settings/toolSwitches.ts'
 import { setUpWarmup } from './settings/warmup.ts'
-import { buildChatModelConfig } from './turn/modelConfig.ts'
-import { setUpTurns } from './turn/turnSettings.ts'
+import { buildChatModelConfig } from './turns/request/modelConfig.ts'
+import { setUpTurns } from './turns/request/turnSettings.ts'
 
 export const useTextInference = defineStore('textInference', () => {
   const live = setUpLiveSettings()

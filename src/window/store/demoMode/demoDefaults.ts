@@ -19,8 +19,10 @@ export async function applyDemoModeExplicitDefaults(profile: DemoProfile | null)
   await until(() => presets.catalogLoaded && !switching.isSwitching)
   presets.setLastUsedPreset('create-images', defaults?.imageGenPreset ?? DEMO_IMAGEGEN_PRESET)
   presets.setLastUsedPreset('edit-images', defaults?.imageEditPreset ?? DEMO_IMAGEEDIT_PRESET)
-  presets.setLastUsedPreset('chat', defaults?.chatPreset ?? DEMO_CHAT_PRESET)
-  usePromptStore().setCurrentMode('chat')
+  const chatPreset = defaults?.chatPreset ?? DEMO_CHAT_PRESET
+  presets.setLastUsedPreset('chat', chatPreset)
+  if (presets.activePresetName === chatPreset) usePromptStore().setModeOnly('chat')
+  else usePromptStore().setCurrentMode('chat')
   // The preset brings its own settings, which must not come after these.
   await until(() => !switching.isSwitching)
   const chat = useTextInference()

@@ -100,7 +100,8 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       await selection.restoreDisabledBackends()
       const isReady = await product.ensureReady() === 'ready'
       const isComplete = backends.info.every(({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status))
-      if (isReady && isComplete) {
+      // A locked station has no set-up for its visitors: what has failed is only started again.
+      if (isReady && (isComplete || isLocked)) {
         pendingProductMode.value = product.productMode
         selection.seedInstallSelection()
         startWork()

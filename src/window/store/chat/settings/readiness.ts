@@ -18,7 +18,7 @@ import {
   backendToService, backendToZmbxBackendName, HYBRID_CLOUD_NAME, isLocalBackend, textInferenceBackendDisplayName, type LocalBackend,
 } from '../backends.ts'
 import { neighbours, type ModelReference } from '../collaborators.ts'
-import type { ChatTurnSettings } from '../turn/turnSettings.ts'
+import type { ChatTurnSettings } from '../turns/request/turnSettings.ts'
 import { noChoices, type ModelChoices } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
 import { chatBackendLoad } from './loadMemory.ts'

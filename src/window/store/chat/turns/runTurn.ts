@@ -9,9 +9,9 @@ import { t } from '../../../lib/texts.ts'
 import { toast } from '../../toast.ts'
 import { isLocalBackend } from '../backends.ts'
 import { useTextInference } from '../textInference.ts'
-import { buildChatRagRequest } from '../turn/modelConfig.ts'
-import { buildTurnExtras, type ChatTurnExtras } from '../turn/turnExtras.ts'
-import type { ChatTurnSettings } from '../turn/turnSettings.ts'
+import { buildChatRagRequest } from './request/modelConfig.ts'
+import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
+import type { ChatTurnSettings } from './request/turnSettings.ts'
 import { orStopped, type OpenChat } from './openChat.ts'
 import { refuseDuringWarmup, refuseImages, reportPreparationFailure } from './turnFailures.ts'
 
@@ -54,8 +54,8 @@ export async function ask(
       await thread.sendMessage(prompt, { body: extras })
     },
   })
-  if (!isStored) thread.messages = thread.messages.filter(({ id }) => id !== prompt.id)
-  chat.keepResult()
+  if (isStored) chat.keepResult()
+  else thread.messages = thread.messages.filter(({ id }) => id !== prompt.id)
   return isStored
 }
 
@@ -75,8 +75,9 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
     turn, question: prompt ? textOf(prompt) : '', messages, surface: 'toast',
     start: (extras) => thread.regenerate({ messageId, body: extras }),
   })
-  if (!isStored) thread.messages = before
-  chat.keepResult()
+  if (isStored) chat.keepResult()
+  // Only what was cut off for the new answer comes back.
+  else if (thread.messages.length < before.length) thread.messages = before
 }
 
 function beginTurn({ key }: OpenChat, surface: 'toast' | 'silent'): ChatTurnSettings {
@@ -108,7 +109,7 @@ async function exchange(
   }
 }
 
-export function textOf({ parts }: ZmbxUiMessage): string {
+function textOf({ parts }: ZmbxUiMessage): string {
   return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
 }
 

@@ -2,15 +2,15 @@
  * Which tools a turn may call. Only their descriptions are made here; the main process has the bodies. A tool that can't
  * serve is left out, and an MCP server that doesn't answer costs only its own tools.
  */
-import { isToolEnabled } from '../../../../common/lib/chat/toolEnablement.ts'
-import { MCP_TOOL_PREFIX } from '../../../../common/lib/chat/toolParts.ts'
-import { serializeToolSet, type DescribedTool } from '../../../../common/lib/chat/toolSpecs.ts'
-import type { ChatToolSpec } from '../../../../common/types/chat.ts'
-import type { McpServerInfo } from '../../../../common/types/mcp.ts'
-import type { ZmbxToolName } from '../../../../common/types/message.ts'
-import { useProductMode } from '../../productMode.ts'
-import { neighbours } from '../collaborators.ts'
-import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
+import { isToolEnabled } from '../../../../../common/lib/chat/toolEnablement.ts'
+import { MCP_TOOL_PREFIX } from '../../../../../common/lib/chat/toolParts.ts'
+import { serializeToolSet, type DescribedTool } from '../../../../../common/lib/chat/toolSpecs.ts'
+import type { ChatToolSpec } from '../../../../../common/types/chat.ts'
+import type { McpServerInfo } from '../../../../../common/types/mcp.ts'
+import type { ZmbxToolName } from '../../../../../common/types/message.ts'
+import { useProductMode } from '../../../productMode.ts'
+import { neighbours } from '../../collaborators.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../../conversationNames.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 
 /** Tools of a modelling program's server that need accounts elsewhere, and would only fill the context. */

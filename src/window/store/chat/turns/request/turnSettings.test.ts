@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { chatPreset } from '../../../testing/presets.ts'
-import { openChatWindow } from '../testing.ts'
+import { chatPreset } from '../../../../testing/presets.ts'
+import { openChatWindow } from '../../testing.ts'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
 afterEach(() => void vi.restoreAllMocks())

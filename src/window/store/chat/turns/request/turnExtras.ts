@@ -2,14 +2,14 @@
  * Everything that the main process needs for a turn beside its messages. It comes from what the turn took at its start; only
  * the tools are asked for now, because MCP servers come and go.
  */
-import { withResponseLanguageAtStart } from '../../../../common/lib/chat/responseLanguage.ts'
-import type { ChatTurnRequest } from '../../../../common/types/chat.ts'
-import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
-import { t } from '../../../lib/texts.ts'
-import { useActivities } from '../../activities.ts'
-import { useI18N } from '../../i18n.ts'
-import { neighbours } from '../collaborators.ts'
-import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../conversations.ts'
+import { withResponseLanguageAtStart } from '../../../../../common/lib/chat/responseLanguage.ts'
+import type { ChatTurnRequest } from '../../../../../common/types/chat.ts'
+import type { ZmbxUiMessage } from '../../../../../common/types/message.ts'
+import { t } from '../../../../lib/texts.ts'
+import { useActivities } from '../../../activities.ts'
+import { useI18N } from '../../../i18n.ts'
+import { neighbours } from '../../collaborators.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../../conversations.ts'
 import { describeForHomeAgent } from './homeAgentPicture.ts'
 import { buildChatModelConfig, buildChatRagRequest } from './modelConfig.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'

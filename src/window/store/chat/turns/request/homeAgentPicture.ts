@@ -1,9 +1,9 @@
 /** The settings as the Home Agent's own tools read them: those of its turn, and what there is to change them to. */
-import type { HomeAgentInferenceSnapshot } from '../../../../common/types/chat.ts'
-import type { LlmBackend } from '../../../../common/types/models.ts'
-import { useBackendServices } from '../../backendServices.ts'
-import { backendToService } from '../backends.ts'
-import { useTextInference } from '../textInference.ts'
+import type { HomeAgentInferenceSnapshot } from '../../../../../common/types/chat.ts'
+import type { LlmBackend } from '../../../../../common/types/models.ts'
+import { useBackendServices } from '../../../backendServices.ts'
+import { backendToService } from '../../backends.ts'
+import { useTextInference } from '../../textInference.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 
 export function describeForHomeAgent(turn: ChatTurnSettings): HomeAgentInferenceSnapshot {

@@ -1,10 +1,10 @@
 /** What a turn tells the main process about its model and its documents. */
-import { chatTemplateKwargs } from '../../../../common/lib/chat/sampling.ts'
-import type { ChatModelConfig, ChatRagRequest, ChatTraceContext } from '../../../../common/types/chat.ts'
-import { backendToService } from '../backends.ts'
-import { CLOUD_DEFAULT_MODEL } from '../cloudProviders.ts'
-import { retrievalSize } from '../settings/documents.ts'
-import { chatBackendLoad } from '../settings/loadMemory.ts'
+import { chatTemplateKwargs } from '../../../../../common/lib/chat/sampling.ts'
+import type { ChatModelConfig, ChatRagRequest, ChatTraceContext } from '../../../../../common/types/chat.ts'
+import { backendToService } from '../../backends.ts'
+import { CLOUD_DEFAULT_MODEL } from '../../cloudProviders.ts'
+import { retrievalSize } from '../../settings/documents.ts'
+import { chatBackendLoad } from '../../settings/loadMemory.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 
 export function buildChatModelConfig(turn: ChatTurnSettings): ChatModelConfig {

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../common/types/chat.ts'
-import type { ZmbxToolName } from '../../../../common/types/message.ts'
-import { chatPreset } from '../../../testing/presets.ts'
-import { service } from '../../../testing/services.ts'
-import { useActivities } from '../../activities.ts'
-import { aloneWindow, type ChatCollaborators } from '../collaborators.ts'
-import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
+import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../../common/types/chat.ts'
+import type { ZmbxToolName } from '../../../../../common/types/message.ts'
+import { chatPreset } from '../../../../testing/presets.ts'
+import { service } from '../../../../testing/services.ts'
+import { useActivities } from '../../../activities.ts'
+import { aloneWindow, type ChatCollaborators } from '../../collaborators.ts'
+import { openChatWindow, type ChatWindowOptions } from '../../testing.ts'
 import { buildTurnExtras, type TurnContext } from './turnExtras.ts'
 
 afterEach(() => void vi.restoreAllMocks())

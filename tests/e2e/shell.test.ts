@@ -1,0 +1,202 @@
+/** The desktop shell with a document of the test's own, which runs what the test sends it. */
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../../src/shell/index.ts'
+import { connectX11 } from '../../src/shell/x11/display.ts'
+import { hasXServer, startXServer } from '../fakes/xServer.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'zembrix-shell-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+
+writeFileSync(join(folder, 'index.html'), `<!doctype html><title>Test</title><body><script type="module">
+  const answer = value => hostApi.openUrl(value)
+  hostApi.onShowToast(async code => answer(await new (async () => {}).constructor(code)().catch(error => error.message)))
+  answer('ready')
+</script>`)
+
+let shell: Shell
+let window: ShellWindow
+/** What the page sent last and nobody has taken yet. */
+let answers: PromiseWithResolvers<unknown>
+
+const options: ShellOptions = {
+  profileFolder: join(folder, 'profile'), documentFolder: folder,
+  bridgeScript: readFileSync(join(import.meta.dirname, '..', '..', 'dist', 'bridge.js'), 'utf8'),
+  envVars: { debugToolsEnabled: false, productVersion: '1', gitCommit: '', gitTag: '' },
+  requests: { permissions: ['loopbackNetwork'] },
+  schemes: { 'zmbx-media': async () => ({ status: 200, headers: {}, body: Buffer.from('<script>parent.postMessage(typeof hostApi, "*")</script>') }) },
+  log: () => {},
+}
+
+async function open(frame = false) {
+  shell = await startShell(options)
+  answers = Promise.withResolvers()
+  shell.ipc.on('openUrl', (_context, value) => answers.resolve(value))
+  window = await shell.createWindow({ title: 'Test', width: 1000, height: 700, frame, bridge: true })
+  await window.load(shell.documentUrl)
+  expect(await nextAnswer()).toBe('ready')
+}
+
+async function nextAnswer(): Promise<unknown> {
+  const answer = await answers.promise
+  answers = Promise.withResolvers()
+  return answer
+}
+
+/** Runs the code in the page and gives what it returns. */
+function inPage(code: string): Promise<unknown> {
+  window.push('show-toast', code)
+  return nextAnswer()
+}
+
+beforeEach(() => {
+  vi.stubEnv('DISPLAY', undefined)
+  vi.stubEnv('WAYLAND_DISPLAY', undefined)
+})
+afterEach(async () => {
+  await shell.close()
+  vi.unstubAllEnvs()
+})
+
+test('calls are answered in order, whatever they carry, and failures name their channel', async () => {
+  await open()
+  shell.ipc.handle('existsPath', (_context, value) => value)
+  shell.ipc.handle('getWinSize', () => { throw new Error('no size') })
+
+  expect(await inPage(`
+    const order = []
+    await Promise.all(Array.from({ length: 5000 }, (_, n) => hostApi.existsPath(n).then(answer => order.push(answer === n && order.length === n))))
+    return order.length === 5000 && order.every(Boolean)`)).toBe(true)
+  expect(await inPage(`return [await hostApi.existsPath(undefined), await hostApi.existsPath(null), await hostApi.existsPath('\\n\\u2028🔑')]`))
+    .toEqual([undefined, null, '\n\u2028🔑'])
+  // Larger than what the browser takes in one message.
+  shell.ipc.handle('getPlatform', () => 'x'.repeat(110_000_000))
+  expect(await inPage(`return (await hostApi.getPlatform()).length`)).toBe(110_000_000)
+  expect(await inPage(`return (await hostApi.existsPath(new Uint8Array([0, 255]))) instanceof Uint8Array`)).toBe(true)
+
+  expect(await inPage(`return hostApi.getWinSize()`)).toBe('Error invoking remote method \'getWinSize\': Error: no size')
+  expect(await inPage(`return hostApi.zoomIn()`))
+    .toBe('Error invoking remote method \'zoomIn\': Error: No handler registered for \'zoomIn\'')
+})
+
+test('only the document itself has the bridge, and nothing else of it', async () => {
+  await open(true)
+  expect(await inPage(`return document.documentElement.dataset.systemFrame`)).toBe('')
+  expect(await inPage(`return Object.getOwnPropertyNames(window).filter(name => /zembrix|hostApi|envVars/i.test(name)).sort()`))
+    .toEqual(['envVars', 'hostApi'])
+  expect(await inPage(`
+    const frame = attributes => new Promise(resolve => {
+      const element = Object.assign(document.createElement('iframe'), attributes)
+      addEventListener('message', event => resolve(event.data), { once: true })
+      document.body.append(element)
+    })
+    const ask = '<script>parent.postMessage(typeof hostApi + Object.getOwnPropertyNames(window).filter(name => /zembrix/.test(name)), "*")</script>'
+    return [
+      await frame({ srcdoc: ask }), await frame({ srcdoc: ask, sandbox: 'allow-scripts' }),
+      await frame({ src: 'https://media.zembrix.localhost/media/game.html' }),
+    ]`)).toEqual(['undefined', 'undefined', 'undefined'])
+})
+
+test('a reloaded page never gets the answers of the one before', async () => {
+  await open()
+  const slow = Promise.withResolvers<string>()
+  let asked = Promise.withResolvers<void>()
+  shell.ipc.handle('existsPath', (_context, path) => {
+    asked.resolve()
+    return path === 'old' ? slow.promise : path
+  })
+  const destroyed = vi.fn()
+  window.on('pageDestroyed', destroyed)
+
+  window.push('show-toast', `await hostApi.existsPath('old')`)
+  await asked.promise
+  await window.reload()
+  expect([await nextAnswer(), destroyed.mock.calls.length]).toEqual(['ready', 1])
+
+  asked = Promise.withResolvers()
+  window.push('show-toast', `
+    const first = hostApi.existsPath('new')
+    return first`)
+  slow.resolve('old')
+  expect(await nextAnswer()).toBe('new')
+})
+
+test('the user is asked before the window closes, and other addresses open elsewhere', async () => {
+  await open()
+  let mayClose = false
+  const asked = vi.fn(() => mayClose)
+  const wanted = vi.fn((request: { url: string }) => request.url.startsWith(shell.documentUrl) ? 'allow' as const : 'refuse' as const)
+  window.setCloseHandler(asked)
+  window.setNavigationHandler(wanted)
+
+  expect(await inPage(`
+    location.href = 'https://example.org/a'
+    window.open('https://example.org/b')
+    const link = Object.assign(document.createElement('a'), { href: 'https://example.org/c', target: '_blank' })
+    document.body.append(link)
+    link.click()
+    return 'still here'`)).toBe('still here')
+  expect(wanted.mock.calls).toEqual([
+    [{ url: 'https://example.org/a', newWindow: false }],
+    [{ url: 'https://example.org/b', newWindow: true }],
+    [{ url: 'https://example.org/c', newWindow: true }],
+  ])
+
+  window.close()
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+  expect(await inPage(`setTimeout(() => location.reload()); return 'kept open'`)).toBe('kept open')
+  expect(await nextAnswer()).toBe('ready')
+  expect(asked).toHaveBeenCalledOnce()
+
+  mayClose = true
+  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  window.close()
+  await closed
+  expect([window.destroyed, shell.windows()]).toEqual([true, []])
+})
+
+test('a browser that dies tells its windows, and dies with the process that started it', async () => {
+  await open()
+  const events: unknown[] = []
+  window.on('crashed', details => events.push(details.reason))
+  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  process.kill(browserProcesses(options.profileFolder)[0], 'SIGKILL')
+  await closed
+  expect(events).toEqual(['browser-ended'])
+
+  const profileFolder = join(folder, 'child')
+  const child = spawn(process.execPath, ['--input-type=module', '-e', `
+    const { startShell } = await import(${JSON.stringify(new URL('../../src/shell/index.ts', import.meta.url).href)})
+    const shell = await startShell({
+      ...${JSON.stringify({ ...options, profileFolder })}, schemes: {}, log() {},
+    })
+    await shell.createWindow({ title: '', width: 500, height: 500, frame: false, bridge: false })
+    console.log('open')`], { stdio: ['ignore', 'pipe', 'inherit'] })
+  await once(child.stdout, 'data')
+  expect(browserProcesses(profileFolder).length).toBeGreaterThan(0)
+  child.kill('SIGKILL')
+  await vi.waitFor(() => expect(browserProcesses(profileFolder)).toEqual([]), 5000)
+})
+
+test.skipIf(!hasXServer)('on an X desktop the window has no frame of the system from the start', async () => {
+  const server = await startXServer()
+  vi.stubEnv('DISPLAY', server.display)
+  await open()
+  const { root, client, property, close } = await connectX11()
+  const children = await new Promise<number[]>(resolve => client.QueryTree(root, (_error, tree) => resolve(tree.children)))
+  const titled = await Promise.all(children.map(async id => ({ id, title: String(await property(id, 'WM_NAME')) })))
+  const { id } = titled.find(({ title }) => title === 'Test')!
+  const hints = await property(id, '_MOTIF_WM_HINTS')
+  close()
+  expect([...new Uint32Array(hints.buffer.slice(hints.byteOffset, hints.byteOffset + 20))]).toEqual([2, 0, 0, 0, 0])
+})
+
+/** The first is the browser itself. */
+function browserProcesses(profileFolder: string): number[] {
+  return execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n')
+    .filter(line => line.includes(`--user-data-dir=${profileFolder}`)).map(line => Number.parseInt(line))
+}
