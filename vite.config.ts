@@ -5,5 +5,9 @@ export default defineConfig({
   root: 'src/window',
   base: './',
   plugins: [vue()],
-  build: { outDir: '../../dist/window', emptyOutDir: true, target: 'chrome130' },
+  build: {
+    outDir: '../../dist/window', emptyOutDir: true, target: 'chrome130',
+    // All that the window starts with in one script and one style sheet: each request goes through the main process.
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'window', tags: ['$initial'] }] } } },
+  },
 })

@@ -8,11 +8,15 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { builtinModules } from 'node:module'
 import { join } from 'node:path'
+import { parseArgs } from 'node:util'
 import { build, type InlineConfig } from 'vite'
 import { copyShippedResources } from './shippedResources.ts'
+import { shipUv } from './shippedUv.ts'
 
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
+const resources = join(root, 'release', 'resources')
+const { values: options } = parseArgs({ options: { uv: { type: 'string' } } })
 
 const buildInfo = JSON.stringify({
   productVersion: JSON.parse(await readFile(join(root, 'package.json'), 'utf8')).version,
@@ -28,8 +32,9 @@ await Promise.all([
   build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
   build(script('src/shell/page/bridge.ts', 'bridge.js')),
   build(nodeProgram({ main: 'src/main/main.ts', retrievalWorker: 'src/main/rag/worker.ts' })),
-  copyShippedResources(root, join(root, 'release', 'resources')),
+  copyShippedResources(root, resources),
 ])
+if (options.uv) await shipUv(options.uv, resources)
 await writeFile(join(dist, 'package.json'), '{ "type": "module" }\n')
 
 /** A page script in one file, run before the document's own code. */

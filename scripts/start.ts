@@ -8,7 +8,7 @@ const root = join(import.meta.dirname, '..')
 installRequirements()
 await buildIfChanged()
 
-const app = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+const app = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: { ...process.env, ZMBX_PACKAGED: '1', ZMBX_RESOURCES_PATH: join(root, 'release', 'resources') },
 })

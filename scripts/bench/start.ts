@@ -1,6 +1,6 @@
 /**
- * From the command to a window with its content, beside what the same browser takes to show an empty local page; and what
- * the main process takes while nobody does anything.
+ * From the command to a window with its content, beside what the same browser takes to show an empty local page; and
+ * what the main process takes while nobody does anything.
  */
 import { spawn } from 'node:child_process'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
@@ -9,7 +9,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
-import { createFolders, freePort, startMain, type AppFolders } from '../../tests/e2e/app.ts'
+import { createFolders, finishSetup, freePort, startMain, type AppFolders } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
 
 const ROUNDS = 9
@@ -17,6 +17,7 @@ const REST_MS = 20_000
 
 export async function bench(): Promise<BenchRow[]> {
   const folders = await createFolders()
+  await finishSetup(folders)
   const emptyProfile = await mkdtemp(join(tmpdir(), 'zembrix-empty-'))
   const emptyPage = join(emptyProfile, 'empty.html')
   await writeFile(emptyPage, '<!doctype html><title>Empty</title><p>Hello')
@@ -27,11 +28,15 @@ export async function bench(): Promise<BenchRow[]> {
     application.push(await timeApplication(folders))
   }
   const rest = await measureRest(folders)
-  await Promise.all([folders.home, emptyProfile].map(folder => rm(folder, { recursive: true, force: true, maxRetries: 5 })))
+  for (const folder of [folders.home, emptyProfile]) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
   const [started, empty] = [median(application), median(reference)]
   return [
-    { name: 'From the command to the window', value: `${started} ms`, reference: `empty page ${empty} ms, ${(started / empty).toFixed(2)} times` },
+    {
+      name: 'From the command to the window',
+      value: `${started} ms`,
+      reference: `empty page ${empty} ms, ${(started / empty).toFixed(2)} times`,
+    },
     { name: 'Main process at rest, of one core', value: `${rest.cpuPercent.toFixed(2)} %`, reference: 'at most 0.5 %' },
     { name: 'Main process at rest, memory', value: `${rest.megabytes} MB`, reference: 'at most 150 MB' },
   ]
@@ -51,8 +56,8 @@ async function timeEmptyPage(profile: string, page: string): Promise<number> {
   const port = await freePort()
   const start = Date.now()
   const browser = spawn(findBrowser() ?? '', [
-    '--headless=new', '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-gpu',
-    '--disable-component-update', '--disable-sync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    '--headless=new', '--no-first-run', '--no-default-browser-check', '--disable-background-networking',
+    '--disable-gpu', '--disable-component-update', '--disable-sync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     `--user-data-dir=${profile}`, `--remote-debugging-port=${port}`, `--app=file://${page}`,
   ], { stdio: 'ignore' })
   const exited = new Promise(resolve => browser.on('exit', resolve))

@@ -1,7 +1,7 @@
 /**
- * The composition root: the one module that knows every subsystem. It builds them, wires them and ends them, in an order
- * that matters, and owns no rule. The window's document loads last, because its stores call the main process the moment
- * they are created.
+ * The composition root: the one module that knows every subsystem. It builds them, wires them and ends them, in an
+ * order that matters, and owns no rule. The window's document loads last, because its stores call the main process the
+ * moment they are created.
  */
 import { join } from 'node:path'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
@@ -117,7 +117,8 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 /** After any change of the screens the window covers the one it is on. */
 function fitToScreen(window: ShellWindow, area: { width: number; height: number }) {
   if (window.destroyed) return
-  window.setBounds({ x: 0, y: 0, ...area }).catch(error => log.warn(`Could not fit the window: ${error}`, 'host-backend'))
+  const failed = (error: unknown) => log.warn(`Could not fit the window: ${error}`, 'host-backend')
+  window.setBounds({ x: 0, y: 0, ...area }).catch(failed)
   typedSend(window, 'display-metrics-changed', area)
 }
 

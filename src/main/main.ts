@@ -1,12 +1,13 @@
 /**
  * Where the application starts. The browser takes longest, so this module loads only what it needs to get the browser
- * going; application.ts, with everything else, loads while the browser is on its way. Keep it that way: each import here
- * is time that the user waits.
+ * going; application.ts, with everything else, loads while the browser is on its way. Keep it that way: each import
+ * here is time that the user waits.
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserMissingError, startShell, type ShellOptions } from '../shell/index.ts'
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
+import { isAdministrator } from './kernel/administrator.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { buildInfo } from './kernel/buildInfo.ts'
 import { builtFiles } from './kernel/builtFiles.ts'
@@ -19,6 +20,8 @@ import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { zmbxMedia } from './wiring/media.ts'
 
 const SOURCE = 'host-backend'
+const ADMINISTRATOR_TEXT = 'For security reasons, Zembrix cannot be executed with administrative permissions. '
+  + 'Please restart Zembrix from a Windows account without Administrator rights.'
 
 // A terminal that was closed must not end the application with the next line of its log.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
@@ -29,13 +32,14 @@ process.on('uncaughtException', error => log.error(`Uncaught exception: ${descri
 start().catch(giveUp)
 
 async function start() {
+  if (isAdministrator()) return refuse('Zembrix', ADMINISTRATOR_TEXT)
   const facts = [
     `isPackaged=${process.env.ZMBX_PACKAGED === '1'}`, `platform=${process.platform}`,
     `DIST="${builtFiles}"`, `userData="${appDataFolder()}"`,
   ]
   log.info(`startup: ${facts.join(' ')}`, SOURCE, true)
   const instance = await requestSingleInstance(appDataFolder(), showAgain)
-  if (!instance) return refuseSecondInstance()
+  if (!instance) return refuse('error', secondInstanceText())
 
   const options: ShellOptions = {
     profileFolder: join(appDataFolder(), 'browser'),
@@ -68,13 +72,16 @@ function showAgain() {
   }
 }
 
-async function refuseSecondInstance() {
-  const isChinese = Intl.DateTimeFormat().resolvedOptions().locale === 'zh-CN'
-  const message = isChinese
+function secondInstanceText(): string {
+  return Intl.DateTimeFormat().resolvedOptions().locale === 'zh-CN'
     ? '本程序仅允许运行一个实例，确认后本次运行将自动结束'
     : 'This program only allows a single instance to run, and the run will automatically end after confirmation'
-  log.warn(message, SOURCE)
-  await showError('error', message)
+}
+
+/** Ends a start that may not be; it has created nothing yet. */
+async function refuse(title: string, reason: string) {
+  log.warn(reason, SOURCE)
+  await showError(title, reason)
   process.exit(0)
 }
 
@@ -83,9 +90,10 @@ async function giveUp(error: unknown) {
   if (appShutdown.isShuttingDown()) return
   if (!log.pathToLogFiles) log.writeTo(appDataFolder(), appDataFolder())
   log.error(`Start failed: ${describe(error)}`, SOURCE, true)
+  const message = error instanceof Error ? error.message : String(error)
   const reason = error instanceof BrowserMissingError
-    ? error.message
-    : `Zembrix could not start: ${error instanceof Error ? error.message : error}\n\nCheck logs for details:\n${log.pathToLogFiles}`
+    ? message
+    : `Zembrix could not start: ${message}\n\nCheck logs for details:\n${log.pathToLogFiles}`
   await Promise.all([showError('Zembrix', reason), appShutdown.shutdown('quit')])
   process.exit(1)
 }

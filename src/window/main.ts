@@ -6,6 +6,7 @@
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { isEphemeralSession, pickSharedUseOptions } from '../common/lib/sharedUse/options.ts'
+import type { ModeType } from '../common/types/preset.ts'
 import type { DemoModeSettings } from '../common/types/sharedUse.ts'
 import './assets/tokens.css'
 import './assets/base.css'
@@ -38,35 +39,57 @@ import { useSetupWizard } from './store/setup/setupWizard.ts'
 import { startSetup } from './store/setup/startSetup.ts'
 import { useTheme } from './store/theme.ts'
 import { toast } from './store/toast.ts'
+import { connectUpperStores } from './store/upperStores.ts'
 import App from './views/App.vue'
+import { modeViews } from './views/modeViews.ts'
 import SharedUseUnknown from './views/SharedUseUnknown.vue'
 
 const ROOT = '#app'
 /** A decision that takes longer, such as one that looks for the GPU, is waited for with the window open. */
 const QUICK_DECISION_MS = 300
+const WARNING_MS = 10_000
 
-const sharedUse = await readSharedUse()
-if (sharedUse) await start(sharedUse)
-else createApp(SharedUseUnknown).mount(ROOT)
+/** What the user has to do without after a failed read, by the code that it is reported under. */
+const READ_FAILURES: Record<string, MessageKey> = {
+  'conversations/bootstrap-failed': 'COM_HISTORY',
+  'rag-documents/read-failed': 'RAG_DOCUMENTS',
+  'preferences/read-failed': 'COM_SETTINGS',
+  'backend-launch-settings/read-failed': 'COM_SETTINGS',
+  'start/read-failed': 'COM_SETTINGS',
+}
 
-async function readSharedUse(): Promise<DemoModeSettings | null> {
+void openWindow()
+
+/** Not awaited: views that are loaded later import from this script, so they would wait for its end. */
+async function openWindow(): Promise<void> {
+  const [sharedUse, startPage] = await Promise.all([
+    ask(() => hostApi.getDemoModeSettings()),
+    ask(() => hostApi.getInitialPage()),
+    // Before anything lists presets or models: developers see more of them.
+    ask(initDebugSettings),
+  ])
+  if (sharedUse) await start(sharedUse, startPage)
+  else createApp(SharedUseUnknown).mount(ROOT)
+}
+
+async function ask<Answer>(question: () => Promise<Answer>): Promise<Answer | null> {
   try {
-    return await hostApi.getDemoModeSettings()
+    return await question()
   } catch (error) {
-    console.error('[start] The Shared Use settings could not be read:', error)
+    console.error('[start] The main process gave no answer:', error)
     return null
   }
 }
 
-async function start(settings: DemoModeSettings): Promise<void> {
+async function start(settings: DemoModeSettings, startPage: ModeType | null): Promise<void> {
   setSharedUse(settings)
   const app = createApp(App).use(createPinia())
   captureErrors(app)
   refuseStrayDrops()
 
+  connectUpperStores({ hasView: (mode) => mode in modeViews })
   // The first use of the presets store starts the loading of the catalogue, which goes on beside the rest.
   const prompt = usePromptStore()
-  const [startPage] = await Promise.all([hostApi.getInitialPage().catch(() => null), initDebugSettings()])
   if (startPage) prompt.setCurrentMode(startPage)
   else prompt.alignModeToActivePreset()
 
@@ -79,30 +102,22 @@ async function start(settings: DemoModeSettings): Promise<void> {
   startDemoMode()
 
   const language = useI18N().init()
-  const missing: MessageKey[] = []
-  const hydrate = async (what: MessageKey, read: () => Promise<void>) => {
-    try {
-      await read()
-    } catch (failure) {
-      missing.push(what)
-      useErrors().report(failure, { code: 'start/read-failed', category: 'backend', surface: 'silent' })
-    }
-  }
-
   // Asks for running turns before the threads are read, so that no answer falls in between.
   useOpenAiCompatibleChat()
-  // One after the other: what follows depends on the open conversation and on the product mode.
-  await hydrate('MODE_CHAT', () => useConversations().init())
-  await hydrate('SETUP_WIZARD_MODE_SECTION', () => useProductMode().hydrateFromMain())
+  // The others depend on the open conversation and on the product mode.
+  await Promise.all([
+    hydrate(() => useConversations().init()),
+    hydrate(() => useProductMode().hydrateFromMain()),
+  ])
   // Each has a section or a file of its own.
   await Promise.all([
-    hydrate('SETTINGS_THEME', () => useTheme().init()),
-    hydrate('SETTINGS_IMAGE_PRESET', () => usePresets().init()),
-    hydrate('SETTINGS_BACKEND_STATUS', () => useBackendServices().init()),
-    hydrate('MODEL_MANAGER_TITLE', () => useModelPreferences().init()),
-    hydrate('SETTINGS_PERMISSIONS', () => usePermissionGrants().init()),
-    hydrate('SETTINGS_DEVELOPER', () => useDeveloperSettings().init()),
-    hydrate('MODE_CHAT', () => useTextInference().init()),
+    hydrate(() => useTheme().init()),
+    hydrate(() => usePresets().init()),
+    hydrate(() => useBackendServices().init()),
+    hydrate(() => useModelPreferences().init()),
+    hydrate(() => usePermissionGrants().init()),
+    hydrate(() => useDeveloperSettings().init()),
+    hydrate(() => useTextInference().init()),
   ])
 
   startQueueActivityProjection()
@@ -113,7 +128,23 @@ async function start(settings: DemoModeSettings): Promise<void> {
   await Promise.race([decided, new Promise((resolve) => setTimeout(resolve, QUICK_DECISION_MS))])
   app.mount(ROOT)
   performance.mark('window-open')
-  if (missing.length > 0) toast.warning(t('WINDOW_READ_FAILED', { what: missing.map((key) => t(key)).join(', ') }))
+  tellWhatIsMissing()
+}
+
+/** A store starts from its defaults when it can't be read, and has reported that; one that throws all the same is caught. */
+async function hydrate(read: () => Promise<void>): Promise<void> {
+  try {
+    await read()
+  } catch (failure) {
+    useErrors().report(failure, { code: 'start/read-failed', category: 'backend', surface: 'silent' })
+  }
+}
+
+function tellWhatIsMissing(): void {
+  const reported = new Set(useErrors().recentErrors.map(({ code }) => code))
+  const missing = new Set(Object.keys(READ_FAILURES).filter((code) => reported.has(code)).map((code) => READ_FAILURES[code]))
+  if (missing.size === 0) return
+  toast.warning(t('WINDOW_READ_FAILED', { what: [...missing].map((key) => t(key)).join(', ') }), { duration: WARNING_MS })
 }
 
 /** Every store reads these when it is created; they never change in a page's life. */

@@ -4,13 +4,14 @@
  * `page`, and calls the main process as the window does through `hostApi`.
  */
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
-import { cp, mkdtemp, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { chromium, type Browser, type Page } from 'playwright-core'
+import { copyShippedResources } from '../../scripts/shippedResources.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 
 const repository = join(import.meta.dirname, '..', '..')
@@ -51,8 +52,10 @@ export interface App {
   output(): string
   /** Waits until the main process has printed the text. */
   printed(text: string): Promise<void>
-  /** Starts the application a second time, as a second click on its icon does. */
-  startAgain(): { exited: Promise<ExitState>; output(): string }
+  /** Closes the window as the window system does: the application may refuse. */
+  closeWindow(): Promise<void>
+  /** Starts the application a second time, as a second click on its icon does. Whoever starts it ends it. */
+  startAgain(): ReturnType<typeof startMain>
   /** Ends the application, as the system does, unless it has ended by itself, and removes its folders. */
   stop(): Promise<void>
 }
@@ -64,11 +67,17 @@ export async function startApp({ env = {}, fresh = false, prepare }: AppOptions 
   const port = await freePort()
   const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port), ...env })
   try {
+    // Under Shared Use a first browser gives way to one without a way out; only from here on it is the window's own.
+    await main.printed('startup step: initializing event handlers')
     const browser = await connect(port, main.process)
     const page = await findWindow(browser)
     return {
       ...main, folders, page,
       hostApi: remoteHostApi(page),
+      async closeWindow() {
+        const session = await page.context().newCDPSession(page)
+        await session.send('Page.close')
+      },
       startAgain: () => startMain(folders, env),
       async stop() {
         const endedBefore = hasEnded(main.process)
@@ -91,13 +100,13 @@ export async function createFolders(): Promise<AppFolders> {
   const home = await mkdtemp(join(tmpdir(), 'zembrix-e2e-'))
   const userData = join(home, 'Zembrix')
   const resources = join(home, 'install', 'resources')
-  await mkdir(resources, { recursive: true })
-  await cp(join(repository, 'release', 'resources'), resources, { recursive: true }).catch(() => {})
+  // Not a copy of release/resources: whoever has started the application here has settings and models in it.
+  await copyShippedResources(repository, resources)
   return { home, userData, media: join(userData, 'media'), games: join(userData, 'games'), resources }
 }
 
 /** What set-up leaves behind: a product mode, and the required service in an environment of its own. */
-async function finishSetup({ resources }: AppFolders): Promise<void> {
+export async function finishSetup({ resources }: AppFolders): Promise<void> {
   const file = join(resources, 'settings.json')
   const settings = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'))
   await writeFile(file, JSON.stringify({ productMode: 'studio', ...settings }))
@@ -105,7 +114,7 @@ async function finishSetup({ resources }: AppFolders): Promise<void> {
 }
 
 export function startMain(folders: AppFolders, env: Record<string, string>) {
-  const child = spawn(process.execPath, ['--enable-source-maps', join(dist, 'main.js')], {
+  const child = spawn(process.execPath, [join(dist, 'main.js')], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       PATH: process.env.PATH, LANG: 'en_US.UTF-8', NODE_NO_WARNINGS: '1',
@@ -120,8 +129,13 @@ export function startMain(folders: AppFolders, env: Record<string, string>) {
     },
   })
   let text = ''
-  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (part: string) => { text += part })
+  const keep = (part: string) => { text += part }
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', keep)
   const exited = new Promise<ExitState>(resolve => child.on('close', (code, signal) => resolve({ code, signal })))
+  // A test that ends early doesn't leave the application behind.
+  const endWithTest = () => void child.kill('SIGKILL')
+  process.once('exit', endWithTest)
+  void exited.then(() => process.off('exit', endWithTest))
   return {
     process: child,
     exited,
@@ -159,7 +173,7 @@ async function findWindow(browser: Browser): Promise<Page> {
     await delay(20)
   }
   await page.waitForLoadState()
-  // The browser's question before a page unloads is the application's to answer; without a listener, it is answered here.
+  // The application answers the browser's question before a page unloads; without a listener, it is answered here.
   page.on('dialog', () => {})
   return page
 }
@@ -168,12 +182,19 @@ interface Members { (...args: unknown[]): unknown; [name: string]: Members }
 
 /** Collects the names down to a member, then calls that member in the page. */
 function remoteHostApi(page: Page, path: string[] = []): HostApi {
-  const call = (...args: unknown[]) => page.evaluate(([names, values]) => {
-    const { hostApi } = globalThis as unknown as { hostApi: Members }
-    return names.reduce((group, name) => group[name], hostApi)(...values)
-  }, [path, args] as const)
+  function call(...args: unknown[]) {
+    const answer = page.evaluate(([names, values]) => {
+      const { hostApi } = globalThis as unknown as { hostApi: Members }
+      return names.reduce((group, name) => group[name], hostApi)(...values)
+    }, [path, args] as const)
+    // Nobody awaits what is only sent, and the page may end with it.
+    answer.catch(() => {})
+    return answer
+  }
   return new Proxy(call, {
-    get: (target, name) => typeof name === 'string' && name !== 'then' ? remoteHostApi(page, [...path, name]) : Reflect.get(target, name),
+    get: (target, name) => typeof name === 'string' && name !== 'then'
+      ? remoteHostApi(page, [...path, name])
+      : Reflect.get(target, name),
   }) as unknown as HostApi
 }
 

@@ -125,11 +125,30 @@ test('a server that is killed is reported as failed, with its last lines', async
   })
 })
 
-test('nothing outlives the application', async () => {
+test('an installation that breaks off leaves the build that works', async () => {
+  releases.answer((_, response) => {
+    response.writeHead(200, { 'content-length': 5000 }).write(llamaCppArchive().subarray(0, 500))
+    setTimeout(() => response.destroy(), 100)
+  })
+  expect((await install('llamacpp-backend')).at(-1)).toMatch(/^download failed: .+Failed to download Llamacpp/)
+  expect(await serviceStates()).toMatchObject({ 'llamacpp-backend': 'installationFailed' })
+  expect(await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)).toMatchObject({
+    success: true,
+    service: { status: 'running', isSetUp: true, installedVersion: { version: 'b10666' } },
+  })
+})
+
+test('what a killed application leaves behind is ended by the next start, and nothing outlives that one', async () => {
   await app.hostApi.startService('ai-backend')
-  await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)
-  expect([...running('service'), ...running('LlamaCPP')]).toHaveLength(2)
-  app.process.kill('SIGTERM')
+  const [leftover] = running('LlamaCPP')
+  app.process.kill('SIGKILL')
   await app.exited
-  expect([...running('service'), ...running('LlamaCPP')]).toEqual([])
+  expect(running('LlamaCPP')).toEqual([leftover])
+
+  const next = app.startAgain()
+  await next.printed('started server ai-backend')
+  expect([running('LlamaCPP'), running('service')]).toEqual([[], [expect.any(Number)]])
+  next.process.kill('SIGTERM')
+  expect(await next.exited).toEqual({ code: 0, signal: null })
+  expect(running('')).toEqual([])
 })

@@ -1,8 +1,8 @@
-import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { cp, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 /** The first of the shipped catalogue, so that the window chooses it by itself. */
@@ -11,13 +11,7 @@ const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
 let app: App
 let page: Page
 
-async function installModel({ resources }: AppFolders) {
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
-  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
-  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
-  await installFakeLlamaServer(server)
-  await writeFile(model, JSON.stringify({ pieceMs: 10 }))
-}
+const installModel = ({ resources }: AppFolders) => installLocalModel(resources, MODEL, { pieceMs: 10 })
 
 async function open(prepare: (folders: AppFolders) => Promise<void>) {
   app = await startApp({ prepare })

@@ -1,12 +1,12 @@
-import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { cp } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ChatModelConfig, ChatTurnRequest } from '../../src/common/types/chat.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
-import { installFakeLlamaServer, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
+import { installLocalModel, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../fakes/modelEndpoint.ts'
-import { startApp, type App, type AppFolders } from './app.ts'
+import { startApp, type App } from './app.ts'
 
 /** The page as the test's functions see it there. */
 type Page = typeof globalThis & { hostApi: HostApi; events: KernelEvent[] }
@@ -29,18 +29,10 @@ const providerModel = (upstreamBaseUrl: string): ChatModelConfig => ({
   cloud: { providerId: 'custom', upstreamBaseUrl, authStyle: 'bearer' },
 })
 
-async function installModelServer({ resources }: AppFolders) {
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
-  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
-  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
-  await installFakeLlamaServer(server)
-  await writeFile(model, JSON.stringify({ pieceMs: 5 }))
-}
-
 beforeAll(async () => {
   cloud = await startLlamaServer({ pieceMs: 5 })
   provider = await startModelEndpoint(response => response.writeHead(200).end(streamed('From afar.')))
-  app = await startApp({ prepare: installModelServer })
+  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, MODEL, { pieceMs: 5 }) })
   await collectEvents()
 })
 afterAll(async () => {

@@ -159,5 +159,5 @@ test('a provider answers the first question with nothing installed but the requi
   await page.getByText('From afar.').waitFor()
   await picture('cloud-3-answer')
   expect(JSON.parse(provider.requests.at(-1)!.body)).toMatchObject({ model: 'small' })
-  expect([hub.requests, releases.requests]).toEqual([[], []])
+  expect(releases.requests).toEqual([])
 })

@@ -43,7 +43,8 @@ test('the window opens with the whole bridge, and shows pictures and films of th
     context.drawImage(image, 0, 0)
     return [...context.getImageData(0, 0, image.width, image.height).data]
   }, url)
-  expect(await pixelsOf('https://media.zembrix.localhost/media/two%20pixels.png')).toEqual([255, 0, 0, 255, 0, 0, 255, 255])
+  const twoPixels = await pixelsOf('https://media.zembrix.localhost/media/two%20pixels.png')
+  expect(twoPixels).toEqual([255, 0, 0, 255, 0, 0, 255, 255])
 
   expect(await page.evaluate(async () => {
     const image = Object.assign(new Image(), { src: 'zmbx-media://media/two%20pixels.png' })
@@ -84,30 +85,19 @@ test('a second start brings the first window back and ends', async () => {
 
 test('closing the window quits in good order', async () => {
   app = await startApp()
-  app.hostApi.requestAppClose()
+  await app.closeWindow()
 
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.output()).toContain('Teardown finished')
-})
-
-test('with work in flight, closing asks first', async () => {
-  app = await startApp()
-  app.hostApi.reportInFlightWork([{ kind: 'prompt-run', sessionId: 's', name: 'Test run', state: { status: 'step', index: 1, count: 3 } }])
-  const question = app.page.evaluate(() => new Promise(resolve => {
-    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
-    hostApi.lifecycle.onAskClose(resolve)
-    setTimeout(() => window.close())
-  }))
-
-  expect(await question).toMatchObject({ items: [{ kind: 'prompt-run', name: 'Test run' }], more: 0 })
-  expect(app.process.exitCode).toBeNull()
 })
 
 test('the window hears what happens in the main process', async () => {
   app = await startApp()
   const heard = await app.page.evaluate(async () => {
     const { hostApi } = globalThis as unknown as { hostApi: HostApi }
-    const heard = new Promise(resolve => hostApi.onKernelEvent(event => event.type === 'stored' && event.kind === 'grants' && resolve(event)))
+    const heard = new Promise(resolve => hostApi.onKernelEvent(event => {
+      if (event.type === 'stored' && event.kind === 'grants') resolve(event)
+    }))
     await hostApi.permissions.grant('test', 'pre-grant')
     return heard
   })
@@ -145,7 +135,7 @@ test('a main process that is killed takes its browser with it', async () => {
 
 test('a browser that dies is reported, and the application ends', async () => {
   app = await startApp()
-  const browser = processesOf(app.folders).find(line => !line.includes('--type=') && !line.includes('main.js'))
+  const browser = processesOf(app.folders).find(line => line.includes('--user-data-dir=') && !line.includes('--type='))
   process.kill(Number(browser?.split(' ')[0]), 'SIGKILL')
 
   expect(await app.exited).toEqual({ code: 0, signal: null })

@@ -59,6 +59,8 @@ test('an attached picture and a document reach the model with their question', a
   const request = await received()
   expect(request).toContain((await readFile(picture)).toString('base64').slice(0, 40))
   expect(request).toContain(DOCUMENT)
+  await page.getByRole('button', { name: 'Source Docs' }).click()
+  await page.getByText('Source: lamps.md (Lines 1-1)').waitFor()
   expect(await page.getByRole('img', { name: 'Image Preview' }).count()).toBe(0)
   expect(await field().inputValue()).toBe('')
 })

@@ -1,5 +1,6 @@
 /** Builds the message that is stored, out of the very chunks that the window got. */
 import { createUIMessageStream } from 'ai'
+import { saysSomething } from '../../common/lib/chat/messageHistory.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 
 /** Nothing when the model wrote nothing and called nothing. */
@@ -14,7 +15,7 @@ export async function assembleAnswer(chunks: ZmbxUiMessageChunk[]): Promise<Zmbx
     },
   })
   for await (const _ of stream);
-  return message?.parts.some(({ type }) => type !== 'step-start') ? message : undefined
+  return message && saysSomething(message) ? message : undefined
 }
 
 /** A long answer came in thousands of pieces; as one piece for each part it takes no time to put together. */

@@ -1,6 +1,6 @@
 /**
- * What the build knows about itself. A development run has no build and answers from package.json. Both are our own files
- * and taken as they are: checking them would load a library before the browser can be started.
+ * What the build knows about itself. A development run has no build and answers from package.json. Both are our own
+ * files and taken as they are: checking them would load a library before the browser can be started.
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -2,8 +2,8 @@ import { realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 /**
- * The folder of what the build makes: the window, its bridge script, the programs. The built main process is started from
- * it, whatever file of it a module ends up in; a development run takes the rest from there, too.
+ * The folder of what the build makes: the window, its bridge script, the programs. The built main process is started
+ * from it, whatever file of it a module ends up in; a development run takes the rest from there, too.
  */
 export const builtFiles = process.env.ZMBX_PACKAGED === '1'
   ? dirname(realpathSync(process.argv[1] ?? ''))

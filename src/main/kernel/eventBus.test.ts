@@ -41,7 +41,9 @@ test('the current window gets each event under the next number; taps and windows
   bus.emitStored('conversation', 'conv-1')
 
   expect(received).toEqual([['first', 2], ['second', 5]])
-  expect(events.at(-1)).toStrictEqual({ type: 'stored', kind: 'conversation', id: 'conv-1', scope: { kind: 'global' }, seq: 5 })
+  expect(events.at(-1)).toStrictEqual({
+    type: 'stored', kind: 'conversation', id: 'conv-1', scope: { kind: 'global' }, seq: 5,
+  })
 })
 
 test('the snapshot keeps the latest record of each service that has a name', () => {
@@ -57,7 +59,8 @@ test('the snapshot keeps the latest record of each service that has a name', () 
 
 test('an open agent turn keeps its state and a merged log; what belongs to another turn changes nothing', () => {
   bus.beginAgentTurnSnapshot('s1', 't1')
-  bus.emitQueueEvent({ kind: 'text', runKey: 't1', action: 'enqueued', queueDepth: 3, position: 3, conversationKey: 's1' })
+  const turn1 = { kind: 'text', runKey: 't1', conversationKey: 's1' } as const
+  bus.emitQueueEvent({ ...turn1, action: 'enqueued', queueDepth: 3, position: 3 })
   bus.emitAgentTurnState('s1', 't1', 'paused', { kind: 'question', summary: 'Which one?' })
   for (const delta of ['Hel', 'lo']) bus.emitAgentChunk('s1', 't1', text('a', delta))
   bus.emitAgentChunk('s1', 't1', text('b', '!'))
@@ -66,14 +69,13 @@ test('an open agent turn keeps its state and a merged log; what belongs to anoth
   bus.emitAgentChunk('s1', 'stray', text('b', '?'))
   bus.emitAgentToolImage('s1', 'stray', 'call', 'data:', 'Chart')
   const turn = {
-    sessionId: 's1', turnId: 't1', chunks: [text('a', 'Hello'), text('b', '!')], toolProgress: { call: 'all' }, toolImages: {},
+    sessionId: 's1', turnId: 't1', chunks: [text('a', 'Hello'), text('b', '!')],
+    toolProgress: { call: 'all' }, toolImages: {},
   }
-  expect(bus.getKernelSnapshot()).toMatchObject({
-    sequence: 9,
-    state: { agentTurns: [{ ...turn, state: 'paused', pauseReason: { kind: 'question', summary: 'Which one?' }, queuePosition: 3 }] },
-  })
+  const paused = { ...turn, state: 'paused', pauseReason: { kind: 'question', summary: 'Which one?' }, queuePosition: 3 }
+  expect(bus.getKernelSnapshot()).toMatchObject({ sequence: 9, state: { agentTurns: [paused] } })
 
-  bus.emitQueueEvent({ kind: 'text', runKey: 't1', action: 'started', queueDepth: 2 })
+  bus.emitQueueEvent({ ...turn1, action: 'started', queueDepth: 2 })
   bus.emitAgentTurnState('s1', 't1', 'running')
   expect(bus.getKernelSnapshot().state.agentTurns).toStrictEqual([{ ...turn, state: 'running' }])
   expect(events.slice(0, 3).map(event => event.scope)).toEqual([
@@ -101,7 +103,8 @@ test('chat deltas of one part wait 32 ms for each other, and never fall behind w
   bus.emitChatChunk('c', 't', { type: 'finish' })
   bus.emitChatChunk('c', 't', text('2', 'tail'))
   const all = [
-    text('0', 'Hello'), text('0', '.'), text('1', 'Next'), thought('thinking', 100, 120), { type: 'finish' }, text('2', 'tail'),
+    text('0', 'Hello'), text('0', '.'), text('1', 'Next'), thought('thinking', 100, 120), { type: 'finish' },
+    text('2', 'tail'),
   ]
   expect(bus.getChatTurnChunks('c', 't')).toEqual({ chunks: all, sequence: 6 })
 
@@ -111,7 +114,8 @@ test('chat deltas of one part wait 32 ms for each other, and never fall behind w
   bus.emitChatChunk('c', 't', text('2', 'late'))
   vi.runAllTimers()
   expect(events.slice(6)).toMatchObject([
-    { type: 'chat-rag', sourceText: null }, { chunk: text('2', '?') }, { type: 'chat-turn-done' }, { chunk: text('2', 'late') },
+    { type: 'chat-rag', sourceText: null }, { chunk: text('2', '?') }, { type: 'chat-turn-done' },
+    { chunk: text('2', 'late') },
   ])
   expect(bus.getKernelSnapshot().state.chatTurns).toEqual([])
 })
@@ -181,7 +185,8 @@ test('the executing media run is remembered with its items until it is done', ()
 
 test('activities stay in the snapshot until they end; failures go to their conversation', () => {
   const activity = {
-    id: 'a', category: 'backend', label: 'Loading model', state: 'active', scope: { kind: 'chat', conversationKey: 'c' },
+    id: 'a', category: 'backend', label: 'Loading model', state: 'active',
+    scope: { kind: 'chat', conversationKey: 'c' },
   } as const
   bus.emitActivity('begin', activity)
   expect(bus.getKernelSnapshot().state.activities).toEqual([activity])

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { parseNameHasOwnerReply, shouldForceBasicPasswordStore } from './linuxPasswordStore.ts'
 
-const bare = { platform: 'linux', currentDesktop: 'ubuntu:GNOME', passwordStoreChosen: false, reply: '(false,)\n' } as const
+const bare = {
+  platform: 'linux', currentDesktop: 'ubuntu:GNOME', passwordStoreChosen: false, reply: '(false,)\n',
+} as const
 test.each([
   [bare, true],
   [{ ...bare, currentDesktop: 'XFCE', reply: 'b false' }, true],
@@ -14,5 +16,6 @@ test.each([
   [{ ...bare, passwordStoreChosen: true }, false],
   [{ ...bare, platform: 'win32' as const }, false],
 ])('%j forces the basic password store: %s', ({ reply, ...facts }, forced) => {
-  expect(shouldForceBasicPasswordStore({ ...facts, hasSecretService: () => parseNameHasOwnerReply(reply) })).toBe(forced)
+  const hasSecretService = () => parseNameHasOwnerReply(reply)
+  expect(shouldForceBasicPasswordStore({ ...facts, hasSecretService })).toBe(forced)
 })

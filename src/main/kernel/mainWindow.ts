@@ -60,7 +60,7 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
 }
 
 /** The page may reload itself, also under another query or fragment. */
-export function isAppDocumentUrl(url: string, documentUrl: string): boolean {
+function isAppDocumentUrl(url: string, documentUrl: string): boolean {
   return URL.canParse(url) && new URL(url).origin === new URL(documentUrl).origin
 }
 

@@ -8,7 +8,7 @@ test.each([
   { platform: 'linux', allowed: true, available: true, warned: /none.*not encrypted/ },
   { platform: 'linux', allowed: false, available: false, warned: /none.*stays disabled until the user opts in/ },
   { platform: 'win32', allowed: true, available: false, warned: /^$/ },
-] as const)('without a key ring on $platform, plain text allowed: $allowed', async ({ platform, allowed, available, warned }) => {
+] as const)('no key ring on $platform, allowed: $allowed', async ({ platform, allowed, available, warned }) => {
   const secrets = createSecrets('', noKeyRing)
   let warning = ''
   const log = { warn: (text: string) => { warning = text } }

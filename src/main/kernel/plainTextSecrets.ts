@@ -1,6 +1,6 @@
 /**
- * On a Linux machine without a key ring nothing can be encrypted. A user who accepted that once gets plain text again at
- * each start, so that what was stored that way stays readable; for everybody else secret storage stays off.
+ * On a Linux machine without a key ring nothing can be encrypted. A user who accepted that once gets plain text again
+ * at each start, so that what was stored that way stays readable; for everybody else secret storage stays off.
  */
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
@@ -15,8 +15,8 @@ export async function applyLinuxPlaintextStorageOptIn(
   if (platform !== 'linux' || await secrets.isAvailable()) return
   const { backend } = secrets
   if (allowPlaintextSecretStorage) secrets.usePlainText()
-  log.warn(allowPlaintextSecretStorage
-    ? `No usable OS keyring (backend=${backend}); as the user allowed earlier, secrets are obfuscated, not encrypted.`
-    : `No usable OS keyring (backend=${backend}); secret storage stays disabled until the user opts in while setting a LAN chat password.`,
-  'host-backend', true)
+  const consequence = allowPlaintextSecretStorage
+    ? 'as the user allowed earlier, secrets are obfuscated, not encrypted.'
+    : 'secret storage stays disabled until the user opts in while setting a LAN chat password.'
+  log.warn(`No usable OS keyring (backend=${backend}); ${consequence}`, 'host-backend', true)
 }

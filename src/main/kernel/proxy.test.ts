@@ -7,7 +7,8 @@ import { configureProxyFromEnv, readProxyFromEnv } from './proxy.ts'
 test.each([
   [{}, undefined],
   [{ https_proxy: '', HTTP_PROXY: 'http://b:1' }, { server: 'http://b:1' }],
-  [{ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:1', no_proxy: ' a , ,b' }, { server: 'http://a:1', bypass: 'a,b' }],
+  [{ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:1' }, { server: 'http://a:1' }],
+  [{ http_proxy: 'http://a:1', no_proxy: ' a , ,b' }, { server: 'http://a:1', bypass: 'a,b' }],
   [{ HTTPS_PROXY: 'http://a:1', NO_PROXY: 'c' }, { server: 'http://a:1', bypass: 'c' }],
 ])('%j names the proxy %j', (env, proxy) => {
   expect(readProxyFromEnv(env)).toEqual(proxy)

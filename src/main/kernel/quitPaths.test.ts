@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest'
 import { createQuitPaths, type QuitPaths } from './quitPaths.ts'
 
+const endedBy = (cause: string) => [cause, 'released', 'exit 0']
+
 test.each<[string, (quit: QuitPaths) => unknown, unknown[]]>([
   ['a close without a cause asks and keeps the window', quit => quit.mayClose(), [false, 'asked']],
-  ['quitting tears down, lets the next start in and exits', quit => quit.quitApp(), [undefined, 'quit', 'released', 'exit 0']],
-  ['the close that follows a quit passes unasked', quit => (quit.quitApp(), quit.mayClose()), [true, 'quit', 'released', 'exit 0']],
-  ['a system that shuts down closes the window unasked', quit => (quit.endSession('linux'), quit.mayClose()), [true]],
-  ['quitting afterwards is for the system\'s sake', quit => (quit.endSession('linux'), quit.quitApp()), [undefined, 'session-end', 'released', 'exit 0']],
-  ['the end of a Windows session leaves 3 seconds', quit => (quit.endSession('win32'), quit.mayClose()), [true, 'session-end 3000']],
+  ['quitting tears down, lets the next start in and exits', quit => quit.quitApp(), [undefined, ...endedBy('quit')]],
+  ['the close after a quit passes unasked', quit => (quit.quitApp(), quit.mayClose()), [true, ...endedBy('quit')]],
+  ['a system that shuts down closes unasked', quit => (quit.endSession('linux'), quit.mayClose()), [true]],
+  ['quitting afterwards is for the system\'s sake', quit => (quit.endSession('linux'), quit.quitApp()),
+    [undefined, ...endedBy('session-end')]],
+  ['the end of a Windows session leaves 3 seconds', quit => (quit.endSession('win32'), quit.mayClose()),
+    [true, 'session-end 3000']],
 ])('%s', async (_name, act, expected) => {
   const happened: unknown[] = []
   const quit = createQuitPaths({

@@ -37,7 +37,7 @@ export function createQuitPaths(deps: QuitDeps): QuitPaths {
   async function endProcess(why: ShutdownCause) {
     await deps.shutdown(why)
     deps.releaseInstance()
-    if (relaunching) spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], { detached: true, stdio: 'ignore' }).unref()
+    if (relaunching) startAgain()
     deps.exit(0)
   }
 
@@ -72,4 +72,9 @@ export function createQuitPaths(deps: QuitDeps): QuitPaths {
       }
     },
   }
+}
+
+function startAgain() {
+  const commandLine = [...process.execArgv, ...process.argv.slice(1)]
+  spawn(process.execPath, commandLine, { detached: true, stdio: 'ignore' }).unref()
 }

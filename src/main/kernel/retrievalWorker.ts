@@ -53,7 +53,8 @@ export interface RetrievalWorker {
 const RESPAWN_DELAY_MS = 1000
 const NOT_RUNNING = 'Utility process is not running'
 
-export function createRetrievalWorker({ entry, embeddingCachePath, isShuttingDown, logger }: RetrievalWorkerDeps): RetrievalWorker {
+export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorker {
+  const { entry, embeddingCachePath, isShuttingDown, logger } = deps
   let worker: ChildProcess | undefined
   const waiting = new Map<string, { resolve(value: unknown): void; reject(error: Error): void }>()
 

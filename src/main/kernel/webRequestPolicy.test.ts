@@ -12,9 +12,13 @@ test.each([
   ['http://localhost:1/', {}, added],
   [
     'http://localhost:1/',
-    { 'access-control-allow-origin': ['http://localhost:5173'], 'access-control-allow-methods': ['GET', 'POST'], 'X-A': ['1'], 'x-a': ['2'] },
     {
-      'access-control-allow-origin': ['http://localhost:5173'], 'access-control-allow-methods': ['GET, POST'], 'X-A': ['1, 2'],
+      'access-control-allow-origin': ['http://localhost:5173'], 'access-control-allow-methods': ['GET', 'POST'],
+      'X-A': ['1'], 'x-a': ['2'],
+    },
+    {
+      'access-control-allow-origin': ['http://localhost:5173'], 'access-control-allow-methods': ['GET, POST'],
+      'X-A': ['1, 2'],
       'Access-Control-Allow-Headers': added['Access-Control-Allow-Headers'],
     },
   ],
@@ -26,6 +30,7 @@ test.each([
 })
 
 test('requests don\'t tell which page they come from', () => {
-  const request = { url: 'http://localhost:1/', method: 'GET', headers: { origin: 'https://zembrix.localhost', Accept: '*/*' } }
+  const headers = { origin: 'https://zembrix.localhost', Accept: '*/*' }
+  const request = { url: 'http://localhost:1/', method: 'GET', headers }
   expect(webRequestPolicy.requestHeaders?.(request)).toEqual({ Accept: '*/*', Origin: '*' })
 })

@@ -71,7 +71,7 @@ test('a folder that cannot be written gives way to the fallback folder', () => {
 const MiB = 1024 * 1024
 test.each([
   { name: 'the oldest go until 100 MiB are left', sizes: { '2031-01-01': 60, '2031-01-02': 50 }, kept: ['2031-01-02'] },
-  { name: 'within the limit all stay', sizes: { '2031-01-01': 50, '2031-01-02': 49 }, kept: ['2031-01-01', '2031-01-02'] },
+  { name: 'small ones all stay', sizes: { '2031-01-01': 50, '2031-01-02': 49 }, kept: ['2031-01-01', '2031-01-02'] },
   { name: 'one file alone can be too much', sizes: { '2031-01-01': 150 }, kept: [] },
 ])('a new day\'s file makes room: $name', ({ sizes, kept }) => {
   mkdirSync(root, { recursive: true })

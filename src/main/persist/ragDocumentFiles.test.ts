@@ -47,3 +47,16 @@ test.each([{ wrong: [] }, { ragList: 'text' }])('%j is no document section', asy
   )
   expect(await data.names()).toEqual([])
 })
+
+test('the list is read from disk only when it has changed there', async () => {
+  await writeRagDocumentSection(both)
+  const known = await readRagDocumentSection()
+  expect((await readRagDocumentSection())?.ragList).toBe(known?.ragList)
+
+  await data.put('rag/documents.json', { schemaVersion: 1, documents: first.ragList })
+  expect(await readRagDocumentSection()).toEqual(first)
+  await data.put('rag/documents.json', 'not json')
+  await expect(readRagDocumentSection()).rejects.toThrow('rag documents file unreadable')
+  await data.remove('rag/documents.json')
+  expect(await readRagDocumentSection()).toBeNull()
+})

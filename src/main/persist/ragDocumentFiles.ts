@@ -26,12 +26,14 @@ const documentsFile = makeJsonDocument({
   side,
   schema: RagDocumentsFileSchema,
   unreadable: `${UNREADABLE}; not treated as absent`,
+  isLarge: true,
 })
 
 export function setRagDocumentFilesDeps(deps: Partial<StoreDeps>): void {
   side.setDeps(deps)
 }
 
+/** Asked for every turn that uses documents. Nobody may change what it answers. */
 export async function readRagDocumentSection(): Promise<RagDocumentSection | null> {
   const found = await documentsFile.read()
   assertReadable(found, UNREADABLE)

@@ -2,6 +2,7 @@
  * The chat engine among its neighbours. They need each other (the queue reloads the chat model, the engine queues for the
  * GPU), so what they ask of the engine are functions that find it when they are called.
  */
+import type { RunnableTool } from '../../common/lib/chat/runnableTools.ts'
 import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
@@ -18,7 +19,7 @@ import { createChatReadiness, type ChatReadinessOptions } from '../chat/readines
 import { createSummaries } from '../chat/summaries.ts'
 import { createChatToolActivities } from '../chat/tools/activities.ts'
 import { createScreenshotTool } from '../chat/tools/captureScreenshot.ts'
-import type { ChatToolBodies } from '../chat/tools/toolSet.ts'
+import type { ChatToolBodies, ChatToolBody } from '../chat/tools/toolSet.ts'
 import { appDataFolder } from '../kernel/appDataFolder.ts'
 import * as eventBus from '../kernel/eventBus.ts'
 import { typedSend } from '../kernel/ipc.ts'
@@ -44,10 +45,10 @@ type ChatNeighbour = ApiService & { notifyUpstreamReady?(baseUrl: string): void 
 
 const { trackChatToolActivity } = createChatToolActivities(eventBus.emitActivity)
 
-/** One entry for each tool that a chat may offer. */
-const chatTools: ChatToolBodies = {
-  byName: { captureScreenshot: createScreenshotTool({ captureWindow, trackChatToolActivity }) },
+const byName: Record<RunnableTool, ChatToolBody> = {
+  captureScreenshot: createScreenshotTool({ captureWindow, trackChatToolActivity }),
 }
+const chatTools: ChatToolBodies = { byName }
 
 let chat: ReturnType<typeof buildChat> | undefined
 

@@ -4,11 +4,14 @@ import { join } from 'node:path'
 import { isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import { emitStored } from '../kernel/eventBus.ts'
+import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
 import { wipeDemoStores, wireUserDataStores } from '../persist/userDataStores.ts'
-import { getAudioDir, getMediaDir } from '../persist/userDataPaths.ts'
+import { getAudioDir, getMediaDir, setUserDataFallback } from '../persist/userDataPaths.ts'
 
 export function createUserFolders() {
-  for (const folder of [getMediaDir(), join(getMediaDir(), 'input'), getAudioDir()]) mkdirSync(folder, { recursive: true })
+  setUserDataFallback(() => join(externalResourcesDir(), 'service', 'static'))
+  const folders = [getMediaDir(), join(getMediaDir(), 'input'), getAudioDir()]
+  for (const folder of folders) mkdirSync(folder, { recursive: true })
 }
 
 /** Under Shared Use the stores may keep nothing; what a crashed run left behind goes before the window can read it. */

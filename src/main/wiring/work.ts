@@ -28,6 +28,7 @@ export const orchestrator = createOrchestrator({
     restartChatBackend: reloadLastChatBackend,
     chatRequestsOpen: chatInferenceStreamsActive,
   },
+  // There is no media runner yet, and no row that submits a run.
   runner: {
     startArtifactRun: async () => ({ state: 'failed', items: [] }),
     cancelActiveArtifactRun: () => {},
@@ -59,7 +60,7 @@ export function createClose(quit: () => void) {
   return createCloseCoordinator({ listInFlightWork: inFlightWork.list, closeAsk, quit })
 }
 
-/** Tells the new window what happens. A page that is gone can't answer what it was asked, a closed window show no run. */
+/** The new window hears what happens. A page that is gone can't answer any more, and a closed window show no run. */
 export function followWindow(window: ShellWindow) {
   setKernelEventWindow(window)
   settleQuestions()

@@ -59,7 +59,7 @@ export function hasDisplay(): boolean {
 
 export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
   const child = spawn(options.program, ['--remote-debugging-pipe', ...commandLine(options, window)], {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: environment(options),
   })
   let output = ''
   child.stderr?.setEncoding('utf8').on('data', (text: string) => { output = (output + text).slice(-KEPT_OUTPUT) })
@@ -72,7 +72,7 @@ export function launchBrowser(options: BrowserOptions, window: FirstWindow): Run
 
 /** Asks the browser that runs in this profile to open one more window without tabs and address bar. */
 export function openAppWindow(options: BrowserOptions, window: FirstWindow): void {
-  spawn(options.program, commandLine(options, window), { stdio: 'ignore' }).on('error', () => {})
+  spawn(options.program, commandLine(options, window), { stdio: 'ignore', env: environment(options) }).on('error', () => {})
 }
 
 function commandLine(options: BrowserOptions, { address, size, switches = [] }: FirstWindow): string[] {
@@ -81,6 +81,11 @@ function commandLine(options: BrowserOptions, { address, size, switches = [] }: 
     ...(options.headless ? ['--headless=new'] : []), ...switches,
     `--window-size=${size.width},${size.height}`, `--app=${address}`,
   ]
+}
+
+/** Without a place of its own for crash reports it leaves them with the browser that the user browses with. */
+function environment(options: BrowserOptions): NodeJS.ProcessEnv {
+  return { ...process.env, BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports') }
 }
 
 function platformSwitches(headless: boolean): string[] {

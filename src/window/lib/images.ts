@@ -109,7 +109,9 @@ async function resize(url: string, type: string, wish: (size: PixelSize) => Pixe
   const canvas = drawn(image, size)
   const format = type === 'image/jpg' ? 'image/jpeg' : type
   const isLossy = format === 'image/jpeg' || format === 'image/webp'
-  return new Promise((resolve) => canvas.toBlob(resolve, isLossy ? format : 'image/png', isLossy ? LOSSY_QUALITY : undefined))
+  return new Promise((resolve, reject) => canvas.toBlob(
+    (data) => (data ? resolve(data) : reject(new Error('The picture could not be encoded'))),
+    isLossy ? format : 'image/png', isLossy ? LOSSY_QUALITY : undefined))
 }
 
 function underOneMegapixel({ width, height }: PixelSize): PixelSize | undefined {

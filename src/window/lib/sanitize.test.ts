@@ -2,6 +2,12 @@
 import { expect, test } from 'vitest'
 import { sanitizeMarkdown } from './sanitize.ts'
 
+function clean(html: string): string {
+  const page = document.createElement('div')
+  page.append(sanitizeMarkdown(html))
+  return page.innerHTML
+}
+
 test.each([
   ['javascript:alert(1)', false],
   ['java\tscript:alert(1)', false],
@@ -17,14 +23,14 @@ test.each([
   ['#note', true],
   ['images/a.png', true],
 ])('a link to %j keeps its address: %j', (href, kept) => {
-  const html = sanitizeMarkdown(`<a href="${href}">text</a>`)
+  const html = clean(`<a href="${href}">text</a>`)
   expect(html.includes('href')).toBe(kept)
   expect(html).toContain('text')
 })
 
 test('what the parser makes stays, what runs or isn’t on the list goes', () => {
   expect(
-    sanitizeMarkdown(
+    clean(
       '<div class="code" style="color:red" data-any="1"><button class="copy-code hidden" data-code="YQ==" onclick="x()" aria-label="y">Copy</button></div>' +
         '<script>x()</script><iframe src="https://example.org"></iframe><form><input></form><svg onload="x()"></svg>' +
         '<img src="zmbx-media://media/a.png" onerror="x()" alt="a">'
@@ -33,5 +39,5 @@ test('what the parser makes stays, what runs or isn’t on the list goes', () =>
     '<div class="code" style="color:red" data-any="1"><button class="copy-code hidden" data-code="YQ==">Copy</button></div>' +
       '<img src="zmbx-media://media/a.png" alt="a">'
   )
-  expect([sanitizeMarkdown(''), sanitizeMarkdown(null), sanitizeMarkdown(undefined)]).toEqual(['', '', ''])
+  expect(clean('')).toBe('')
 })

@@ -4,7 +4,7 @@
  */
 import DOMPurify, { type Config } from 'dompurify'
 
-export const MARKDOWN_CONFIG: Config = {
+const MARKDOWN_CONFIG: Config = {
   ALLOWED_TAGS: [
     'p',
     'br',
@@ -68,13 +68,6 @@ export const MARKDOWN_CONFIG: Config = {
   ALLOWED_URI_REGEXP: /^(?:(?:ftps?|https?|mailto|tel|callto|cid|xmpp|zmbx-media):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
 }
 
-export function sanitizeMarkdown(html: string | null | undefined): string {
-  return html ? DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: false }) : ''
-}
-
-/** The same gate for callers that put the result into the page themselves. */
-export function sanitizeMarkdownNodes(html: string): DocumentFragment {
-  return (
-    DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
-  )
+export function sanitizeMarkdown(html: string): DocumentFragment {
+  return DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
 }

@@ -88,10 +88,7 @@ test.each<[string, Partial<DemoModeSettings>, boolean, boolean]>([
   ])
 })
 
-/** As a hand does it: the page can't make such events itself. */
-function act(type: 'keydown' | 'mousemove') {
-  dispatchEvent(Object.defineProperty(new Event(type), 'isTrusted', { value: true }))
-}
+const moveMouse = (screenX: number) => dispatchEvent(new MouseEvent('mousemove', { screenX }))
 
 test('a visitor who walks away is asked, and one who moves is not', async () => {
   vi.stubGlobal('navigator', Object.assign(navigator, { userActivation: { isActive: false } }))
@@ -100,14 +97,17 @@ test('a visitor who walks away is asked, and one who moves is not', async () => 
   await wait(120)
   expect(demoMode.showResetDialog).toBe(false)
 
-  act('keydown')
+  // The page can't press keys itself.
+  dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
   for (let move = 0; move < 20; move += 1) {
-    act('mousemove')
+    moveMouse(move)
     await wait(4)
   }
   expect(demoMode.showResetDialog).toBe(false)
   await wait(30)
   expect(demoMode.showResetDialog).toBe(false)
+  // The page moves below a mouse that lies still.
+  moveMouse(19)
   await wait(7)
   expect(demoMode.showResetDialog).toBe(true)
 

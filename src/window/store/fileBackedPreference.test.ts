@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ref } from 'vue'
+import { nextTick, ref } from 'vue'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import { fakeHostApi, type FakeHostApi } from '../testing/hostApi.ts'
 import { useErrors } from './errors.ts'
@@ -188,6 +188,22 @@ test('when the page goes away the last change is written at once, also beside a 
   speed.value = 4
   window.dispatchEvent(new Event('beforeunload'))
   await pause()
+  expect(writes().length).toBe(2)
+})
+
+test('whoever waits for the file gets the newest change, not only the write in flight', async () => {
+  const { speed, binding } = bind()
+  await binding.init()
+  const { promise: gate, resolve: open } = Promise.withResolvers<IpcMutationResult>()
+  host.answer({ 'preferences:write': () => gate })
+  speed.value = 2
+  await pause()
+  speed.value = 3
+  await nextTick()
+  const saved = binding.save().then(() => writes().map(value => (value as { speed: number }).speed))
+  open({ success: true })
+  expect(await saved).toEqual([2, 3])
+  await binding.save()
   expect(writes().length).toBe(2)
 })
 

@@ -42,6 +42,8 @@ export interface FileBackedPreferenceOptions {
 export interface FileBackedPreference {
   /** Never fails; later calls share the first. */
   init(): Promise<void>
+  /** Resolves when the file has every change so far, or has refused it. */
+  save(): Promise<void>
   hydrated: Readonly<Ref<boolean>>
   dispose(): void
   /** What the browser's storage held under the legacy key when the store was made. */
@@ -60,7 +62,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   const hydrated = ref(false)
   let initialising: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  let isWriting = false
+  let writing: Promise<void> | undefined
   /** The section as the file has it, and as it will have it when the write in flight has landed. */
   let storedText = ''
   let textInFlight: string | undefined
@@ -152,11 +154,19 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   function scheduleWrite() {
     if (!hydrated.value) return
     clearTimeout(timer)
-    timer = setTimeout(() => (isWriting ? scheduleWrite() : void write()), WRITE_DELAY_MS)
+    timer = setTimeout(() => (writing ? scheduleWrite() : void write()), WRITE_DELAY_MS)
   }
 
-  async function write() {
-    isWriting = true
+  function write() {
+    clearTimeout(timer)
+    timer = undefined
+    const current = writeChanges().finally(() => {
+      if (writing === current) writing = undefined
+    })
+    return (writing = current)
+  }
+
+  async function writeChanges() {
     try {
       if (toText(takeSnapshot()) === (textInFlight ?? storedText)) return
       if (unreadFields) await readBeforeFirstWrite()
@@ -170,7 +180,6 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
       report(error, 'write-failed', `the ${scope} file store rejected the '${name}' write`)
     } finally {
       textInFlight = undefined
-      isWriting = false
     }
   }
 
@@ -182,8 +191,11 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
 
   /** The page is going away: no time to wait for the write in flight. The main process keeps the order. */
   function writeNow() {
-    clearTimeout(timer)
     if (hydrated.value) void write()
+  }
+
+  async function save() {
+    while (writing || timer !== undefined) await (writing ?? write())
   }
 
   const stopWatching = watch(Object.values(refs), scheduleWrite, { deep: true })
@@ -191,6 +203,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
 
   return {
     init: () => (initialising ??= hydrate()),
+    save,
     hydrated: readonly(hydrated),
     legacyRaw: legacy?.raw ?? null,
     dispose() {

@@ -94,6 +94,16 @@ test('lists hold what can be picked here and now', async () => {
   expect(selectable()).toEqual(['Plain', 'First', 'Npu', 'Partner', 'Listen'])
 })
 
+test('a preset that no view can open is as good as not shipped', async () => {
+  const { names, presets } = await loadPresets({
+    reloadPresets: () => asFiles(chatPreset('Agent', { agentPreset: true }), comfyPreset('Draft'), chatPreset('Assistant')),
+  })
+  Object.assign(presets, { activePresetName: 'Agent', lastUsedPresetName: { chat: 'Agent' } })
+  expect([names(), presets.firstPresetOf('chat')]).toEqual([['Agent', 'Draft', 'Assistant'], 'Agent'])
+  connectUpperStores({ hasView: (mode) => mode === 'chat' })
+  expect([names(), presets.firstPresetOf('chat'), presets.activePreset]).toEqual([['Assistant'], 'Assistant', null])
+})
+
 test('a preset stored under its former name stays active, and keeps what was stored for it', async () => {
   const sections = { presets: { settingsPerPreset: { 'Game Maker': { a: 1 } }, lastUsedPresetName: { chat: 'Game Maker' } } }
   freshWindow({ reloadPresets: () => asFiles(chatPreset('Dodo Rurid')), 'preferences:read': () => ({ success: true, sections }) })

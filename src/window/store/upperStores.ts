@@ -5,8 +5,11 @@
 import { shallowReactive } from 'vue'
 import type { KernelInferenceProfile } from '../../common/types/kernel.ts'
 import type { ModelPaths } from '../../common/types/models.ts'
+import type { ModeType } from '../../common/types/preset.ts'
 
 export interface UpperStores {
+  /** The frame: there is a view for the mode. */
+  hasView(mode: ModeType): boolean
   /** Chat settings: takes over what is stored for the active preset. */
   loadChatSettings(): Promise<void>
   /** Chat settings: learns which local chat model is loaded; null for none. */

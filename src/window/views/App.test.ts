@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { SharedUseOptionsSchema } from '../../common/types/settings.ts'
 import { useGlobalSetup } from '../store/globalSetup.ts'
+import { aloneBar, connectPromptNeighbours } from '../store/prompt/neighbours.ts'
 import { toast } from '../store/toast.ts'
 import { fakeHostApi, kernelSnapshot, type FakeHostApi } from '../testing/hostApi.ts'
 import App from './App.vue'
@@ -51,6 +52,26 @@ test('the title bar is there in every state, so that the window can always be cl
   setup.loadingState = 'running'
   await flushPromises()
   expect(names(app)).toContain('App Settings')
+  app.unmount()
+})
+
+test('panels take each other’s place, and none opens unseen behind the library', async () => {
+  const app = mount(App)
+  useGlobalSetup().loadingState = 'running'
+  await flushPromises()
+  const press = (name: string) => app.get(`header [aria-label="${name}"]`).trigger('click')
+  const pressed = () => app.findAll('header [aria-pressed="true"]').map((button) => button.attributes('aria-label'))
+  const seen = []
+  for (const name of ['App Settings', 'History', 'Model management', 'App Settings']) {
+    await press(name)
+    seen.push(pressed())
+  }
+  expect(seen).toEqual([['App Settings'], ['History'], ['History', 'Model management'], ['App Settings']])
+
+  connectPromptNeighbours({ sharedUse: { ...aloneBar().sharedUse, triggerFirstTimeHelp: () => true } })
+  await press('App Settings')
+  expect(pressed()).toEqual(['App Settings'])
+  connectPromptNeighbours(aloneBar())
   app.unmount()
 })
 

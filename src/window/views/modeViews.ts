@@ -13,5 +13,8 @@ interface ModeView {
 
 const chat: ModeView = { component: defineAsyncComponent(() => import('./chat/Chat.vue')), key: 'chat' }
 
-/** The prompt bar offers these. Audio shares the chat's instance, and joins with speech: its presets run no language model. */
+/**
+ * A preset whose mode isn't here is left out of the catalogue, so this is also the list of what the window can do. Audio
+ * shares the chat's instance, and joins with speech: its presets run no language model.
+ */
 export const modeViews: Partial<Record<ModeType, ModeView>> = { chat }

@@ -1,8 +1,8 @@
 /** Starts the program beside this file for tests that need a model server rather than the service that launches one. */
 import { spawn } from 'node:child_process'
-import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 export const fakeLlamaServer = join(import.meta.dirname, 'llama-server.js')
 
@@ -64,4 +64,13 @@ export async function startLlamaServer(
 /** Puts the program where an installed `llama-server` would lie. */
 export async function installFakeLlamaServer(target: string): Promise<void> {
   await copyFile(fakeLlamaServer, target)
+}
+
+/** Puts the program and a model, such as "maker/small-GGUF/small.gguf", into the folder in which the application keeps them. */
+export async function installLocalModel(resources: string, model: string, behaviour: FakeLlamaBehaviour = {}): Promise<void> {
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  const file = join(resources, 'models', 'LLM', 'ggufLLM', model.replace('/', '---'))
+  for (const path of [server, file]) await mkdir(dirname(path), { recursive: true })
+  await installFakeLlamaServer(server)
+  await writeFile(file, JSON.stringify(behaviour))
 }

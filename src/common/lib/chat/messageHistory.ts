@@ -11,6 +11,11 @@ export function restoreMissingHistory<Message>(stored: Message[], live: Message[
   return position > 0 ? [...stored.slice(0, position), ...live] : live
 }
 
+/** False for an answer that never got beyond its beginning: it is kept nowhere. */
+export function saysSomething({ parts }: { parts: readonly { type: string }[] }): boolean {
+  return parts.some(({ type }) => type !== 'step-start')
+}
+
 /** The title that a user or a summary gave the conversation; it lies on the first message. */
 export function titleFromMessages(messages: readonly unknown[]): string | undefined {
   const first = messages[0]

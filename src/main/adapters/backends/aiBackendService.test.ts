@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
@@ -116,6 +117,24 @@ test('a failed installation ends with one record that says why', async () => {
   expect(service.currentStatus).toBe('installationFailed')
 })
 
+test('an installation that fails, is stopped or killed leaves the environment that works', async () => {
+  const uv = installFakeUv(host.toolsDir)
+  const service = await installed()
+  uv.behave({ once: { 'sync ': 'error: No space left on device' } })
+  expect((await install(service)).at(-1)).toMatchObject({ status: 'failed' })
+  expect(await service.start()).toBe('running')
+
+  const stop = new AbortController()
+  for await (const { step } of service.set_up(stop.signal)) if (step === 'install dependencies') stop.abort()
+  expect([service.get_info().status, await service.start()]).toEqual(['notYetStarted', 'running'])
+
+  await service.stop()
+  await rename(service.pythonEnvDir, `${service.pythonEnvDir}.previous`)
+  await mkdir(service.pythonEnvDir)
+  host.published.length = 0
+  expect((await createService()).get_info().status).toBe('notYetStarted')
+})
+
 test('what is not installed is not started, and that is no failure', async () => {
   const service = await createService()
   expect(await service.start()).toBe('notInstalled')
@@ -163,6 +182,17 @@ test('a crash is told at once, and the service can be started again', async () =
   process.kill(service.ownedPids()[0]!, 'SIGKILL')
   await vi.waitFor(() => expect(statuses().at(-1)).toBe('failed'))
   expect(await service.start()).toBe('running')
+})
+
+test('a port that somebody else has taken meanwhile is left to them', async () => {
+  const service = await installed()
+  const taken = service.port
+  const other = createServer((_, response) => response.end()).listen(taken, '127.0.0.1')
+  onTestFinished(() => void other.close())
+  expect(await service.start()).toBe('running')
+  expect([service.port === taken, service.get_info().baseUrl, host.published.at(-1)?.port]).toEqual([
+    false, `http://127.0.0.1:${service.port}`, service.port,
+  ])
 })
 
 test('a stop cancels a start that is under way, which is no failure', async () => {

@@ -9,7 +9,8 @@ import { resolveProductMode } from '../../../common/types/settings.ts'
 import { spawnBackend } from '../install/ownedProcesses.ts'
 import { checkBackend, installBackend } from '../install/python/environments.ts'
 import { createPlainVenv, isPlainVenv, plainVenvRuns } from '../install/python/plainVenv.ts'
-import { hasUv, type UvTools } from '../install/python/uv.ts'
+import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
+import type { ProcessSignature } from '../install/staleProcesses.ts'
 import type { BackendHost } from './apiService.ts'
 import { createEnhancedErrorDetails } from './errorDetails.ts'
 import { GitService } from './gitService.ts'
@@ -22,7 +23,6 @@ export class AiBackendService extends LongLivedPythonApiService {
   readonly isRequired = true
   readonly serviceDir: string
   readonly pythonEnvDir: string
-  readonly healthEndpointUrl: string
   devices: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
   readonly #uv: UvTools
   readonly #git: GitService
@@ -32,13 +32,21 @@ export class AiBackendService extends LongLivedPythonApiService {
     super('ai-backend', port, host)
     this.serviceDir = join(host.installRoot, project)
     this.pythonEnvDir = join(this.serviceDir, '.venv')
-    this.healthEndpointUrl = `${this.baseUrl}/healthy`
     this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
     this.#git = new GitService(host)
   }
 
+  get healthEndpointUrl(): string {
+    return `${this.baseUrl}/healthy`
+  }
+
   getLoopbackAuthToken(): string {
     return this.#loopbackToken
+  }
+
+  /** Also an installation that an earlier run left behind: it would go on writing into environments that are being made anew. */
+  override orphanSignatures(): ProcessSignature[] {
+    return [...super.orphanSignatures(), [uvPath(this.#uv)]]
   }
 
   async serviceIsSetUp(): Promise<boolean> {
@@ -68,16 +76,12 @@ export class AiBackendService extends LongLivedPythonApiService {
 
       step = 'install dependencies'
       yield record(step, 'executing', 'installing dependencies')
-      await this.prepareCleanPythonEnv()
-      if (await hasUv(this.#uv)) {
-        const env = resolveProductMode(this.host.settings) === 'voridu' ? { UV_TORCH_BACKEND: 'cu128' } : undefined
-        await installBackend({ ...this.#uv, signal: stopped }, project, { env })
-      } else await createPlainVenv(this.pythonEnvDir, stopped)
-      stopped?.throwIfAborted()
+      await this.installCleanPythonEnv(() => this.#install(stopped))
       yield record(step, 'executing', 'dependencies installed')
     } catch (error) {
       if (stopped?.aborted) {
-        await this.uninstall()
+        this.isSetUp = await this.serviceIsSetUp()
+        this.setStatus(this.isSetUp ? 'notYetStarted' : 'notInstalled')
         return yield record(step, 'failed', 'Installation stopped')
       }
       this.host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
@@ -90,6 +94,14 @@ export class AiBackendService extends LongLivedPythonApiService {
     }
     this.setStatus('notYetStarted')
     yield record('end', 'success', 'service set up completely')
+  }
+
+  async #install(stopped?: AbortSignal): Promise<void> {
+    if (await hasUv(this.#uv)) {
+      const env = resolveProductMode(this.host.settings) === 'voridu' ? { UV_TORCH_BACKEND: 'cu128' } : undefined
+      await installBackend({ ...this.#uv, signal: stopped }, project, { env })
+    } else await createPlainVenv(this.pythonEnvDir, stopped)
+    stopped?.throwIfAborted()
   }
 
   spawnAPIProcess(): ChildProcess {

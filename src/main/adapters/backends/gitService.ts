@@ -1,13 +1,12 @@
 /** The git that installers run: a portable one in the install root on Windows, the system's elsewhere. */
-import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
 import type { Log } from '../install/log.ts'
 import { existingFileOrError, ProcessError, spawnProcessAsync } from '../install/osProcessHelper.ts'
 import { codeHost, portableGit, requireConfigured } from '../install/outsideAddresses.ts'
+import { sha256 } from '../install/tools.ts'
 
 export interface GitServiceOptions {
   installRoot: string
@@ -100,10 +99,4 @@ export class GitService {
     if ((await sha256(archive)) !== expected) throw new Error(`Checksum mismatch: ${archive}`)
     log.info('git archive successfully downloaded', this.name)
   }
-}
-
-async function sha256(file: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(file), hash)
-  return hash.digest('hex')
 }

@@ -18,10 +18,13 @@ import type {
   ServiceSettings,
   SetupProgress,
 } from '../../../common/types/services.ts'
+import { canListen, findFreePort } from '../install/freePort.ts'
 import { spawnProcessAsync } from '../install/osProcessHelper.ts'
 import { ownedPids } from '../install/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processLifecycle.ts'
-import { removeBrokenVenv, removeVenvTree, venvInterpreterPath, venvIsUsable } from '../install/python/venv.ts'
+import {
+  removeBrokenVenv, removeVenvTree, replaceVenv, restorePreviousVenv, venvInterpreterPath, venvIsUsable,
+} from '../install/python/venv.ts'
 import type { ProcessSignature } from '../install/staleProcesses.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
 import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
@@ -37,8 +40,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
   abstract devices: InferenceDevice[]
 
   readonly name: BackendServiceName
-  readonly port: number
-  readonly baseUrl: string
+  port: number
   readonly serverEntryScript: string = 'web_api.py'
   /** How the health address is asked during a start. */
   readonly healthPolling: HealthPolling = { everyMs: 250, requestMs: 5000, forMs: 300_000 }
@@ -57,7 +59,6 @@ export abstract class LongLivedPythonApiService implements ApiService {
   constructor(name: BackendServiceName, port: number, host: BackendHost) {
     this.name = name
     this.port = port
-    this.baseUrl = `http://127.0.0.1:${port}`
     this.host = host
     // A subclass's fields exist only after this constructor.
     queueMicrotask(() => void this.#publishInitialSetupStatus())
@@ -70,6 +71,10 @@ export abstract class LongLivedPythonApiService implements ApiService {
   /** Draws a fresh loopback token and starts the server through `spawnBackend`, with this service's name as owner. */
   abstract spawnAPIProcess(): ChildProcess
   getInstalledVersion?(): Promise<InstalledBackendVersion | undefined>
+
+  get baseUrl(): string {
+    return `http://127.0.0.1:${this.port}`
+  }
 
   get venvPythonPath(): string {
     return venvInterpreterPath(this.pythonEnvDir)
@@ -158,6 +163,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
     this.setStatus('starting')
     try {
       await this.assertReadyToStart()
+      await this.#leavePortToOthers()
       cancelled.throwIfAborted()
       const child = this.spawnAPIProcess()
       this.#child = child
@@ -180,6 +186,14 @@ export abstract class LongLivedPythonApiService implements ApiService {
     }
     this.updateStatus()
     return this.currentStatus
+  }
+
+  /** The port was free when the application started. An installation later somebody else may listen there, and would be taken for this server. */
+  async #leavePortToOthers(): Promise<void> {
+    if (await canListen(this.port)) return
+    const taken = this.port
+    this.port = await findFreePort(taken + 1, taken + 500)
+    this.#info(`port ${taken} is in use now; ${this.name} gets ${this.port}`)
   }
 
   async #handleFailedStart(error: unknown, output: StartupOutput, cancelled: AbortSignal): Promise<void> {
@@ -260,14 +274,14 @@ export abstract class LongLivedPythonApiService implements ApiService {
   }
 
   /**
-   * For installers: the next installation then puts every package in place again. Over an environment whose files are
-   * broken but whose records survived, it would skip them as already installed.
+   * For installers: every package is put in place again. Over an environment whose files are broken but whose records
+   * survived, an installation would skip them as already installed.
    */
-  protected async prepareCleanPythonEnv(): Promise<void> {
+  protected async installCleanPythonEnv(install: () => Promise<void>): Promise<void> {
     await this.stop()
     this.setStatus('installing')
-    this.#info(`removing existing ${this.name} venv for a clean install`)
-    await removeVenvTree(this.pythonEnvDir)
+    this.#info(`replacing existing ${this.name} venv by a clean install`)
+    await replaceVenv(this.pythonEnvDir, install)
   }
 
   /** For installers whose environment holds packages that no lock file names: those stay while it can be used. */
@@ -299,10 +313,13 @@ export abstract class LongLivedPythonApiService implements ApiService {
 
   /** Without it a machine on which nothing is installed would never hear of this service. */
   async #publishInitialSetupStatus(): Promise<void> {
-    const isSetUp = await this.serviceIsSetUp().catch((error: unknown) => {
+    let isSetUp = false
+    try {
+      await restorePreviousVenv(this.pythonEnvDir)
+      isSetUp = await this.serviceIsSetUp()
+    } catch (error) {
       this.host.log.warn(`Initial setup check failed: ${error}`, this.name)
-      return false
-    })
+    }
     if (isSetUp) await this.updateCachedVersion()
     this.#initialStatusPublished = true
     // A start or an installation may have got ahead of this check and knows better.

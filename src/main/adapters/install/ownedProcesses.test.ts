@@ -109,7 +109,7 @@ test('a server is ready only when its health address answers with success', asyn
   await waitForServerReadyOrThrow(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`, child, {
     name: 'x',
     log,
-    delayMs: 1,
+    delayMs: 100,
   })
   expect(statuses).toEqual([])
 })

@@ -44,7 +44,9 @@ export async function terminateProcessTree(child: ChildProcess, options: Termina
 export interface WaitForServerReadyOptions {
   name: string
   log: Log
+  /** With the pause it gives the time limit. */
   maxAttempts?: number
+  /** The longest pause; at first they are shorter, so that the wait costs at most a tenth of what the start takes. */
   delayMs?: number
   requestTimeoutMs?: number
   /** A fatal message that the server itself has reported; it ends the wait. */
@@ -54,6 +56,8 @@ export interface WaitForServerReadyOptions {
   /** Ends the wait at once, with the signal's reason as the failure. */
   signal?: AbortSignal
 }
+
+const SHORTEST_PAUSE_MS = 50
 
 /** Settles when the server answers its health address; every failure has a text for the user. */
 export async function waitForServerReadyOrThrow(
@@ -70,9 +74,11 @@ export async function waitForServerReadyOrThrow(
   if (options.captureExitDiagnostics) child.stderr?.on('data', collect)
   const exited = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
 
+  const startedAt = performance.now()
+  const elapsed = () => performance.now() - startedAt
   let exitMoment = 'exited before server became ready'
   try {
-    for (let attempt = 0; attempt < maxAttempts; attempt++) {
+    while (elapsed() < maxAttempts * delayMs) {
       signal?.throwIfAborted()
       if (isDead(child)) await outputRead(child)
       const startupError = options.getStartupError?.()
@@ -94,7 +100,10 @@ export async function waitForServerReadyOrThrow(
       else if (healthy) {
         log.info(`Server ready at ${url}`, name)
         return
-      } else await Promise.race([delay(delayMs, undefined, { signal }).catch(() => undefined), exited])
+      } else {
+        const pause = Math.min(delayMs, Math.max(SHORTEST_PAUSE_MS, elapsed() / 10))
+        await Promise.race([delay(pause, undefined, { signal }).catch(() => undefined), exited])
+      }
     }
     throw new Error(`Server failed to start within ${(maxAttempts * delayMs) / 1000} seconds`)
   } finally {

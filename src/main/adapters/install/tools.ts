@@ -1,6 +1,9 @@
-/** What every installer needs of the platform: program names, removable trees, unpacking. */
+/** What every installer needs of the platform: program names, removable trees, checksums, unpacking. */
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
 import { chmod, lstat, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from './log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
@@ -35,6 +38,22 @@ export async function removeTree(path: string, log: Log, source: string, pauseMs
       if ((error as NodeJS.ErrnoException).code === 'EACCES') await restoreTreeWritePermissions(path)
       await delay(pauseMs)
     }
+  }
+}
+
+export async function sha256(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(file), hash)
+  return hash.digest('hex')
+}
+
+/** The first file of this name in the tree, depth first, in the order of the listing. */
+export async function findFile(folder: string, name: string): Promise<string | undefined> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  if (entries.some((entry) => entry.name === name && !entry.isDirectory())) return join(folder, name)
+  for (const entry of entries) {
+    const found = entry.isDirectory() ? await findFile(join(folder, entry.name), name) : undefined
+    if (found) return found
   }
 }
 

@@ -1,7 +1,6 @@
 /**
  * The tools of a turn. The window decides which ones a turn offers and describes them; every body runs here and is found
- * by its name. A tool is added by an entry in the record of bodies, nothing else; until then no model hears of it, since
- * one that does relies on it.
+ * by its name. A tool without a body is left out: a model that hears of it would rely on it.
  */
 import {
   dynamicTool, jsonSchema, NoSuchToolError, tool, type ModelMessage, type Schema, type ToolCallRepairFunction,

@@ -92,7 +92,9 @@ function appendMerged(log: ZmbxUiMessageChunk[], chunk: ZmbxUiMessageChunk) {
   }
 }
 
-function isDelta(chunk: ZmbxUiMessageChunk): chunk is Extract<ZmbxUiMessageChunk, { type: 'text-delta' | 'reasoning-delta' }> {
+type Delta = Extract<ZmbxUiMessageChunk, { type: 'text-delta' | 'reasoning-delta' }>
+
+function isDelta(chunk: ZmbxUiMessageChunk): chunk is Delta {
   return (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')
     && typeof chunk.id === 'string' && typeof chunk.delta === 'string'
 }

@@ -1,4 +1,4 @@
-/** Events of media runs, and the state of the one run that is executing. Events of other runs leave that state alone. */
+/** Events of media runs, and the state of the one that is executing. Events of other runs leave that state alone. */
 import type {
   ArtifactOutcome, ArtifactProgress, ArtifactRunSnapshot, ArtifactRunTag, KernelEventScope,
 } from '../../../common/types/kernel.ts'

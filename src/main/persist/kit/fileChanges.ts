@@ -41,7 +41,10 @@ interface Batch<Document> {
   written: Promise<void>
 }
 
-export function makeFileChanges<Document>(read: (file: Place) => Promise<Found<Document>>): FileChanges<Document> {
+export function makeFileChanges<Document>(
+  read: (file: Place) => Promise<Found<Document>>,
+  written?: (file: Place, document: Document) => Promise<void>,
+): FileChanges<Document> {
   /** By path: the changes that still wait, as long as nothing else was queued behind them. */
   const waiting = new Map<string, Batch<Document>>()
 
@@ -52,7 +55,9 @@ export function makeFileChanges<Document>(read: (file: Place) => Promise<Found<D
       const document = step(found)
       if (document !== undefined) found = { status: 'ok', document }
     }
-    if (found !== before && found.status === 'ok') await replaceDocument(file, before, found.document)
+    if (found === before || found.status !== 'ok') return
+    await replaceDocument(file, before, found.document)
+    await written?.(file, found.document)
   }
 
   function runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result> {

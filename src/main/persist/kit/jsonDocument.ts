@@ -4,6 +4,7 @@
  */
 import type { z } from 'zod'
 import { readJson } from '../jsonFiles.ts'
+import { rememberLast } from './fileMemory.ts'
 import { makeFileChanges, noteUnreadable, type ChangeRule, type Found } from './fileChanges.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
@@ -20,13 +21,18 @@ interface DocumentKind<Document> {
   schema: z.ZodType<Document>
   /** The warning for a file that can't be read or isn't what it should be. */
   unreadable: string
+  /** Kept in memory between reads. */
+  isLarge?: boolean
 }
 
 export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDocument<Document> {
   const { side } = kind
-  const changes = makeFileChanges(file => readDocument(file, kind))
+  const parse = (file: Place) => readDocument(file, kind)
+  const memory = kind.isLarge ? rememberLast(parse) : undefined
+  const read = memory?.read ?? parse
+  const changes = makeFileChanges(read, memory?.keep)
   return {
-    read: async () => readDocument(side.placeToRead(), kind),
+    read: async () => read(side.placeToRead()),
     write: async compose =>
       changes.change(side.placeToWrite(), found => ({ write: compose(found), result: undefined })),
     change: async rule => changes.change(side.placeToWrite(), rule),

@@ -22,6 +22,7 @@ export function useTestUserData() {
     path,
     text: (name: string) => readFile(path(name), 'utf8'),
     json: async (name: string): Promise<unknown> => JSON.parse(await readFile(path(name), 'utf8')),
+    remove: (name: string) => rm(path(name), { recursive: true }),
     /** Every file and folder below a place, sorted; the time in names of files set aside reads as TIME. */
     async names(name = '') {
       const names = await readdir(path(name), { recursive: true }).catch(() => [])

@@ -6,6 +6,7 @@ import { openChatWindow } from '../../store/chat/testing.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { aloneBar, connectPromptNeighbours } from '../../store/prompt/neighbours.ts'
 import { toast } from '../../store/toast.ts'
+import { connectUpperStores } from '../../store/upperStores.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import ModePicker from './ModePicker.vue'
 
@@ -33,10 +34,11 @@ async function open() {
       comfyPreset('Film', { category: 'create-videos' }),
     ],
   })
+  connectUpperStores({ hasView: (mode) => mode === 'chat' || mode === 'imageGen' })
   await flushPromises()
   vi.useFakeTimers()
   const picker = mount(ModePicker, {
-    props: { modes: ['chat', 'imageGen'] }, global: { plugins: [getActivePinia()!] }, attachTo: document.body,
+    global: { plugins: [getActivePinia()!] }, attachTo: document.body,
   })
   const button = (mode: string) => picker.get(`#mode-button-${mode}`)
   return {

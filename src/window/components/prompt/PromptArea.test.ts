@@ -34,7 +34,7 @@ async function open(options: ChatWindowOptions = {}) {
   const global = { plugins: [getActivePinia()!] }
   const prompt = usePromptStore()
   mount(Chat, { global })
-  const bar = mount(PromptArea, { props: { modes: ['chat', 'imageGen'] }, global, attachTo: document.body })
+  const bar = mount(PromptArea, { global, attachTo: document.body })
   await flushPromises()
   const field = bar.get<HTMLTextAreaElement>('#prompt-input')
   const text = () => field.element.value
@@ -103,6 +103,15 @@ test('a prompt that never got through is back in the field, before what was writ
   decline(createCancellation())
   await flushPromises()
   expect([text(), chat.fileInput, controls()]).toEqual(['Why?\n\nAnd how?', [clip], ['Send']])
+})
+
+test('what was typed is still there when set-up has had the window in between', async () => {
+  const { bar, field } = await open()
+  await field.setValue('Half a thou')
+  bar.unmount()
+  const next = mount(PromptArea, { global: { plugins: [getActivePinia()!] } })
+  await flushPromises()
+  expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
 })
 
 test('a conversation that waits for a model download takes no prompt; others do', async () => {

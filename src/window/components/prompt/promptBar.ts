@@ -2,7 +2,7 @@
  * The one sender of all modes. It carries out nothing itself: the view of the current mode takes the text, and the bar
  * is busy only while that view's target is. A prompt that didn't get through comes back into the field.
  */
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
@@ -89,6 +89,9 @@ export function usePromptBar(onSend: () => void) {
   watch([() => chat.unsentPrompt, isChatLike], ([unsent, isChat]) => {
     if (unsent !== undefined && isChat) text.value = chat.restorePrompt(text.value)
   }, { immediate: true })
+
+  // Set-up takes the whole window, and may be what the prompt needs first.
+  onScopeDispose(() => isChatLike.value && chat.keepPrompt(text.value))
 
   /** Image modes share their prompt with the panel; what was typed there goes along into a chat. */
   watch([isChatLike, () => promptNeighbours.imagePanel.prompt], ([isChat, panelPrompt]) => {

@@ -17,6 +17,13 @@ test('text that grows leaves what stands there alone', async () => {
   expect(view.element.innerHTML).toBe('<h1>other</h1>')
 })
 
+test('tags are text, a single line break breaks, and code names its language', () => {
+  const view = mount(MarkdownRenderer, { props: { content: '<script>x</script>\nnext <b>line</b>' } })
+  expect(view.element.innerHTML).toBe('<p>&lt;script&gt;x&lt;/script&gt;<br>next &lt;b&gt;line&lt;/b&gt;</p>')
+  const code = mount(MarkdownRenderer, { props: { content: '```Py title=a\n1\n```\n```<i>\n2\n```\n\n    indented' } })
+  expect(code.findAll('.code-head > span').map((name) => name.text())).toEqual(['PY', 'PLAINTEXT', 'PLAINTEXT'])
+})
+
 test('code is coloured while it is written, and copied as it was written', async () => {
   // The grammar engine unpacks itself through a stream, which this test's page lacks.
   vi.stubGlobal('Blob', (await vi.importActual<{ Blob: typeof Blob }>('node:buffer')).Blob)

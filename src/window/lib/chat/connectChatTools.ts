@@ -1,3 +1,4 @@
+import { canRunTool } from '../../../common/lib/chat/runnableTools.ts'
 import { connectChatCollaborators } from '../../store/chat/collaborators.ts'
 import { usePresets } from '../../store/presets.ts'
 import { createToolCatalogue } from './toolCatalogue.ts'
@@ -11,5 +12,11 @@ export function connectChatTools(): void {
     isHidden: presets.isPresetHidden,
     sizesOf: () => [],
   })
-  connectChatCollaborators({ chatTools: { ...catalogue, homeAgentTools } })
+  connectChatCollaborators({
+    chatTools: {
+      ...catalogue, homeAgentTools, canRun: canRunTool,
+      zmbxTools: (choices) =>
+        Object.fromEntries(Object.entries(catalogue.zmbxTools(choices)).filter(([name]) => canRunTool(name))),
+    },
+  })
 }

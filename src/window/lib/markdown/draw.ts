@@ -1,5 +1,5 @@
 /** Puts blocks into the page and touches only what changed since the last time, down to the line of code that grows. */
-import { sanitizeMarkdownNodes } from '../sanitize.ts'
+import { sanitizeMarkdown } from '../sanitize.ts'
 import { colourCode } from './highlight.ts'
 import type { MarkdownBlock } from './html.ts'
 
@@ -81,7 +81,7 @@ function grow(element: Element, block: MarkdownBlock, kept: number): void {
 
 /** One element a block, so that blocks and elements count alike. */
 function elementOf({ open, parts, close }: MarkdownBlock): Element {
-  const nodes = sanitizeMarkdownNodes(open + parts.join('') + close)
+  const nodes = sanitizeMarkdown(open + parts.join('') + close)
   if (nodes.childNodes.length === 1 && nodes.firstElementChild) return nodes.firstElementChild
   const wrapper = document.createElement('div')
   wrapper.append(nodes)

@@ -17,11 +17,6 @@ const loading = new Map<string, Promise<void>>()
 /** How far the code in an element is coloured: whole lines, and the state after them. */
 const progress = new WeakMap<Element, { lines: number; state: LineState; next?: ReturnType<typeof setTimeout> }>()
 
-/** The highlighter of a language, once its grammar is there. */
-export function highlighterOf(language: string): LineHighlighter | undefined {
-  return highlighters.get(language)
-}
-
 /** Settles when there is nothing left to wait for; a language that can't be loaded stays plain. */
 export function loadHighlighter(language: string): Promise<void> {
   let load = loading.get(language)

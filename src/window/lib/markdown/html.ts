@@ -21,7 +21,7 @@ class TextTokenizer extends Tokenizer {
   override tag(): undefined {}
 }
 
-export class BlockRenderer extends Renderer {
+class BlockRenderer extends Renderer {
   override code(token: Tokens.Code): string {
     const { open, parts, close } = codeBlock(token)
     return open + parts.join('') + close
@@ -67,11 +67,6 @@ export function readTokens(source: string, links: Links): Token[] {
   const lexer = new Lexer(options)
   Object.assign(lexer.tokens.links, links)
   return lexer.lex(source)
-}
-
-/** The whole of it as one text, drawn by a renderer of the caller's. */
-export function renderTokens(tokens: Token[], renderer: Renderer): string {
-  return new Parser({ ...options, renderer }).parse(tokens)
 }
 
 /** The block a top-level token makes; blank lines and link definitions make none. */

@@ -57,6 +57,8 @@ export interface ChatCollaborators {
   }
   /** Descriptions only: the tools' bodies run in the main process. */
   chatTools: {
+    /** Tools are described, and have settings, before anything can run them. */
+    canRun(tool: string): boolean
     /** In the order in which they are offered. */
     zmbxTools(choices: MediaToolChoices): Partial<Record<ZmbxToolName, DescribedTool>>
     homeAgentTools: Record<string, DescribedTool>
@@ -145,6 +147,7 @@ export function aloneWindow(): ChatCollaborators {
       conversationLabelForTtsFile: (key) => `chat_${key.slice(-8)}`,
     },
     chatTools: {
+      canRun: () => false,
       zmbxTools: () => ({}),
       homeAgentTools: {},
       createToolRepairData: () => undefined,

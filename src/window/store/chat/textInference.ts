@@ -159,6 +159,7 @@ export const useTextInference = defineStore('textInference', () => {
     ...setUpTextSize(),
     ...presetSettings.members,
     ...documents.members,
+    saveDocuments: documents.save,
     ...readiness.members,
     ...coupling,
     ...loadMemory,

@@ -20,6 +20,7 @@ export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchO
   const listening = new AbortController()
   let isTouched = false
   let movedAt = -Infinity
+  let place = ''
   let waiting: ReturnType<typeof setTimeout> | undefined
 
   const listenLater = setTimeout(() => {
@@ -27,7 +28,12 @@ export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchO
     const touch = ({ isTrusted }: Event) => { isTouched ||= isTrusted }
     addEventListener('click', touch, { signal, capture: true })
     addEventListener('keydown', touch, { signal, capture: true })
-    addEventListener('mousemove', () => { movedAt = performance.now() }, { signal, passive: true })
+    addEventListener('mousemove', ({ screenX, screenY }) => {
+      // The browser reports a mouse that lies still, too, when the page moves below it, as a growing answer does.
+      const here = `${screenX} ${screenY}`
+      if (here !== place) movedAt = performance.now()
+      place = here
+    }, { signal, passive: true })
   }, LISTEN_AFTER_MS)
 
   function stopWaiting() {

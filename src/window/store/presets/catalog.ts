@@ -5,12 +5,14 @@
 import { computed, ref, shallowRef } from 'vue'
 import { validatePreset } from '../../../common/lib/presets/validatePreset.ts'
 import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
+import { presetToMode } from '../../lib/presets/modes.ts'
+import { upperStores } from '../upperStores.ts'
 
 export function setUpCatalog() {
   const builtIn = shallowRef<Preset[]>([])
   const users = shallowRef<Preset[]>([])
   /** In load order; a user's preset stands where the shipped one of its name stood. */
-  const presets = computed(() => merge(builtIn.value, users.value))
+  const presets = computed(() => merge(builtIn.value, users.value).filter(leadsSomewhere))
   /** Tells an empty catalogue from one that hasn't arrived. */
   const catalogLoaded = ref(false)
 
@@ -86,6 +88,11 @@ function parse({ content, image }: PresetFile, complaint: string): Preset | unde
   }
   const preset = validatePreset(record)
   return preset && !preset.image && image ? { ...preset, image } : preset
+}
+
+/** Presets are shipped ahead of the views that open them. */
+function leadsSomewhere(preset: Preset): boolean {
+  return upperStores.hasView?.(presetToMode(preset)) ?? true
 }
 
 function merge(builtIn: Preset[], users: Preset[]): Preset[] {

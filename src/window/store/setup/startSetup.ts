@@ -1,4 +1,5 @@
 /** Puts Hybrid Cloud, set-up and the remembered permissions into their place in the window. Once per page load. */
+import { sharedUseOptions } from '../../lib/demoAwareStorage.ts'
 import { connectChatCollaborators } from '../chat/collaborators.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useDeveloperSettings } from '../developerSettings.ts'
@@ -9,8 +10,9 @@ import { useSetupWizard } from './setupWizard.ts'
 export function startSetup(): void {
   const cloudMode = useCloudMode()
   connectChatCollaborators({ cloudMode, developerSettings: useDeveloperSettings() })
+  // Visitors of a locked station can do nothing about what is missing, so nobody asks them.
+  if (!sharedUseOptions()?.demoModeLockSettings) connectUpperStores({ openSetup: () => void useSetupWizard().openWizard() })
   connectUpperStores({
-    openSetup: () => void useSetupWizard().openWizard(),
     isHybridCloudOn: () => cloudMode.isFeatureEnabled,
     refreshPermissionGrants: usePermissionGrants().refresh,
   })

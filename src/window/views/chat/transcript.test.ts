@@ -93,6 +93,25 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   expect(prompt.promptSubmitted).toBe(false)
 })
 
+test('a question that failed can be asked again, or taken away', async () => {
+  const { engine, view, key, prompt } = await openView()
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  const actions = () => view.findAll('footer button').map((button) => button.text())
+  expect(actions()).toEqual([])
+  engine.say(key, { type: 'error', errorText: 'The server fell over' })
+  engine.end(key)
+  await flushPromises()
+  expect([actions(), view.find('article').exists()]).toEqual([['Regenerate', 'Delete'], false])
+  await view.get('footer button').trigger('click')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn2', 'Because.'))
+  engine.end(key)
+  await flushPromises()
+  expect([actions(), view.get('article').text()]).toEqual([['Copy', 'Regenerate', 'Delete'], expect.stringContaining('Because.')])
+  view.unmount()
+})
+
 test('while no answer has begun, what goes on stands alone at the end', async () => {
   const { host, view, key, engine, prompt } = await openView()
   prompt.submitPrompt('Why?')

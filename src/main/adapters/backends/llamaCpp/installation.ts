@@ -10,7 +10,7 @@ import { linuxHasVulkanLoader } from '../../hardware/deviceDetection.ts'
 import { downloadArchive, type ArchiveFormat, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
 import type { Log } from '../../install/log.ts'
 import { codeHost } from '../../install/outsideAddresses.ts'
-import { binary, extract, removeTree } from '../../install/tools.ts'
+import { binary, extract, findFile, removeTree } from '../../install/tools.ts'
 import { archiveFormat } from './variants.ts'
 
 export function platformTag(platform = process.platform, hasVulkanLoader = linuxHasVulkanLoader): string {
@@ -73,8 +73,7 @@ export async function* installBuild({
   yield { step: 'download', message: 'download complete' }
   yield { step: 'extract', message: 'extracting LlamaCPP' }
   stopped?.throwIfAborted()
-  await beforeReplacing()
-  await replaceTree(archive, tree, binary('llama-server'), log, source)
+  await replaceTree({ archive, tree, executable: binary('llama-server'), log, source, beforeReplacing })
   yield { step: 'extract', message: 'extraction complete' }
 }
 
@@ -100,8 +99,12 @@ async function downloadLlamaCpp(address: string, archive: string, options: Downl
   }
 }
 
+interface Replacement extends Pick<Installation, 'archive' | 'tree' | 'log' | 'source' | 'beforeReplacing'> {
+  executable: string
+}
+
 /** Unpacks the archive and lets the result take the tree's place. The executable ends up directly in the tree. */
-async function replaceTree(archive: string, tree: string, executable: string, log: Log, source: string): Promise<void> {
+async function replaceTree({ archive, tree, executable, log, source, beforeReplacing }: Replacement): Promise<void> {
   const unpacked = `${tree}.new`
   const previous = `${tree}.old`
   try {
@@ -110,6 +113,7 @@ async function replaceTree(archive: string, tree: string, executable: string, lo
     await extract(archive, unpacked)
     await flatten(unpacked, executable)
     await removeTree(previous, log, source)
+    await beforeReplacing()
     if (existsSync(tree)) await rename(tree, previous)
     await rename(unpacked, tree)
   } catch (error) {
@@ -141,14 +145,4 @@ async function flatten(tree: string, executable: string): Promise<void> {
     await rename(join(folder, entry), join(tree, entry))
   }
   await rm(folder, { recursive: true })
-}
-
-/** Depth first, in the order of the listing. */
-async function findFile(folder: string, name: string): Promise<string | undefined> {
-  const entries = await readdir(folder, { withFileTypes: true })
-  if (entries.some((entry) => entry.name === name && !entry.isDirectory())) return join(folder, name)
-  for (const entry of entries) {
-    const found = entry.isDirectory() ? await findFile(join(folder, entry.name), name) : undefined
-    if (found) return found
-  }
 }

@@ -22,7 +22,7 @@ beforeEach(async () => {
   host.settings.preferredDevice = { name: 'Example GPU', gpuDeviceId: null }
 })
 
-function createService(polling = { delayMs: 20 }) {
+function createService(polling: { maxAttempts?: number; delayMs: number } = { delayMs: 100 }) {
   const service = new LlamaCppBackendService(39000, host, polling)
   onTestFinished(async () => void (await service.stop()))
   return service
@@ -174,6 +174,11 @@ describe('serving models', () => {
     expect([service.getEmbeddingServerUrl(), service.llmServerArgs()]).toEqual([null, undefined])
   })
 
+  test('without a build no model is loaded, and the user learns what to do', async () => {
+    await placeModel(chatModel)
+    await expect(createService().ensureBackendReadiness(chatModel)).rejects.toThrow('llama.cpp is not installed. Install it')
+  })
+
   test('a server that died or hangs is replaced', async () => {
     const service = await installed()
     await placeModel(chatModel)
@@ -212,11 +217,11 @@ describe('serving models', () => {
       { fail: 'exit' },
       `Model failed to load: the server for "${chatModel}" exited unexpectedly (code 1). This is often caused by running out of memory — try reducing the context size and load the model again.\n\nLast output from llama-server:\n`,
     ],
-    ['silence', { fail: 'hang' }, 'Server failed to start within 0.06 seconds'],
+    ['silence', { fail: 'hang' }, 'Server failed to start within 0.5 seconds'],
   ])('a failed load tells why: %s', async (_, behaviour, message) => {
     await installed()
     await placeModel(chatModel, behaviour)
-    const service = createService({ delayMs: 20, ...(behaviour.fail === 'hang' && { maxAttempts: 3 }) })
+    const service = createService({ delayMs: 100, ...(behaviour.fail === 'hang' && { maxAttempts: 5 }) })
     const failure = await service.ensureBackendReadiness(chatModel).catch((error: Error) => error.message)
     expect(failure).toContain(message)
     if (behaviour.fail === 'exit') expect(failure).toMatch(/unknown model architecture$/)

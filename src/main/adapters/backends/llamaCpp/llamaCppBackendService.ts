@@ -21,7 +21,7 @@ import { requireConfigured } from '../../install/outsideAddresses.ts'
 import { ownedPids } from '../../install/ownedProcesses.ts'
 import type { ProcessSignature } from '../../install/staleProcesses.ts'
 import { removeTree } from '../../install/tools.ts'
-import { selectOnly, type ApiService, type BackendHost } from '../apiService.ts'
+import { selectOnly, ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
 import { createEnhancedErrorDetails } from '../errorDetails.ts'
 import { detectDevices } from './devices.ts'
 import { installBuild, releaseAddress, restoreInterruptedReplacement } from './installation.ts'
@@ -254,13 +254,21 @@ export class LlamaCppBackendService implements ApiService {
     contextSize?: number,
     modelArgs?: string,
   ): Promise<void> {
+    this.#requireInstalled()
     await this.#servers.ensureReady(llmModelName, embeddingModelName, contextSize, modelArgs)
     await this.start()
   }
 
   /** For retrieval while the chat model runs elsewhere: leaves the chat server and the status alone. */
-  ensureEmbeddingServerReady(embeddingModelName: string): Promise<void> {
-    return this.#servers.ensureEmbeddingReady(embeddingModelName)
+  async ensureEmbeddingServerReady(embeddingModelName: string): Promise<void> {
+    this.#requireInstalled()
+    await this.#servers.ensureEmbeddingReady(embeddingModelName)
+  }
+
+  /** A missing program would look like a model that ran out of memory. */
+  #requireInstalled(): void {
+    if (this.#isReady(this.#variant)) return
+    throw new ServiceNotInstalledError('llama.cpp is not installed. Install it in Zembrix Setup and try again.')
   }
 
   getEmbeddingServerUrl(): string | null {

@@ -4,7 +4,7 @@
  * Python this account can't read.
  */
 import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { rename, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { spawnProcessAsync } from '../osProcessHelper.ts'
@@ -66,6 +66,33 @@ export async function removeBrokenVenv(venv: string): Promise<boolean> {
   if (!existsSync(venv) || venvIsUsable(venv)) return false
   await removeVenvTree(venv)
   return true
+}
+
+/** Makes the environment anew. When that fails, the old one is there again, if it was of any use. */
+export async function replaceVenv(venv: string, install: () => Promise<void>): Promise<void> {
+  const previous = previousVenv(venv)
+  await removeVenvTree(previous)
+  if (venvIsUsable(venv)) await rename(venv, previous)
+  else await removeVenvTree(venv)
+  try {
+    await install()
+  } catch (error) {
+    await removeVenvTree(venv)
+    await restorePreviousVenv(venv)
+    throw error
+  }
+  await removeVenvTree(previous)
+}
+
+/** Also for a replacement that the end of the application interrupted. */
+export async function restorePreviousVenv(venv: string): Promise<void> {
+  if (!existsSync(previousVenv(venv))) return
+  await removeVenvTree(venv)
+  await rename(previousVenv(venv), venv)
+}
+
+function previousVenv(venv: string): string {
+  return `${venv}.previous`
 }
 
 export async function removeVenvTree(venv: string): Promise<void> {

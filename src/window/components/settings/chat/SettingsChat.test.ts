@@ -1,7 +1,7 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { connectChatCollaborators } from '../../../store/chat/collaborators.ts'
+import { aloneWindow, connectChatCollaborators } from '../../../store/chat/collaborators.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../../store/chat/testing.ts'
 import { toast } from '../../../store/toast.ts'
@@ -90,9 +90,19 @@ test.each([
   expect([chat.contextSize, field.element.value, chat.contextSizeEdited]).toEqual([size, String(size), typed !== ''])
 })
 
+const everyTool = { chatTools: { ...aloneWindow().chatTools, canRun: () => true } }
+
+test('a tool that nobody can run has no switch', async () => {
+  const presets = [chatPreset('A', { showTools: true }), comfyPreset('Sketch', { toolCategory: 'create-images' })]
+  const onlyScreenshots = { chatTools: { ...everyTool.chatTools, canRun: (tool: string) => tool === 'captureScreenshot' } }
+  const { panel } = await open({ presets, neighbours: onlyScreenshots })
+  expect(panel.findAll('[id^=builtin-tool]').map((tick) => tick.attributes('id'))).toEqual(['builtin-tool-captureScreenshot'])
+})
+
 test('the workflows of a tool: how many are on, and which is taken by itself', async () => {
   const create = { toolCategory: 'create-images' }
   const { chat, panel } = await open({
+    neighbours: everyTool,
     presets: [
       chatPreset('A', { showTools: true, toolsEnabledByDefault: true }),
       comfyPreset('Sketch', create), comfyPreset('Draft Image', create),
@@ -118,6 +128,7 @@ test('the workflows of a tool: how many are on, and which is taken by itself', a
 test('a window is chosen for screenshots, which switches the tool on', async () => {
   vi.spyOn(toast, 'success').mockImplementation(() => ({ hide: () => {} }))
   const { chat, panel } = await open({
+    neighbours: everyTool,
     presets: [chatPreset('A', { showTools: true, toolsEnabledByDefault: true })],
     answers: {
       'screenshot:getPermissionStatus': () => ({ platform: 'linux', status: 'granted' }),

@@ -113,7 +113,7 @@ export function setUpDocuments({ inference }: LiveSettings) {
     members: {
       ragList, embedInputUsingRag, updateFileCheckStatus, deleteFile, deleteAllFiles, checkAllFiles, uncheckAllFiles,
     },
-    init: preference.init,
+    init: preference.init, save: preference.save,
     documents, replaceDocument, addDocument, checkedHashes,
   }
 }

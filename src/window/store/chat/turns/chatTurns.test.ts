@@ -4,9 +4,12 @@ import { createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import { answerChunks, fakeChatEngine } from '../../../testing/chatEngine.ts'
 import { kernelSnapshot } from '../../../testing/hostApi.ts'
+import { service } from '../../../testing/services.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
+import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
+import { connectUpperStores } from '../../upperStores.ts'
 import { aloneWindow, type ChatCollaborators } from '../collaborators.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { useOpenAiCompatibleChat } from './openAiCompatibleChat.ts'
@@ -107,6 +110,7 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
     options: { neighbours: { developerSettings: { get keepModelsLoaded(): boolean { throw new Error('broken') } } } },
   },
   { when: 'the main process refuses', refuse: true, told: ['inference/stream-failed'] },
+  { when: 'what runs the model isn’t installed', options: { services: [service('llamacpp-backend', { isSetUp: false })] }, told: ['inference/backend-missing'] },
   { when: 'it is stopped in time', stop: true, told: [] },
 ])('a prompt is back in the field when $when', async ({ options, stop, refuse, told }) => {
   const { turns, host, labels, reports } = await openChat(options)
@@ -208,6 +212,43 @@ test('an answer is redone from its question; a refusal brings the old one back',
   host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'no' }) })
   await turns.regenerate('turn2-assistant')
   expect(talk(turns.messages)).toEqual(['user: One', 'assistant: No'])
+})
+
+test('a prompt that got no word of an answer can be asked again, or goes alone', async () => {
+  const { turns, engine, key, converse, conversations } = await openChat()
+  await converse('One', 'Yes')
+  const turn = turns.generate('Two')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn2').slice(0, 2), { type: 'error', errorText: 'The server fell over' })
+  engine.end(key)
+  await turn
+  const prompt = turns.messages!.at(-1)!
+  const before = ['user: One', 'assistant: Yes']
+  expect([talk(turns.messages), talk(conversations.conversationList[key]), turns.error])
+    .toEqual([[...before, 'user: Two'], [...before, 'user: Two'], 'The server fell over'])
+
+  const again = turns.regenerate(prompt.id)
+  await flushPromises()
+  expect(talk(engine.requests.at(-1)?.messages)).toEqual([...before, 'user: Two'])
+  turns.stop()
+  engine.end(key)
+  await again
+  turns.removeMessage(prompt.id)
+  expect([talk(turns.messages), turns.error]).toEqual([before, undefined])
+})
+
+test('without the program that runs its model a question leads to set-up', async () => {
+  const { turns, chat } = await openChat({ services: [service('llamacpp-backend', { isSetUp: false })] })
+  const openSetup = vi.fn()
+  connectUpperStores({ openSetup })
+  await turns.generate('Why?')
+  const dialog = useDialogStore()
+  expect([dialog.warning?.message, turns.unsentPrompt, chat.isPreparingBackend]).toEqual([
+    'Llama.cpp - GGUF is not installed, and this chat needs it. Do you want to open the Zembrix Setup?', 'Why?', false,
+  ])
+  dialog.answerWarning(true)
+  expect(openSetup).toHaveBeenCalledOnce()
+  connectUpperStores({ openSetup: undefined })
 })
 
 test('what the user changes during a turn is stored after it, since the turn stores the thread as it was', async () => {

@@ -50,19 +50,22 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
   async function generate(question: string, { conversationKey, clearInputs, files }: GenerateOptions = {}): Promise<void> {
     const isSideChannel = conversationKey !== undefined
     const chat = open(conversationKey ?? conversations.activeKey)
-    const composed = isSideChannel ? [] : fileInput.value
-    const sent = files?.length ? files : composed
+    const composed = fileInput.value
+    const sent = files?.length ? files : isSideChannel ? [] : composed
+    const clears = clearInputs ?? !isSideChannel
+    let taken: FileUIPart[] = []
     let isInTranscript = false
     try {
       await chat.operate(async (signal) => {
         isInTranscript = await ask(chat, signal, { question, files: sent, isSideChannel }, () => {
-          if (clearInputs ?? !isSideChannel) fileInput.value = fileInput.value.filter((file) => !composed.includes(file))
+          if (clears) taken = fileInput.value.filter((file) => composed.includes(file))
+          fileInput.value = fileInput.value.filter((file) => !taken.includes(file))
         })
       })
     } finally {
-      if (!isInTranscript && !isSideChannel) {
-        chat.unsentPrompt.value = question
-        fileInput.value = [...new Set([...composed, ...fileInput.value])]
+      if (!isInTranscript) {
+        fileInput.value = [...taken, ...fileInput.value]
+        if (!isSideChannel) chat.unsentPrompt.value = question
       }
     }
   }
@@ -72,15 +75,25 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     await chat.operate((signal) => askAgain(chat, signal, messageId))
   }
 
-  /** An answer goes with its prompt. */
+  /** An answer goes with its prompt; a prompt that got no answer goes alone. */
   function removeMessage(messageId: string): void {
     const chat = current.value
-    const index = chat?.thread.messages.findIndex(({ id }) => id === messageId) ?? -1
+    const { messages = [] } = chat?.thread ?? {}
+    const index = messages.findIndex(({ id }) => id === messageId)
     if (!chat || index < 0) return
-    // The answer that is being written would come back with its next word.
-    if (index === chat.thread.messages.length - 1) chat.stop()
-    chat.edit(chat.thread.messages.toSpliced(Math.max(0, index - 1), Math.min(index, 1) + 1))
+    if (index === messages.length - 1) {
+      // The answer that is being written would come back with its next word.
+      chat.stop()
+      chat.thread.clearError()
+    }
+    const first = messages[index]!.role === 'user' ? index : Math.max(0, index - 1)
+    chat.edit(messages.toSpliced(first, index - first + 1))
     conversations.updateConversation(chat.thread.messages, chat.key)
+  }
+
+  /** Of a prompt bar that goes away, for the next one. */
+  function keepPrompt(typed: string): void {
+    if (current.value && typed.trim()) current.value.unsentPrompt.value = typed
   }
 
   /** What the field holds now, with the prompt that didn't get into the transcript back in it. */
@@ -117,6 +130,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
       clear(key) {
         const chat = chats.get(key)
         chat?.stop()
+        chat?.thread.clearError()
         chat?.edit([])
       },
       drop(key) {
@@ -139,7 +153,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
   })
 
   return {
-    fileInput, contextUsage, generate, regenerate, removeMessage, restorePrompt, consumeTurnError, summarizeMessages,
+    fileInput, contextUsage, generate, regenerate, removeMessage, keepPrompt, restorePrompt, consumeTurnError, summarizeMessages,
     messages: computed(() => current.value?.thread.messages),
     /** The same for who draws it: the newest message apart from the earlier ones, which don't change while it grows. */
     thread: computed(() => current.value?.thread.view),

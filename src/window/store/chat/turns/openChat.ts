@@ -4,6 +4,7 @@
  */
 import { computed, effectScope, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { saysSomething } from '../../../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../../../common/lib/chat/messageRepair.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
@@ -118,9 +119,11 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     }
   }
 
-  /** Takes over what a turn has left, also a stopped or failed one. */
+  /** Takes over what a turn has left, also a stopped or failed one. An answer without a word isn't kept, as in the file. */
   function keepResult(): void {
-    const messages = repairMessages([...thread.messages])
+    const last = thread.messages.at(-1)
+    const isEmpty = last?.role === 'assistant' && !saysSomething(last)
+    const messages = repairMessages(thread.messages.slice(0, isEmpty ? -1 : undefined))
     const answer = messages.at(-1)
     if (ragSource && answer?.role === 'assistant' && answer.metadata) {
       messages[messages.length - 1] = { ...answer, metadata: { ...answer.metadata, ragSource } }

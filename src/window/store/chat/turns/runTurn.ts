@@ -5,15 +5,17 @@
 import type { FileUIPart } from 'ai'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
+import { useBackendServices } from '../../backendServices.ts'
 import { toast } from '../../toast.ts'
-import { isLocalBackend } from '../backends.ts'
+import { backendToService, isLocalBackend } from '../backends.ts'
 import { useTextInference } from '../textInference.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
 import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
 import { orStopped, type OpenChat } from './openChat.ts'
-import { refuseDuringWarmup, refuseImages, reportPreparationFailure } from './turnFailures.ts'
+import { refuseDuringWarmup, refuseImages, refuseWithoutBackend, reportPreparationFailure } from './turnFailures.ts'
 
 export interface TurnInput {
   question: string
@@ -59,6 +61,7 @@ export async function ask(
   return isStored
 }
 
+/** Of an answer, or of a prompt that got none. */
 export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: string): Promise<void> {
   const { thread } = chat
   const turn = beginTurn(chat, 'toast')
@@ -69,7 +72,7 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   const before = thread.messages
   const index = before.findIndex(({ id }) => id === messageId)
   if (index < 0) throw new Error(`This conversation has no message ${messageId}`)
-  const messages = before.slice(0, index)
+  const messages = before.slice(0, before[index]!.role === 'user' ? index + 1 : index)
   const prompt = messages.findLast(({ role }) => role === 'user')
   const isStored = await exchange(chat, signal, {
     turn, question: prompt ? textOf(prompt) : '', messages, surface: 'toast',
@@ -92,6 +95,9 @@ async function exchange(
   chat: OpenChat, signal: AbortSignal, { turn, question, messages, surface, start }: Exchange
 ): Promise<boolean> {
   const settings = useTextInference()
+  // Before gigabytes of a model are asked for that nothing here could run.
+  const missing = missingBackend(turn)
+  if (missing) throw refuseWithoutBackend(missing, chat.key, surface)
   const needsVision = messages.some(({ parts }) => parts.some(isImage))
   try {
     await orStopped(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
@@ -101,12 +107,19 @@ async function exchange(
   if (isLocalBackend(turn.settings.backend)) settings.startBackendPreparation(turn)
   if (question && buildChatRagRequest(question, turn)) chat.beginRagActivity(t('COM_ACTIVITY_SEARCHING_DOCS'))
   try {
+    // The main process takes them from their file, and the newest may not be there yet.
+    if (turn.willUseRag) await orStopped(settings.saveDocuments(), signal)
     const extras = await orStopped(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
     return await chat.converse(signal, () => start(extras))
   } finally {
     settings.completeBackendPreparation(chat.key)
     chat.endRagActivity()
   }
+}
+
+function missingBackend({ settings: { backend } }: ChatTurnSettings): BackendServiceName | undefined {
+  const service = useBackendServices().info.find(({ serviceName }) => serviceName === backendToService[backend])
+  return service?.isSetUp === false ? service.serviceName : undefined
 }
 
 function textOf({ parts }: ZmbxUiMessage): string {

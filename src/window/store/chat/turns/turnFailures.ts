@@ -1,8 +1,12 @@
 /** How the failures of chat turns are told. A conversation that isn't on screen keeps its own for whoever asked there. */
-import { createAppError, extractMessage } from '../../../../common/lib/appErrors.ts'
+import { createAppError, createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { AppError, AppErrorSurface } from '../../../../common/types/errors.ts'
+import type { BackendServiceName } from '../../../../common/types/services.ts'
+import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
 import { t } from '../../../lib/texts.ts'
+import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
+import { upperStores } from '../../upperStores.ts'
 import { useConversations } from '../conversations.ts'
 
 const DEVICE_LOST = /device[ _]?lost/i
@@ -35,6 +39,18 @@ export function reportPreparationFailure(failure: unknown, conversationKey: stri
     surface,
     context: { conversationKey },
   })
+}
+
+/** Who sits here is offered to install it; that is no failure, and the prompt waits in the field meanwhile. */
+export function refuseWithoutBackend(service: BackendServiceName, conversationKey: string, surface: AppErrorSurface): AppError {
+  const message = t('CHAT_BACKEND_MISSING', { name: mapServiceNameToDisplayName(service) })
+  if (surface === 'toast' && upperStores.openSetup) {
+    useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, upperStores.openSetup)
+    return createCancellation({ technicalMessage: message })
+  }
+  return useErrors().report(createAppError({
+    category: 'backend', code: 'inference/backend-missing', userMessage: message, surface, context: { conversationKey },
+  }))
 }
 
 /** Document pre-reading holds the model that the question would need. */

@@ -19,6 +19,7 @@ const specialist = { system: 'Draw.', toolSpecs: [] }
 
 /** Every tool is there; only new pictures have a workflow. */
 const chatTools: ChatCollaborators['chatTools'] = {
+  canRun: () => true,
   zmbxTools: () => Object.fromEntries(names.map((name) => [name, { description: `Does ${name}.` }])),
   homeAgentTools: { configureHomeAgent: {} },
   createToolRepairData: ({ builtinToolPresetEnablement }) => (builtinToolPresetEnablement.Draft === false ? undefined : workflows),

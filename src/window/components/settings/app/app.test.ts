@@ -1,0 +1,72 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { BackendStatus } from '../../../../common/types/services.ts'
+import type { PermissionGrant } from '../../../../common/types/permissions.ts'
+import { SharedUseOptionsSchema } from '../../../../common/types/settings.ts'
+import { useBackendServices } from '../../../store/backendServices.ts'
+import { usePermissionGrants } from '../../../store/permissionGrants.ts'
+import { toast } from '../../../store/toast.ts'
+import { freshWindow } from '../../../testing/freshWindow.ts'
+import { service } from '../../../testing/services.ts'
+import DemoModeBlocker from '../DemoModeBlocker.vue'
+import { restartHubServices } from './restartHubServices.ts'
+import SettingsPermissions from './SettingsPermissions.vue'
+
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => void vi.useRealTimers())
+
+const grant = (preset: string, createdAt: number): PermissionGrant => ({ key: `vram-warning:${preset}`, origin: 'remember', createdAt })
+
+test('revoked permissions can be brought back together for eight seconds', async () => {
+  vi.useFakeTimers()
+  freshWindow({
+    'permissions:list': () => ({ success: true, grants: [grant('Video', 1), grant('Draft', 2)] }),
+    'permissions:revoke': () => ({ success: true }),
+    'permissions:restore': (previous) => ({ success: true, grant: previous }),
+  })
+  const grants = usePermissionGrants()
+  await grants.refresh()
+  const section = mount(SettingsPermissions)
+  const press = async (text: string) => {
+    await section.findAll('button').find((button) => button.text().startsWith(text))!.trigger('click')
+    await flushPromises()
+  }
+  await press('Remembered permissions')
+  await press('Revoke')
+  await vi.advanceTimersByTimeAsync(7000)
+  await press('Revoke')
+  await vi.advanceTimersByTimeAsync(7000)
+  expect(section.get('[role=status]').text()).toContain('Revoked: 2')
+  await press('Undo')
+  expect(grants.list).toEqual([grant('Draft', 2), grant('Video', 1)])
+  await press('Revoke')
+  await vi.advanceTimersByTimeAsync(8000)
+  expect([section.find('[role=status]').exists(), grants.list]).toEqual([false, [grant('Video', 1)]])
+  section.unmount()
+})
+
+test.each<[string, BackendStatus, BackendStatus, string | undefined, string[]]>([
+  ['all went well', 'stopped', 'running', undefined, ['ai-backend']],
+  ['one does not stop', 'failed', 'running', 'SETTINGS_MODEL_HUGGINGFACE_STOP_FAILED', []],
+  ['one does not start', 'stopped', 'failed', 'SETTINGS_MODEL_HUGGINGFACE_START_FAILED', ['ai-backend']],
+])('another hub restarts what is installed and talks to it: %s', async (_, stop, start, expected, started) => {
+  const host = freshWindow({
+    getServices: () => [service('ai-backend'), service('llamacpp-backend'), service('comfyui-backend', { isSetUp: false, status: 'notInstalled' })],
+    stopService: () => stop,
+    startService: () => start,
+  })
+  await useBackendServices().hydrateFromMain()
+  expect([await restartHubServices(), host.callsOf('startService').flat()]).toEqual([expected, started])
+})
+
+test('on a locked station settings answer a click with the reason, and take no keys', async () => {
+  const show = vi.spyOn(toast, 'show').mockImplementation(() => ({ hide: () => {} }))
+  freshWindow()
+  globalThis.__ZMBX_SHARED_USE__ = SharedUseOptionsSchema.parse({})
+  const blocker = mount(DemoModeBlocker, { slots: { default: '<input>' } })
+  expect(blocker.get('input').element.closest('[inert]')).not.toBeNull()
+  await blocker.get('button').trigger('click')
+  expect(show).toHaveBeenCalledWith('Clicking this feature is disabled during demo.')
+})

@@ -1,0 +1,186 @@
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
+import { LocalSettingsSchema, SharedUseOptionsSchema, type LocalSettings } from '../../../common/types/settings.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
+import { fakeInstaller, type FakeInstaller } from '../../testing/installer.ts'
+import { service } from '../../testing/services.ts'
+import { useBackendServices } from '../backendServices.ts'
+import { useCloudMode } from '../cloud/cloudMode.ts'
+import { useGlobalSetup } from '../globalSetup.ts'
+import { toast } from '../toast.ts'
+import { connectSetupNeighbours, setupNeighbours, type SetupNeighbours } from './neighbours.ts'
+import { useSetupWizard } from './setupWizard.ts'
+
+type States = Partial<Record<BackendServiceName, BackendStatus>>
+
+let host: FakeHostApi
+let installer: FakeInstaller
+let settings: LocalSettings
+
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  vi.spyOn(toast, 'error').mockImplementation(() => ({ hide: () => {} }))
+})
+afterEach(() => {
+  vi.useRealTimers()
+  Object.assign(setupNeighbours, { homeAgent: undefined, sharedUse: undefined })
+})
+
+function open(states: States, stored: Partial<LocalSettings> = {}, answers: Answers = {}) {
+  installer = fakeInstaller(states)
+  settings = LocalSettingsSchema.parse(stored)
+  host = freshWindow({
+    ...installer.answers,
+    getInitSetting: () => ({
+      modelLists: { embedding: [] }, modelPaths: { ggufLLM: '', karvexLLM: '', embedding: '' }, version: '1.4.0', modelFolderReadOnly: false,
+    }),
+    getLocalSettings: () => settings,
+    updateLocalSettings(changes) {
+      settings = { ...settings, ...changes }
+      return { success: true }
+    },
+    detectHardwareForModeRecommendation: () => ({
+      success: true, recommendedMode: 'essentials', hasVoriduGpu: false, modeCatalog: [],
+      detectedDevices: [{ device: '0', name: 'Card', gpuDeviceId: null, category: 'dgpu' }],
+    }),
+    ...answers,
+  })
+  installer.connect(host)
+  return useSetupWizard()
+}
+
+const all: States = { 'ai-backend': 'running', 'llamacpp-backend': 'running', 'comfyui-backend': 'notInstalled' }
+const fresh: States = { 'ai-backend': 'notInstalled', 'llamacpp-backend': 'notInstalled', 'comfyui-backend': 'notInstalled' }
+
+test.each<[string, States, Partial<LocalSettings>, string]>([
+  ['everything that is needed is there', all, { productMode: 'studio' }, 'running'],
+  ['nobody has chosen a product mode', all, {}, 'setupWizard'],
+  ['the required service is missing', fresh, { productMode: 'studio' }, 'setupWizard'],
+  ['an optional component failed', { ...all, 'comfyui-backend': 'installationFailed' }, { productMode: 'studio' }, 'setupWizard'],
+])('when %s', async (_, states, stored, expected) => {
+  const wizard = open(states, stored)
+  await wizard.initialize()
+  expect([useGlobalSetup().loadingState, wizard.pendingProductMode]).toEqual([expected, stored.productMode ?? 'essentials'])
+})
+
+test('the decision waits until the required service knows itself, and no longer', async () => {
+  const wizard = open({ 'ai-backend': 'uninitializedStatus' }, { productMode: 'studio' })
+  await wizard.initialize()
+  expect(useGlobalSetup().loadingState).toBe('verifyBackend')
+  host.emit({ type: 'service', info: service('ai-backend', { isRequired: true, status: 'notYetStarted' }) })
+  await flushPromises()
+  expect([useGlobalSetup().loadingState, installer.done]).toEqual(['running', ['start ai-backend']])
+})
+
+test('a start that fails says why', async () => {
+  await open(all, {}, { getInitSetting: () => Promise.reject(new Error('The disk is full.')) }).initialize()
+  const { loadingState, errorMessage } = useGlobalSetup()
+  expect([loadingState, errorMessage]).toEqual(['failed', 'The disk is full.'])
+})
+
+test('a commit keeps the choices first, then installs one after the other and opens the workbench', async () => {
+  const wizard = open(fresh)
+  await wizard.initialize()
+  expect([wizard.primaryLabel, wizard.canClose]).toEqual(['Install & Continue', false])
+  await wizard.toggleBackend('comfyui-backend', false)
+  const kept: unknown[] = []
+  installer.onInstall = (name) => void kept.push([name, settings.productMode, settings.preferredDevice?.name])
+  await wizard.commitAndInstall()
+  expect(kept).toEqual([['ai-backend', 'essentials', 'Card'], ['llamacpp-backend', 'essentials', 'Card']])
+  expect([useGlobalSetup().loadingState, settings.disabledBackends]).toEqual(['running', ['comfyui-backend']])
+})
+
+test('a component that fails keeps the wizard open, and the others are installed all the same', async () => {
+  const wizard = open(fresh, { productMode: 'studio' })
+  await wizard.initialize()
+  installer.broken.add('llamacpp-backend')
+  await wizard.commitAndInstall()
+  const installs = () => installer.done.filter((action) => action.startsWith('install'))
+  expect(installs()).toEqual(['install ai-backend', 'install llamacpp-backend', 'install comfyui-backend'])
+  expect([useGlobalSetup().loadingState, vi.mocked(toast.error).mock.calls]).toEqual(['setupWizard', [['Setup failed']]])
+
+  installer.broken.clear()
+  await wizard.commitAndInstall()
+  expect([useGlobalSetup().loadingState, installs().length]).toEqual(['running', 4])
+})
+
+test('who stops an installation stays where it can be taken up again, without a word of failure', async () => {
+  const wizard = open({ 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' }, { productMode: 'studio' })
+  await wizard.openWizard()
+  host.answer({ setUpService: () => new Promise(() => {}) })
+  const commit = wizard.commitAndInstall()
+  await flushPromises()
+  expect(wizard.primaryLabel).toBe('Installing...')
+  await useBackendServices().stopSetUp('llamacpp-backend')
+  host.emit({ type: 'service', info: service('llamacpp-backend', { status: 'notInstalled', isSetUp: false }) })
+  host.push('serviceSetUpProgress', { serviceName: 'llamacpp-backend', step: 'start', status: 'failed', debugMessage: 'stopped' })
+  await commit
+  expect([useGlobalSetup().loadingState, wizard.primaryLabel]).toEqual(['setupWizard', 'Install & Continue'])
+  expect(toast.error).not.toHaveBeenCalled()
+})
+
+test('a switch acts at once, and what it says is kept although the service refuses', async () => {
+  const wizard = open(all, { productMode: 'studio' })
+  await wizard.openWizard()
+  await wizard.toggleBackend('llamacpp-backend', false)
+  expect([useBackendServices().info.find(({ serviceName }) => serviceName === 'llamacpp-backend')?.status, settings.disabledBackends])
+    .toEqual(['stopped', ['llamacpp-backend']])
+  host.answer({ startService: () => Promise.reject(new Error('gone')) })
+  await expect(wizard.toggleBackend('llamacpp-backend', true)).rejects.toThrow('gone')
+  expect(settings.disabledBackends).toEqual([])
+})
+
+test('Hybrid Cloud leads back to the main page while the required service is missing', async () => {
+  const wizard = open(fresh, { productMode: 'studio' })
+  await wizard.initialize()
+  await wizard.openCloudModeSetup()
+  expect(wizard.wizardPage).toBe('main')
+  useCloudMode().toggleFeature(true)
+  await wizard.openCloudModeSetup()
+  expect(wizard.wizardPage).toBe('cloudModeSetup')
+  await wizard.finishCloudModeSetup()
+  expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'setupWizard'])
+})
+
+const page = {}
+
+test('a Home Agent without a channel leads on to its own page', async () => {
+  const wizard = open({ ...all, 'home-agent-backend': 'running' }, { productMode: 'studio' })
+  connectSetupNeighbours({
+    homeAgent: { channelPrefs: { telegram: { verified: false } }, hasConfiguredChannel: false, clearChannelConfig: async () => {}, setupPage: page },
+  })
+  await wizard.openWizard()
+  await wizard.toggleBackend('comfyui-backend', false)
+  await wizard.commitAndInstall()
+  expect([wizard.wizardPage, wizard.homeAgentSetupOrigin]).toEqual(['homeAgentSetup', 'install'])
+  await wizard.finishHomeAgentSetup()
+  expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'running'])
+})
+
+function sharedUse(answer: { success: true; enteredDemoMode: boolean } | null): NonNullable<SetupNeighbours['sharedUse']> {
+  return {
+    enabled: false, savedPasscodeKeepable: false, policyPresent: false, setupPage: page, settingsRow: page,
+    savedSetup: { enabled: false, resetInSeconds: null, options: SharedUseOptionsSchema.parse({}) },
+    saveConfig: vi.fn(async () => answer), restartIntoDemoMode: vi.fn(async () => {}), refreshFromMainConfig: async () => {},
+  }
+}
+
+test.each<[string, Parameters<typeof sharedUse>[0], number]>([
+  ['restarts the application into it', { success: true, enteredDemoMode: true }, 1],
+  ['keeps the wizard open when it can not be saved', null, 0],
+])('Shared Use waits for a passcode and for the way out, which %s', async (_, answer, restarts) => {
+  const wizard = open(all, { productMode: 'studio' })
+  const store = sharedUse(answer)
+  connectSetupNeighbours({ sharedUse: store })
+  await wizard.openWizard()
+  wizard.toggleDemoMode(true)
+  expect([wizard.wizardPage, wizard.demoModeView.enabled]).toEqual(['demoModeSetup', false])
+  wizard.applyDemoModeSetup({ passcodeHash: 'hash', resetInSeconds: 60, options: SharedUseOptionsSchema.parse({}) })
+  expect([wizard.wizardPage, wizard.demoModeView.enabled]).toEqual(['main', true])
+  await wizard.closeWizard()
+  expect(store.saveConfig).toHaveBeenCalledWith(
+    expect.objectContaining({ isDemoModeEnabled: true, demoModePasscode: 'hash', demoModeResetInSeconds: 60 }))
+  expect([useGlobalSetup().loadingState, vi.mocked(store.restartIntoDemoMode).mock.calls.length]).toEqual(['setupWizard', restarts])
+})

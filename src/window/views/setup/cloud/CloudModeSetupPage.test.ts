@@ -1,0 +1,86 @@
+import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { freshWindow } from '../../../testing/freshWindow.ts'
+import type { Answers, FakeHostApi } from '../../../testing/hostApi.ts'
+import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
+import { useDialogStore } from '../../../store/dialog.ts'
+import { toast } from '../../../store/toast.ts'
+import CloudModeSetupPage from './CloudModeSetupPage.vue'
+
+let host: FakeHostApi
+let page: VueWrapper
+
+beforeEach(() => {
+  for (const kind of ['success', 'warning'] as const) vi.spyOn(toast, kind).mockImplementation(() => ({ hide: () => {} }))
+  for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => page.unmount())
+
+async function open(answers: Answers = {}) {
+  host = freshWindow({
+    'cloudProvider:getKey': () => null,
+    'cloudProvider:saveKey': () => ({ success: true }),
+    'cloudProvider:deleteKey': () => ({ success: true }),
+    'cloudProvider:listModels': () => ({ success: true, data: [{ id: 'large' }] }),
+    'safeStorage:isEncryptionAvailable': () => true,
+    ...answers,
+  })
+  page = mount(CloudModeSetupPage)
+  await flushPromises()
+}
+
+const press = async (text: string) => {
+  await page.findAll('button').find((button) => button.text() === text)!.trigger('click')
+  await flushPromises()
+}
+const field = (label: string) => {
+  const id = page.findAll('label').find((element) => element.text() === label)!.attributes('for')
+  return page.get(`[id="${id}"]`)
+}
+
+test('what is typed reaches the store with the next deed, and the key only the main process', async () => {
+  await open()
+  await field('Base URL').setValue('https://models.example')
+  await field('API Key').setValue(' secret ')
+  expect(useCloudMode().selectedProvider?.baseUrl).toBe('')
+  await press('Fetch models')
+  expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret']])
+  expect([page.text().includes('✓ Fetched 1 models'), page.text().includes('✓ API key saved')]).toEqual([true, true])
+  await press('Done')
+  expect(page.emitted('done')).toHaveLength(1)
+})
+
+test('a key that is not stored never reads as saved, and stays in its field', async () => {
+  await open({ 'cloudProvider:saveKey': () => ({ success: false, error: 'The disk is full.' }) })
+  await field('API Key').setValue('secret')
+  await press('Save')
+  await press('Done')
+  expect([page.text().includes('The disk is full.'), page.text().includes('✓'), page.emitted('done')]).toEqual([true, false, undefined])
+  expect((field('API Key').element as HTMLInputElement).value).toBe('secret')
+  expect(toast.success).not.toHaveBeenCalled()
+})
+
+test('without a keyring the user decides whether the key is stored', async () => {
+  await open({ 'safeStorage:isEncryptionAvailable': () => false, 'safeStorage:enablePlainTextEncryption': () => ({ success: true }) })
+  await field('API Key').setValue('secret')
+  await press('Save')
+  useDialogStore().answerWarning(false)
+  await flushPromises()
+  expect([host.callsOf('cloudProvider:saveKey'), page.text().includes('The API key was not saved.')]).toEqual([[], true])
+  await press('Save')
+  useDialogStore().answerWarning(true)
+  await flushPromises()
+  expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret']])
+  expect(toast.success).toHaveBeenCalledWith('Provider saved.')
+})
+
+test('another provider is edited with its own values, and the last one can not be removed', async () => {
+  await open()
+  await field('Name').setValue('Mine')
+  await press('Add provider')
+  expect([useCloudMode().providers.map(({ name }) => name), (field('Name').element as HTMLInputElement).value])
+    .toEqual([['Mine', 'New provider'], 'New provider'])
+  await press('Remove provider')
+  const remove = page.findAll('button').find((button) => button.text() === 'Remove provider')!
+  expect([(field('Name').element as HTMLInputElement).value, remove.attributes('disabled')]).toEqual(['Mine', ''])
+})

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { BackendServiceName } from '../../../../common/types/services.ts'
+import { freshWindow } from '../../../testing/freshWindow.ts'
+import type { BackendVersion } from '../../../store/backends/launchSettings.ts'
+import { useBackendServices } from '../../../store/backendServices.ts'
+import { applyForm, checkForm, readForm, type TunableBackend } from './launchForm.ts'
+import { versionAction, wantedVersion } from './versions.ts'
+
+const version = (text: string): BackendVersion => {
+  const [number = '', releaseTag] = text.split('/')
+  return { version: number, ...(releaseTag && { releaseTag }) }
+}
+
+test.each<[BackendServiceName, string, string, string | undefined]>([
+  ['llamacpp-backend', 'b6048', 'b10666', 'update'],
+  ['llamacpp-backend', 'b10666', 'b6048', 'downgrade'],
+  ['llamacpp-backend', 'b6048', 'b6048/tag', undefined],
+  ['comfyui-backend', 'v1.2', 'v1.2.0', 'change'],
+  ['karvex-backend', '2026.4.0.1', '2026.4.0', undefined],
+  ['karvex-backend', '2026.4.0', '2026.4.0/abc123', 'change'],
+  ['ai-backend', '1.0.0', '2.0.0', undefined],
+])('%s from %s to %s is: %s', (backend, installed, target, expected) => {
+  const versions = { installed: version(installed), target: version(target) }
+  const wanted = wantedVersion(backend, versions)
+  expect(wanted && versionAction(backend, versions.installed, wanted)).toBe(expected)
+})
+
+test.each<[TunableBackend, string, string, boolean]>([
+  ['comfyui-backend', 'v1.0.0', '', true],
+  ['comfyui-backend', 'abc1234', '', true],
+  ['comfyui-backend', 'ABC1234', '', false],
+  ['comfyui-backend', '1.0.0', '', false],
+  ['llamacpp-backend', 'b6048', 'not looked at', true],
+  ['llamacpp-backend', '6048', '', false],
+  ['karvex-backend', '2026.1.0.3', 'abc123', true],
+  ['karvex-backend', '2026.1', '', false],
+  ['karvex-backend', '2026.1.0', 'xyz', false],
+])('%s takes the version "%s" with the tag "%s": %s', (backend, text, releaseTag, accepted) => {
+  const problems = checkForm(backend, { version: text, releaseTag, parameters: '', kvCacheU4: false })
+  expect(Object.keys(problems).length === 0).toBe(accepted)
+})
+
+test('parameters like the default follow later defaults, all others are kept as typed', () => {
+  freshWindow()
+  const backends = useBackendServices()
+  backends.llamaCppDefaultParameters = '--fast'
+  const form = readForm('llamacpp-backend', backends)
+  expect(form.parameters).toBe('--fast')
+  for (const [typed, stored] of [['--fast ', '--fast '], ['--fast', null], ['', null]] as const) {
+    applyForm('llamacpp-backend', { ...form, version: 'b1', parameters: typed }, backends)
+    expect([backends.llamaCppParameters, backends.versionState['llamacpp-backend'].uiOverride]).toEqual([stored, { version: 'b1' }])
+  }
+})

@@ -1,0 +1,119 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { startApp, type App, type AppFolders } from './app.ts'
+
+/** The first of the shipped catalogue, so that the window chooses it by itself. */
+const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+const PASSCODE = 'open sesame'
+
+let app: App
+let page: Page
+
+async function prepareStation({ resources }: AppFolders) {
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
+  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
+  await installFakeLlamaServer(server)
+  await writeFile(model, JSON.stringify({ pieceMs: 10 }))
+  const settings = { demoModePasscode: PASSCODE, demoModeKiosk: false, demoModeResetInSeconds: 1 }
+  await writeFile(join(resources, 'settings.json'), JSON.stringify(settings))
+}
+
+beforeAll(async () => {
+  app = await startApp({ prepare: prepareStation })
+  page = app.page
+  await field().waitFor()
+})
+afterAll(() => app?.stop())
+
+const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const answer = () => page.getByRole('article', { name: 'Assistant response' })
+const history = () => page.getByRole('complementary', { name: 'History' })
+
+/** A question whose answer goes on for half a minute. */
+async function startLongAnswer(question: string) {
+  await field().fill(`${question}\n!clock 3000`)
+  await field().press('Enter')
+  await answer().getByText(/\d{13}/).waitFor()
+}
+
+async function newDocument(change: () => Promise<unknown>) {
+  const loaded = page.waitForEvent('load')
+  await change()
+  await loaded
+  await field().waitFor()
+}
+
+/** Everything that the application has stored below the user's folder, by file. */
+async function storedFiles(): Promise<Record<string, string>> {
+  const entries = await readdir(app.folders.userData, { recursive: true, withFileTypes: true })
+  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
+  return Object.fromEntries(await Promise.all(paths.map(async (path) =>
+    [path.slice(app.folders.userData.length + 1), await readFile(path, 'utf8')] as const)))
+}
+const filesWith = (files: Record<string, string>, text: string) => Object.keys(files).filter((name) => files[name].includes(text))
+
+test('whoever turns Shared Use on keeps the answer that still runs, and visitors see nothing of it', async () => {
+  await startLongAnswer('The owner asks.')
+  await button('App Settings').click()
+  await button('Enter').click()
+  await newDocument(() => button('Enter Shared Use Mode').click())
+
+  await button('History').click()
+  await history().waitFor()
+  expect([await answer().count(), await page.getByText('The owner asks.').count()]).toEqual([0, 0])
+  const files = await storedFiles()
+  const [conversation] = filesWith(files, 'The owner asks.')
+  expect(conversation).toMatch(/^conversations\/[^/]+\.json$/)
+  expect(files[conversation]).toMatch(/\d{13} \d{13}/)
+})
+
+/** Every start notes the conversation that it opens, so the index changes. */
+async function ownersFiles(): Promise<Record<string, string>> {
+  const files = Object.entries(await storedFiles())
+  return Object.fromEntries(files.filter(([name]) => !/^conversations(-demo\/|\/index)/.test(name)))
+}
+
+let before: Record<string, string>
+
+test('a visitor who walks away leaves nothing to the next one, not even an answer that still runs', async () => {
+  before = await ownersFiles()
+  await startLongAnswer('The visitor asks.')
+  expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
+  await answer().click()
+  // Each look of the test at the page counts as use, so there is only this one.
+  await newDocument(() => page.evaluate(() => new Promise<void>((resolve) => {
+    const looking = setInterval(() => {
+      const reset = [...document.querySelectorAll('button')].find((element) => element.innerText.startsWith('Reset ('))
+      if (!reset) return
+      clearInterval(looking)
+      resolve()
+      reset.click()
+    }, 50)
+  })))
+
+  expect([await answer().count(), await page.getByText('The visitor asks.').count()]).toEqual([0, 0])
+  expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
+  expect((await app.hostApi.kernel.getSnapshot()).state.chatTurns).toEqual([])
+})
+
+test('only the Admin Passcode leads out, and the owner finds everything as it was', async () => {
+  expect(await app.hostApi.demoMode.leave()).toEqual({ success: false, error: 'The Admin Passcode is wrong' })
+  await button('App Settings').click()
+  await button('Leave').click()
+  const passcode = page.getByRole('textbox', { name: 'Admin Passcode' })
+  await passcode.fill('open')
+  await passcode.press('Enter')
+  await page.getByRole('alert').getByText('That passcode is wrong.').waitFor()
+  await passcode.fill(PASSCODE)
+  await newDocument(() => passcode.press('Enter'))
+
+  expect(await ownersFiles()).toEqual(before)
+  await button('History').click()
+  await history().getByRole('button', { name: /^The owner asks\./ }).first().click()
+  await answer().getByText(/\d{13} \d{13}/).waitFor()
+})
