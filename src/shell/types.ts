@@ -73,7 +73,12 @@ export interface WindowOptions {
   icon?: string
 }
 
-export interface ConsoleMessage { level: 'debug' | 'info' | 'warning' | 'error'; text: string; source: string; line: number }
+export interface ConsoleMessage {
+  level: 'debug' | 'info' | 'warning' | 'error'
+  text: string
+  source: string
+  line: number
+}
 
 export interface ShellWindowEvents {
   /** The document finished loading; fires again after every reload. */
@@ -123,7 +128,7 @@ export interface SchemeRequest { url: string; method: string; headers: Record<st
 export interface SchemeResponse {
   status: number
   headers: Record<string, string>
-  /** For a file the shell adds its type and serves the part that the page asks for; a missing one is answered as such. */
+  /** For a file the shell adds the type, serves the part that the page asks for, and answers that one is missing. */
   body: Uint8Array | { file: string }
 }
 

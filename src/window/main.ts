@@ -15,7 +15,7 @@ import { startChatAskBridge } from './lib/chat/askBridge.ts'
 import { connectChatTools } from './lib/chat/connectChatTools.ts'
 import { startCloseAskBridge } from './lib/closeAsk.ts'
 import { captureErrors } from './lib/errorCapture.ts'
-import { startKernelLedgerProjection } from './lib/kernelLedger.ts'
+import { reportMainFailures, startKernelLedgerProjection } from './lib/kernelLedger.ts'
 import { refuseStrayDrops } from './lib/strayDrops.ts'
 import { t, type MessageKey } from './lib/texts.ts'
 import { useBackendServices } from './store/backendServices.ts'
@@ -85,6 +85,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   setSharedUse(settings)
   const app = createApp(App).use(createPinia())
   captureErrors(app)
+  reportMainFailures()
   refuseStrayDrops()
 
   connectUpperStores({ hasView: (mode) => mode in modeViews })
@@ -128,7 +129,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   await Promise.race([decided, new Promise((resolve) => setTimeout(resolve, QUICK_DECISION_MS))])
   app.mount(ROOT)
   performance.mark('window-open')
-  tellWhatIsMissing()
+  tellWhatWentWrong()
 }
 
 /** A store starts from its defaults when it can't be read, and has reported that; one that throws all the same is caught. */
@@ -140,11 +141,13 @@ async function hydrate(read: () => Promise<void>): Promise<void> {
   }
 }
 
-function tellWhatIsMissing(): void {
-  const reported = new Set(useErrors().recentErrors.map(({ code }) => code))
-  const missing = new Set(Object.keys(READ_FAILURES).filter((code) => reported.has(code)).map((code) => READ_FAILURES[code]))
-  if (missing.size === 0) return
-  toast.warning(t('WINDOW_READ_FAILED', { what: [...missing].map((key) => t(key)).join(', ') }), { duration: WARNING_MS })
+/** All of it at once and with time to read: a message that came before the window was there has been missed. */
+function tellWhatWentWrong(): void {
+  const reported = useErrors().recentErrors.toReversed()
+  const shown = reported.filter(({ surface }) => surface !== 'silent' && surface !== 'inline').map(({ userMessage }) => userMessage)
+  const missing = new Set(reported.flatMap(({ code }) => READ_FAILURES[code] ?? []))
+  if (missing.size > 0) shown.push(t('WINDOW_READ_FAILED', { what: [...missing].map((key) => t(key)).join(', ') }))
+  if (shown.length > 0) toast.warning(shown.join(' '), { duration: shown.length * WARNING_MS })
 }
 
 /** Every store reads these when it is created; they never change in a page's life. */

@@ -56,6 +56,8 @@ export interface App {
   closeWindow(): Promise<void>
   /** Starts the application a second time, as a second click on its icon does. Whoever starts it ends it. */
   startAgain(): ReturnType<typeof startMain>
+  /** Ends the application, lets a test look at its folders, and starts it in them again. */
+  restart(between?: () => Promise<void> | void): Promise<App>
   /** Ends the application, as the system does, unless it has ended by itself, and removes its folders. */
   stop(): Promise<void>
 }
@@ -64,6 +66,10 @@ export async function startApp({ env = {}, fresh = false, prepare }: AppOptions 
   const folders = await createFolders()
   await prepare?.(folders)
   if (!fresh) await finishSetup(folders)
+  return openApp(folders, env)
+}
+
+async function openApp(folders: AppFolders, env: Record<string, string>): Promise<App> {
   const port = await freePort()
   const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port), ...env })
   try {
@@ -71,6 +77,17 @@ export async function startApp({ env = {}, fresh = false, prepare }: AppOptions 
     await main.printed('startup step: initializing event handlers')
     const browser = await connect(port, main.process)
     const page = await findWindow(browser)
+
+    async function end() {
+      const endedBefore = hasEnded(main.process)
+      main.process.kill('SIGTERM')
+      const deadline = setTimeout(() => main.process.kill('SIGKILL'), STOP_TIMEOUT_MS)
+      const { code, signal } = await main.exited
+      clearTimeout(deadline)
+      await browser.close()
+      if (code !== 0 && !endedBefore) throw new Error(`The application ended with ${signal ?? code}:\n${main.output()}`)
+    }
+
     return {
       ...main, folders, page,
       hostApi: remoteHostApi(page),
@@ -79,16 +96,12 @@ export async function startApp({ env = {}, fresh = false, prepare }: AppOptions 
         await session.send('Page.close')
       },
       startAgain: () => startMain(folders, env),
-      async stop() {
-        const endedBefore = hasEnded(main.process)
-        main.process.kill('SIGTERM')
-        const deadline = setTimeout(() => main.process.kill('SIGKILL'), STOP_TIMEOUT_MS)
-        const { code, signal } = await main.exited
-        clearTimeout(deadline)
-        await browser.close()
-        await rm(folders.home, { recursive: true, force: true, maxRetries: 5 })
-        if (code !== 0 && !endedBefore) throw new Error(`The application ended with ${signal ?? code}:\n${main.output()}`)
+      async restart(between) {
+        await end()
+        await between?.()
+        return openApp(folders, env)
       },
+      stop: () => end().finally(() => rm(folders.home, { recursive: true, force: true, maxRetries: 5 })),
     }
   } catch (error) {
     main.process.kill('SIGKILL')

@@ -84,7 +84,9 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   before = await ownersFiles()
   await startLongAnswer('The visitor asks.')
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
-  await answer().click()
+  // A page counts as touched from its second second on; the answer tells the time.
+  await answer().getByText(/(\d{13} ){150}/).waitFor()
+  await page.mouse.click(300, 300)
   // Each look of the test at the page counts as use, so there is only this one.
   await newDocument(() => page.evaluate(() => new Promise<void>((resolve) => {
     const looking = setInterval(() => {
@@ -98,7 +100,7 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
 
   expect([await answer().count(), await page.getByText('The visitor asks.').count()]).toEqual([0, 0])
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
-  expect((await app.hostApi.kernel.getSnapshot()).state.chatTurns).toEqual([])
+  expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
 })
 
 test('only the Admin Passcode leads out, and the owner finds everything as it was', async () => {

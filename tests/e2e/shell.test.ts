@@ -2,19 +2,28 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openBrowserPage } from '../../src/shell/browser/browserPage.ts'
 import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../../src/shell/index.ts'
-import { connectX11 } from '../../src/shell/x11/display.ts'
+import { ask, connectX11 } from '../../src/shell/x11/display.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'zembrix-shell-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
+/** Tells its parent what it can reach. */
+const NOSY_PAGE = `<script>parent.postMessage(
+  typeof hostApi + Object.getOwnPropertyNames(window).filter(name => name.startsWith('zembrix')), '*'
+)</script>`
+
 writeFileSync(join(folder, 'index.html'), `<!doctype html><title>Test</title><body><script type="module">
   const answer = value => hostApi.openUrl(value)
-  hostApi.onShowToast(async code => answer(await new (async () => {}).constructor(code)().catch(error => error.message)))
+  const run = code => new (async () => {}).constructor(code)()
+  hostApi.onShowToast(async code => answer(await run(code).catch(error => error.message)))
   answer('ready')
 </script>`)
 
@@ -28,7 +37,7 @@ const options: ShellOptions = {
   bridgeScript: readFileSync(join(import.meta.dirname, '..', '..', 'dist', 'bridge.js'), 'utf8'),
   envVars: { debugToolsEnabled: false, productVersion: '1', gitCommit: '', gitTag: '' },
   requests: { permissions: ['loopbackNetwork'] },
-  schemes: { 'zmbx-media': async () => ({ status: 200, headers: {}, body: Buffer.from('<script>parent.postMessage(typeof hostApi, "*")</script>') }) },
+  schemes: { 'zmbx-media': async () => ({ status: 200, headers: {}, body: Buffer.from(NOSY_PAGE) }) },
   log: () => {},
 }
 
@@ -69,16 +78,18 @@ test('calls are answered in order, whatever they carry, and failures name their 
 
   expect(await inPage(`
     const order = []
-    await Promise.all(Array.from({ length: 5000 }, (_, n) => hostApi.existsPath(n).then(answer => order.push(answer === n && order.length === n))))
-    return order.length === 5000 && order.every(Boolean)`)).toBe(true)
-  expect(await inPage(`return [await hostApi.existsPath(undefined), await hostApi.existsPath(null), await hostApi.existsPath('\\n\\u2028🔑')]`))
-    .toEqual([undefined, null, '\n\u2028🔑'])
+    await Promise.all(Array.from({ length: 5000 }, async (_, n) => order.push(await hostApi.existsPath(n))))
+    return order.length === 5000 && order.every((answer, n) => answer === n)`)).toBe(true)
+  expect(await inPage(`
+    const [absent, nothing, text] = [undefined, null, '\\n\\u2028🔑'].map(value => hostApi.existsPath(value))
+    return [await absent, await nothing, await text]`)).toEqual([undefined, null, '\n\u2028🔑'])
   // Larger than what the browser takes in one message.
   shell.ipc.handle('getPlatform', () => 'x'.repeat(110_000_000))
   expect(await inPage(`return (await hostApi.getPlatform()).length`)).toBe(110_000_000)
   expect(await inPage(`return (await hostApi.existsPath(new Uint8Array([0, 255]))) instanceof Uint8Array`)).toBe(true)
 
-  expect(await inPage(`return hostApi.getWinSize()`)).toBe('Error invoking remote method \'getWinSize\': Error: no size')
+  expect(await inPage(`return hostApi.getWinSize()`))
+    .toBe('Error invoking remote method \'getWinSize\': Error: no size')
   expect(await inPage(`return hostApi.zoomIn()`))
     .toBe('Error invoking remote method \'zoomIn\': Error: No handler registered for \'zoomIn\'')
 })
@@ -86,7 +97,8 @@ test('calls are answered in order, whatever they carry, and failures name their 
 test('only the document itself has the bridge, and nothing else of it', async () => {
   await open(true)
   expect(await inPage(`return document.documentElement.dataset.systemFrame`)).toBe('')
-  expect(await inPage(`return Object.getOwnPropertyNames(window).filter(name => /zembrix|hostApi|envVars/i.test(name)).sort()`))
+  expect(await inPage(`
+    return Object.getOwnPropertyNames(window).filter(name => /zembrix|hostApi|envVars/i.test(name)).sort()`))
     .toEqual(['envVars', 'hostApi'])
   expect(await inPage(`
     const frame = attributes => new Promise(resolve => {
@@ -94,9 +106,9 @@ test('only the document itself has the bridge, and nothing else of it', async ()
       addEventListener('message', event => resolve(event.data), { once: true })
       document.body.append(element)
     })
-    const ask = '<script>parent.postMessage(typeof hostApi + Object.getOwnPropertyNames(window).filter(name => /zembrix/.test(name)), "*")</script>'
+    const nosy = ${JSON.stringify(NOSY_PAGE).replaceAll('</', '<\\/')}
     return [
-      await frame({ srcdoc: ask }), await frame({ srcdoc: ask, sandbox: 'allow-scripts' }),
+      await frame({ srcdoc: nosy }), await frame({ srcdoc: nosy, sandbox: 'allow-scripts' }),
       await frame({ src: 'https://media.zembrix.localhost/media/game.html' }),
     ]`)).toEqual(['undefined', 'undefined', 'undefined'])
 })
@@ -129,7 +141,7 @@ test('the user is asked before the window closes, and other addresses open elsew
   await open()
   let mayClose = false
   const asked = vi.fn(() => mayClose)
-  const wanted = vi.fn((request: { url: string }) => request.url.startsWith(shell.documentUrl) ? 'allow' as const : 'refuse' as const)
+  const wanted = vi.fn(({ url }: { url: string }): 'allow' | 'refuse' => url.startsWith(shell.documentUrl) ? 'allow' : 'refuse')
   window.setCloseHandler(asked)
   window.setNavigationHandler(wanted)
 
@@ -187,12 +199,45 @@ test.skipIf(!hasXServer)('on an X desktop the window has no frame of the system 
   vi.stubEnv('DISPLAY', server.display)
   await open()
   const { root, client, property, close } = await connectX11()
-  const children = await new Promise<number[]>(resolve => client.QueryTree(root, (_error, tree) => resolve(tree.children)))
+  const { children } = await ask<{ children: number[] }>(done => client.QueryTree(root, done))
   const titled = await Promise.all(children.map(async id => ({ id, title: String(await property(id, 'WM_NAME')) })))
   const { id } = titled.find(({ title }) => title === 'Test')!
   const hints = await property(id, '_MOTIF_WM_HINTS')
   close()
   expect([...new Uint32Array(hints.buffer.slice(hints.byteOffset, hints.byteOffset + 20))]).toEqual([2, 0, 0, 0, 0])
+})
+
+test('an unseen page reads the web and gives nothing away', async () => {
+  const server = createServer((request, response) => {
+    response.writeHead(request.url === '/gone' ? 404 : 200, { 'Content-Type': 'text/html' })
+    response.end(`<title>${request.url}</title><a href="/next">next</a><script>console.log('hello'); window.open('/popup')</script>`)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const lines: string[] = []
+  const page = await openBrowserPage({
+    size: { width: 800, height: 600 }, userAgent: 'Reader/1', onConsole: ({ kind, text }) => lines.push(`${kind} ${text}`),
+  })
+  try {
+    expect(await page.navigate(`${site}/a`)).toEqual({ status: 200, statusText: 'OK' })
+    expect(await page.evaluate(`
+      const states = ['geolocation', 'microphone', 'notifications'].map(name => navigator.permissions.query({ name }))
+      Promise.all(states).then(all => [navigator.userAgent, typeof hostApi, ...all.map(({ state }) => state)])`))
+      .toEqual(['Reader/1', 'undefined', 'denied', 'denied', 'denied'])
+    await page.evaluate('document.querySelector("a").click()')
+    await page.settle(5000)
+    expect([page.url, lines]).toEqual([`${site}/next`, ['log hello', 'log hello']])
+    expect(await page.goBack()).toBe(true)
+    expect(await page.navigate(`${site}/gone`)).toMatchObject({ status: 404 })
+    expect((await page.screenshot()).subarray(1, 4).toString()).toBe('PNG')
+
+    server.close()
+    server.closeAllConnections()
+    await expect(page.navigate(`${site}/a`)).rejects.toThrow(`Failed to load ${site}/a: ERR_CONNECTION_REFUSED (-102)`)
+  } finally {
+    await page.close()
+  }
+  expect(page.isClosed).toBe(true)
 })
 
 /** The first is the browser itself. */

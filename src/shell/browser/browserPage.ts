@@ -38,7 +38,7 @@ export interface BrowserPage {
   readonly title: string
   readonly isVisible: boolean
   readonly isClosed: boolean
-  /** Settles when the page has loaded or the time is over; rejects with "Failed to load <url>: <description> (<code>)". */
+  /** Settles when the page has loaded or the time is over. Rejects with "Failed to load <url>: <name> (<code>)". */
   navigate(url: string, timeoutMs?: number): Promise<PageAnswer>
   /** Waits for a page that may load now, after a click for instance. */
   settle(timeoutMs: number): Promise<void>
@@ -85,7 +85,9 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     browser.tell('Browser.grantPermissions', { permissions: [] })
     const { sessionId, targetId } = await firstPage(browser, running.exited)
     const page = running.devTools.page(sessionId)
-    const loads = followLoads(page, targetId, { loaded: () => void readTitle(page), loadFailed() {}, pageDestroyed() {} })
+    const loads = followLoads(page, targetId, {
+      loaded: () => void readTitle(page).catch(() => {}), loadFailed() {}, pageDestroyed() {},
+    })
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
       if (targetInfo.targetId !== targetId || targetInfo.url === BLANK) return
       ;({ url, title } = targetInfo)
@@ -186,7 +188,9 @@ async function firstPage(browser: DevToolsSession, exited: RunningBrowser['exite
     isFirst = false
     first.resolve({ sessionId, targetId })
   })
-  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'page' }] })
+  browser.tell('Target.setAutoAttach', {
+    autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'page' }],
+  })
   void exited.then(({ output }) => first.reject(new Error(`The browser ended at once. ${output.trim()}`)))
   return first.promise
 }

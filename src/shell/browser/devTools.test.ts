@@ -22,7 +22,8 @@ test('messages are whole however the pipe cuts them, also inside a character', a
   fromBrowser.write(bytes)
   await new Promise(setImmediate)
 
-  expect(heard).toEqual([{ message: 'Größe 🔑' }, { targetId: 'a' }, { message: 'Größe 🔑' }, { targetId: 'a' }])
+  const once = [{ message: 'Größe 🔑' }, { targetId: 'a' }]
+  expect(heard).toEqual([...once, ...once])
 })
 
 test('each answer reaches who asked, and nobody waits for a browser that is gone', async () => {

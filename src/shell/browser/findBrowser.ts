@@ -45,7 +45,8 @@ function missingBrowserMessage(): string {
     ? 'Chrome is at google.com/chrome, Edge at microsoft.com/edge.'
     : 'On Debian and Ubuntu: sudo apt install chromium.'
   return 'Zembrix shows its window in a browser of the Chromium family and found none on this computer. '
-    + `It looks for Chromium, Google Chrome and Microsoft Edge. Install one of them, then start Zembrix again. ${source} `
+    + 'It looks for Chromium, Google Chrome and Microsoft Edge. '
+    + `Install one of them, then start Zembrix again. ${source} `
     + 'If one is installed in a place of its own, name its program in the environment variable ZMBX_BROWSER.'
 }
 
@@ -55,7 +56,8 @@ function candidates(setting: string | undefined, { platform, env }: BrowserPlace
   const onPath = (names: string[]) => names.flatMap(name => folders.map(folder => join(folder, name)))
   if (platform !== 'win32') return [...chosen, ...onPath(LINUX_NAMES), ...LINUX_PLACES]
   const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(root => root !== undefined)
-  return [...chosen, ...onPath(WINDOWS_NAMES), ...WINDOWS_PLACES.flatMap(place => roots.map(root => join(root, ...place)))]
+  const places = WINDOWS_PLACES.flatMap(place => roots.map(root => join(root, ...place)))
+  return [...chosen, ...onPath(WINDOWS_NAMES), ...places]
 }
 
 function isProgram(path: string): boolean {

@@ -31,8 +31,9 @@ export function guardLeaving(tell: (message: FromPage) => void): void {
     return null
   }
   const openLink = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button === 2) return
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement && node.href !== '')
-    if (event.defaultPrevented || !(link instanceof HTMLAnchorElement) || link.download !== '' || event.button === 2) return
+    if (!(link instanceof HTMLAnchorElement) || link.download !== '') return
     const ownWindow = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey
     if (!ownWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return
     event.preventDefault()

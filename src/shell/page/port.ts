@@ -62,7 +62,6 @@ export function createPort(carry: (batch: string) => void): PagePort {
           try {
             callback(message[2])
           } catch (error) {
-            // One listener's fault is no reason for the others to miss the message.
             reportError(error)
           }
         }
@@ -94,7 +93,14 @@ export function createPort(carry: (batch: string) => void): PagePort {
         if (!isLast) return
         const batch = arrived
         arrived = ''
-        for (const text of batch.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as ToPage)
+        for (const text of batch.split(MESSAGE_SEPARATOR)) {
+          try {
+            receive(decodeWire(text) as ToPage)
+          } catch (error) {
+            // One fault, of a message or of a listener, is no reason for the others to be missed.
+            reportError(error)
+          }
+        }
       },
       file(id) {
         const file = files.get(id)

@@ -24,9 +24,10 @@ export function watchWorkArea(tell: Tell): void {
   report()
 }
 
-/** Lets the document leave its own window buttons out. There is no element to mark yet; there is before its modules run. */
+/** Lets the document leave its own window buttons out. Its root isn't there yet, but will be before its modules run. */
 export function tellSystemFrame(): void {
-  document.addEventListener('readystatechange', () => { document.documentElement.dataset.systemFrame = '' }, { once: true })
+  const mark = () => { document.documentElement.dataset.systemFrame = '' }
+  document.addEventListener('readystatechange', mark, { once: true })
 }
 
 export function drawFrame(tell: Tell): void {

@@ -15,11 +15,14 @@ export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentS
 /** What the schemes serve is for every page that can name it. */
 const openPreflight: Answer = {
   status: 204,
-  headers: { 'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Methods': '*', 'Access-Control-Allow-Headers': '*' },
+  headers: {
+    'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Methods': '*', 'Access-Control-Allow-Headers': '*',
+  },
   body: Buffer.alloc(0),
 }
 
 type Paused = Protocol.Fetch.RequestPausedEvent
+type Request = Protocol.Network.Request
 type Headers = Record<string, string>
 
 /** In the colours of the window's last theme, so that the document appears on its own ground. */
@@ -64,7 +67,8 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     if (isPreflight(request)) return fulfill(requestId, answerPreflight(request))
     const headers = policy.requestHeaders?.({ url: request.url, method: request.method, headers: request.headers })
     browser.tell('Fetch.continueRequest', {
-      requestId, ...(headers && { headers: toEntries(headers) }), interceptResponse: policy.responseHeaders !== undefined,
+      requestId, ...(headers && { headers: toEntries(headers) }),
+      interceptResponse: policy.responseHeaders !== undefined,
     })
   }
 
@@ -86,14 +90,14 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   }
 
   /** A question whether the real request may be sent. The services here don't know it, so it never reaches them. */
-  function answerPreflight(request: Protocol.Network.Request): Answer {
+  function answerPreflight(request: Request): Answer {
     const allowed = policy.responseHeaders?.({ url: request.url, headers: {} }) ?? {}
     const headers = Object.entries(allowed).map(([name, values]) => [name, values.join(', ')])
     return { status: 204, headers: Object.fromEntries(headers), body: Buffer.alloc(0) }
   }
 }
 
-async function answerOurselves(request: Protocol.Network.Request, options: RequestOptions): Promise<Answer | undefined> {
+async function answerOurselves(request: Request, options: RequestOptions): Promise<Answer | undefined> {
   const schemeUrl = toSchemeUrl(request.url)
   if (schemeUrl !== undefined) return answerScheme(schemeUrl, request, options.schemes)
   const url = URL.parse(request.url)
@@ -101,7 +105,7 @@ async function answerOurselves(request: Protocol.Network.Request, options: Reque
   return isEmptyPage(request.url) ? emptyPage : answerDocument(url.pathname, options.documentFolder)
 }
 
-async function answerScheme(url: string, request: Protocol.Network.Request, schemes: RequestOptions['schemes']): Promise<Answer> {
+async function answerScheme(url: string, request: Request, schemes: RequestOptions['schemes']): Promise<Answer> {
   if (isPreflight(request)) return openPreflight
   const { method, headers } = request
   const name = url.slice(0, url.indexOf(':'))
@@ -119,7 +123,7 @@ async function answerDocument(pathname: string, folder: string): Promise<Answer>
   return isOutside ? failure(404, {}, 'Not Found') : answerWithFile(file, {})
 }
 
-function isPreflight({ method, headers }: Protocol.Network.Request): boolean {
+function isPreflight({ method, headers }: Request): boolean {
   return method === 'OPTIONS' && findHeader(headers, 'access-control-request-method') !== undefined
 }
 

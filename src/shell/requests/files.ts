@@ -5,6 +5,8 @@
 import { open } from 'node:fs/promises'
 import { contentType } from './contentTypes.ts'
 
+export interface Piece { start: number; length: number }
+
 export interface Answer { status: number; headers: Record<string, string>; body: Uint8Array }
 
 const PIECE_BYTES = 4 * 1024 * 1024
@@ -44,7 +46,7 @@ export function failure(status: number, headers: Record<string, string>, text = 
 }
 
 /** Nothing for a header that asks for several ranges or that isn't understood: those get the whole file. */
-export function findPiece(range: string, size: number): { start: number; length: number } | 'unsatisfiable' | undefined {
+export function findPiece(range: string, size: number): Piece | 'unsatisfiable' | undefined {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(range.trim()) ?? []
   if (first === undefined || first + last === '') return undefined
   const start = first === '' ? Math.max(0, size - Number(last)) : Number(first)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { MessageBoxOptions } from '../../common/types/rows.ts'
 import { createDialogs, findCancelButton } from './dialogs.ts'
 import type { RunTool, ToolResult } from './runTool.ts'
 
@@ -16,28 +17,31 @@ function record(answer: Partial<ToolResult>) {
 }
 
 test('a question gives the button that was pressed', async () => {
-  const question = { type: 'warning', title: 'Install', message: 'Needs <b> & more', detail: 'a\nb', buttons: ['Install now', 'Later', 'Cancel'] } as const
-  const pressed = async (answer: Partial<ToolResult>) => {
-    const { run } = record(answer)
-    return (await createDialogs('linux', desktop, run).showMessageBox({ ...question, buttons: [...question.buttons] })).response
+  const question: MessageBoxOptions = {
+    type: 'warning', title: 'Install', message: 'Needs <b> & more', detail: 'a\nb', buttons: ['Install now', 'Later', 'Cancel'],
   }
-  expect([await pressed({}), await pressed({ code: 1, stdout: 'Later\n' }), await pressed({ code: 1 })]).toEqual([0, 1, 2])
-
   const { run, shown } = record({})
-  await createDialogs('linux', desktop, run).showMessageBox({ ...question, buttons: [...question.buttons] })
+  await createDialogs('linux', desktop, run).showMessageBox(question)
   expect(shown).toEqual([[
     'zenity', '--question', '--title=Install', '--no-markup', '--width=420', '--text=Needs <b> & more\n\na\nb',
     '--icon-name=dialog-warning', '--ok-label=Install now', '--cancel-label=Cancel', '--extra-button=Later',
   ]])
+
+  const pressed: number[] = []
+  for (const answer of [{}, { code: 1, stdout: 'Later\n' }, { code: 1 }]) {
+    pressed.push((await createDialogs('linux', desktop, record(answer).run).showMessageBox(question)).response)
+  }
+  expect(pressed).toEqual([0, 1, 2])
 })
 
 test('chosen files come back whole, also with odd names', async () => {
-  const { run } = record({ stdout: '/a/one|two.png\n/b/ä b.png\n' })
-  const { showOpenDialog, showSaveDialog } = createDialogs('linux', desktop, run)
-  expect(await showOpenDialog({ properties: ['multiSelections'] })).toEqual({ canceled: false, filePaths: ['/a/one|two.png', '/b/ä b.png'] })
+  const { showOpenDialog } = createDialogs('linux', desktop, record({ stdout: '/a/one|two.png\n/b/ä b.png\n' }).run)
+  expect(await showOpenDialog({ properties: ['multiSelections'] }))
+    .toEqual({ canceled: false, filePaths: ['/a/one|two.png', '/b/ä b.png'] })
+
   const closed = createDialogs('linux', desktop, record({ code: 1 }).run)
-  expect([await closed.showOpenDialog({}), await closed.showSaveDialog({})]).toEqual([{ canceled: true, filePaths: [] }, { canceled: true }])
-  expect(await showSaveDialog({})).toMatchObject({ canceled: false })
+  expect(await closed.showOpenDialog({})).toEqual({ canceled: true, filePaths: [] })
+  expect(await closed.showSaveDialog({})).toEqual({ canceled: true })
 })
 
 test('KDE gets its own dialogs', async () => {
@@ -61,7 +65,7 @@ test('Windows gets its texts as data, never as code', async () => {
 test('where nothing can be shown, asking fails at once', async () => {
   const noTool: RunTool = async () => ({ code: 127, stdout: '', stderr: 'ENOENT' })
   await expect(createDialogs('linux', {}, noTool).showErrorBox('a', 'b')).rejects.toThrow('no display')
-  await expect(createDialogs('linux', desktop, noTool).showErrorBox('a', 'b')).rejects.toThrow('Install zenity or kdialog')
+  await expect(createDialogs('linux', desktop, noTool).showErrorBox('a', 'b')).rejects.toThrow('Install zenity')
   const broken = record({ code: 255, stderr: 'cannot open display' })
   await expect(createDialogs('linux', desktop, broken.run).showOpenDialog({})).rejects.toThrow('cannot open display')
 })

@@ -38,10 +38,13 @@ export function secretService(run: RunTool): KeyStore {
 
 export function dataProtection(folder: string, run: RunTool): KeyStore {
   const file = join(folder, 'storage-key')
-  const convert = async (method: 'Protect' | 'Unprotect', text: string) => checked(await runPowerShell(run, `
-    Add-Type -AssemblyName System.Security
-    $bytes = [Convert]::FromBase64String($data)
-    [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${method}($bytes, $null, 'CurrentUser'))`, text, TIMEOUT_MS))
+  async function convert(method: 'Protect' | 'Unprotect', text: string): Promise<string> {
+    return checked(await runPowerShell(run, `
+      Add-Type -AssemblyName System.Security
+      $bytes = [Convert]::FromBase64String($data)
+      $converted = [Security.Cryptography.ProtectedData]::${method}($bytes, $null, 'CurrentUser')
+      [Convert]::ToBase64String($converted)`, text, TIMEOUT_MS))
+  }
   return {
     name: 'dpapi',
     async read() {

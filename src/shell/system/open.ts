@@ -16,6 +16,8 @@ export interface Opener {
   revealFileInFolder(path: string): void
 }
 
+/** Its name on the message bus, its object and its interface. */
+const FILE_MANAGER = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1']
 /** The opener itself may stay as long as the program that it started. */
 const OPENED_AFTER_MS = 3000
 
@@ -36,8 +38,7 @@ export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
     // The explorer wants them as two arguments and answers 1 also when it worked.
     if (platform === 'win32') return run('explorer.exe', ['/select,', path])
     const place = pathToFileURL(path).href
-    const fileManager = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1']
-    const { code } = await run('busctl', ['--user', 'call', ...fileManager, 'ShowItems', 'ass', '1', place, ''])
+    const { code } = await run('busctl', ['--user', 'call', ...FILE_MANAGER, 'ShowItems', 'ass', '1', place, ''])
     // Not every desktop has a file manager that selects.
     return code === 0 ? undefined : open(dirname(path))
   }
@@ -54,10 +55,13 @@ export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
   }
 }
 
-export const { openExternal, openFileWithSystem, openDirectory, revealFileInFolder } = createOpener(process.platform, runTool)
+export const { openExternal, openFileWithSystem, openDirectory, revealFileInFolder } =
+  createOpener(process.platform, runTool)
 
 /** To be called while the user holds the mouse button. Settles when the file was dropped or let go. */
 export async function startFileDrag(path: string): Promise<void> {
-  if (process.platform !== 'linux' || !process.env.DISPLAY) throw new Error('Files can only be dragged out on an X11 desktop.')
+  if (process.platform !== 'linux' || !process.env.DISPLAY) {
+    throw new Error('Files can only be dragged out on an X11 desktop.')
+  }
   await dragFile(path)
 }

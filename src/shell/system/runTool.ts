@@ -37,5 +37,6 @@ export const runTool: RunTool = (program, args, { input = '', timeoutMs } = {}) 
 export function runPowerShell(run: RunTool, script: string, data: unknown, timeoutMs?: number): Promise<ToolResult> {
   const prelude = '[Console]::InputEncoding = [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); '
     + '$data = [Console]::In.ReadToEnd() | ConvertFrom-Json\n'
-  return run('powershell.exe', ['-NoProfile', '-STA', '-Command', prelude + script], { input: JSON.stringify(data), timeoutMs })
+  const args = ['-NoProfile', '-STA', '-Command', prelude + script]
+  return run('powershell.exe', args, { input: JSON.stringify(data), timeoutMs })
 }

@@ -1,3 +1,6 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { dataProtection, secretService } from './keyStore.ts'
 import type { RunTool, ToolResult } from './runTool.ts'
@@ -34,7 +37,7 @@ function secretTool(answers: Record<string, Partial<ToolResult>>): RunTool {
 test.each<[string, Record<string, Partial<ToolResult>>, string | undefined | Error]>([
   ['a stored key', { lookup: { stdout: 'a2V5' } }, 'a2V5'],
   ['none yet', { lookup: { code: 1 } }, undefined],
-  ['one that the user didn\'t unlock', { lookup: { code: 1 }, search: { stdout: '[/1]\nlabel = Zembrix' } }, new Error('locked')],
+  ['a locked one', { lookup: { code: 1 }, search: { stdout: '[/1]\nlabel = Zembrix' } }, new Error('locked')],
   ['no service', { lookup: { code: 1, stderr: 'Cannot autolaunch D-Bus' } }, new Error('Cannot autolaunch D-Bus')],
   ['no tool', { lookup: { code: 127, stderr: 'ENOENT' } }, new Error('ENOENT')],
 ])('the key ring with %s', async (_name, answers, expected) => {
@@ -49,12 +52,11 @@ test('Windows protects the key, which reaches its program only through the input
     runs.push({ args, input })
     return { code: 0, stdout: 'cHJvdGVjdGVk\r\n', stderr: '' }
   }
-  const { mkdtemp, readFile, rm } = await import('node:fs/promises')
-  const folder = await mkdtemp('/tmp/zembrix-keys-')
+  const folder = await mkdtemp(join(tmpdir(), 'zembrix-keys-'))
   const store = dataProtection(folder, run)
   expect(await store.read()).toBeUndefined()
   await store.write('secretkey')
-  expect(await readFile(`${folder}/storage-key`, 'utf8')).toBe('cHJvdGVjdGVk')
+  expect(await readFile(join(folder, 'storage-key'), 'utf8')).toBe('cHJvdGVjdGVk')
   expect(runs.map(({ args, input }) => [args.join(' ').includes('secretkey'), input])).toEqual([[false, '"secretkey"']])
   await rm(folder, { recursive: true })
 })

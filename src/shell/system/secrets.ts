@@ -1,6 +1,6 @@
 /**
- * Encrypts texts so that only this user can read them. One key is kept where the system keeps secrets, and everything is
- * encrypted with it here: a stored text costs no program, and no secret but that key ever leaves this process.
+ * Encrypts texts so that only this user can read them. One key is kept where the system keeps secrets, and everything
+ * is encrypted with it here: a stored text costs no program, and no secret but that key ever leaves this process.
  *
  * On a machine without such a place the user can choose plain text. What was stored that way says so in its first byte.
  */

@@ -16,7 +16,9 @@ const GREETING = 'zembrix'
 const ANSWER_TIMEOUT_MS = 5000
 
 /** `folder` names the application's data; nothing when another instance works with it. */
-export async function requestSingleInstance(folder: string, onSecondInstance: OnSecondInstance): Promise<InstanceLock | null> {
+export async function requestSingleInstance(
+  folder: string, onSecondInstance: OnSecondInstance,
+): Promise<InstanceLock | null> {
   const address = instanceAddress(folder)
   for (;;) {
     const server = await listen(address, onSecondInstance)
@@ -38,7 +40,10 @@ function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Se
     })
   })
   return new Promise((resolve, reject) => {
-    server.on('error', (error: NodeJS.ErrnoException) => error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error))
+    server.on('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE') resolve(undefined)
+      else reject(error)
+    })
     server.listen(address, () => resolve(server.unref()))
   })
 }

@@ -1,6 +1,6 @@
-/** Where a window stands and how large it is, whoever moves it: the application, or the user on the frame of the page. */
+/** Where a window stands and how large it is, whether the application moves it or the user, on the page's own frame. */
 import type { DevToolsSession } from '../browser/devTools.ts'
-import type { FrameAction } from '../page/messages.ts'
+import type { FrameAction, FrameEdges } from '../page/messages.ts'
 import type { Rectangle, ShellWindow } from '../types.ts'
 
 type BoundsMember =
@@ -28,12 +28,12 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
   async function setState(windowState: State) {
     const { windowId, state } = await read()
     if (state !== windowState) await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    return windowId
   }
 
   async function setBounds({ x, y, width, height }: Partial<Rectangle>) {
-    const { windowId, state } = await read()
     // The browser refuses to size a window that isn't in its normal state.
-    if (state !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    const windowId = await setState('normal')
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
   }
 
@@ -59,24 +59,25 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
   return {
     getBounds,
     setBounds,
-    minimize: () => setState('minimized'),
-    maximize: () => setState('maximized'),
-    restore: () => setState('normal'),
-    setFullScreen: on => setState(on ? 'fullscreen' : 'normal'),
+    minimize: async () => void await setState('minimized'),
+    maximize: async () => void await setState('maximized'),
+    restore: async () => void await setState('normal'),
+    setFullScreen: async on => void await setState(on ? 'fullscreen' : 'normal'),
     isFullScreen: async () => (await read()).state === 'fullscreen',
     isMinimized: async () => (await read()).state === 'minimized',
     async follow(action) {
       if (action.kind === 'drag') return drag(action)
       held = undefined
-      if (action.kind === 'toggleMaximize') await setState((await read()).state === 'maximized' ? 'normal' : 'maximized')
+      if (action.kind === 'drop') return
+      const { state } = await read()
+      await setState(state === 'maximized' ? 'normal' : 'maximized')
     },
   }
 }
 
 /** Without edges the whole window moves. */
 export function dragged(
-  { x, y, width, height }: Rectangle, { left, top, right, bottom }: { [Edge in 'left' | 'top' | 'right' | 'bottom']: boolean },
-  byX: number, byY: number,
+  { x, y, width, height }: Rectangle, { left, top, right, bottom }: FrameEdges, byX: number, byY: number,
 ): Rectangle {
   if (!left && !top && !right && !bottom) return { x: x + byX, y: y + byY, width, height }
   const newWidth = Math.max(SMALLEST.width, width + (right ? byX : left ? -byX : 0))

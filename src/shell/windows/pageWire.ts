@@ -28,7 +28,7 @@ export interface PageWireOptions {
 const PIECE_LENGTH = 128 * 1024
 
 export interface PageWire {
-  /** Every document that is asked for from now on gets the bridge. The page's process learns of it later than the browser. */
+  /** Documents that are asked for before it settles may miss the bridge: their process learns of it late. */
   ready: Promise<unknown>
   /** Says it to the document that is there now, if there is one. */
   tell(message: ToPage): void
@@ -78,17 +78,29 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
     while (queue.length > 0) {
       const batch = queue
       queue = []
-      for (const { piece, isLast } of cutToPieces(joinMessages(batch), PIECE_LENGTH)) {
-        const taken = page.send('Runtime.callFunctionOn', {
-          objectId, functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
-          arguments: [{ value: piece }, { value: isLast }],
-        })
-        // The last piece fails with the others.
-        taken.catch(ignoreEnd)
-        await (isLast ? taken : letOthersIn())
+      let last: Promise<unknown> = Promise.resolve()
+      try {
+        for (const { piece, isLast } of cutToPieces(joinMessages(batch), PIECE_LENGTH)) {
+          last = cross(piece, isLast)
+          if (!isLast) await letOthersIn()
+        }
+      } catch {
+        // A value deep in a long message can't be told. What has crossed of it ends here, and the page reports it.
+        last = cross('', true)
       }
+      await last
     }
     talking = false
+  }
+
+  function cross(piece: string, isLast: boolean): Promise<unknown> {
+    const taken = page.send('Runtime.callFunctionOn', {
+      objectId, functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
+      arguments: [{ value: piece }, { value: isLast }],
+    })
+    // Only the last piece is waited for, and it fails with the others.
+    taken.catch(ignoreEnd)
+    return taken
   }
 
   /** Talking fails when the document is gone. Then nobody is left to hear the rest. */

@@ -61,7 +61,9 @@ export function createShellWindow(
     loadFailed: failure => events.emit('loadFailed', failure),
     pageDestroyed: () => events.emit('pageDestroyed'),
   })
-  if (options.icon && existsSync(options.icon)) page.tell('Page.addScriptToEvaluateOnNewDocument', { source: addIcon(options.icon) })
+  if (options.icon && existsSync(options.icon)) {
+    page.tell('Page.addScriptToEvaluateOnNewDocument', { source: addIcon(options.icon) })
+  }
   relayConsole(page, message => events.emit('console', message))
   answerLeaving(page, targetId, {
     mayClose: () => mayClose(),

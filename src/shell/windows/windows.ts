@@ -54,8 +54,12 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     devTools.forget(sessionId)
     if (targetId) close(targetId)
   })
-  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => openWindows.get(targetId)?.crash(status, errorCode))
-  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] })
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    openWindows.get(targetId)?.crash(status, errorCode)
+  })
+  browser.tell('Target.setAutoAttach', {
+    autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }],
+  })
   browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
 
   function close(targetId: string) {
@@ -82,9 +86,8 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
       expression: '[screen.availWidth, screen.availHeight]', returnByValue: true,
     })
     const [screenWidth, screenHeight]: [number, number] = result.value
-    await window.setBounds({
-      x: Math.max(0, Math.round((screenWidth - width) / 2)), y: Math.max(0, Math.round((screenHeight - height) / 2)), width, height,
-    })
+    const middle = (room: number, size: number) => Math.max(0, Math.round((room - size) / 2))
+    await window.setBounds({ x: middle(screenWidth, width), y: middle(screenHeight, height), width, height })
   }
 
   return {

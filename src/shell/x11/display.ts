@@ -38,6 +38,8 @@ export async function connectX11(): Promise<X11Display> {
   }
 }
 
-export function ask<Result>(request: (done: (error: Error | undefined | null, result: Result) => void) => void): Promise<Result> {
+type Request<Result> = (done: (error: Error | undefined | null, result: Result) => void) => void
+
+export function ask<Result>(request: Request<Result>): Promise<Result> {
   return new Promise((resolve, reject) => request((error, result) => error ? reject(error) : resolve(result)))
 }

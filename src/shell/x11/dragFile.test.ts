@@ -10,7 +10,9 @@ const LEFT = 1
 async function startFileManager() {
   const { client, root, atom, property, close } = await connectX11()
   const mouse = await ask<XTest>(done => client.require('xtest', done))
-  const names = ['XdndAware', 'XdndPosition', 'XdndStatus', 'XdndDrop', 'XdndFinished', 'XdndSelection', 'text/uri-list', 'list']
+  const names = [
+    'XdndAware', 'XdndPosition', 'XdndStatus', 'XdndDrop', 'XdndFinished', 'XdndSelection', 'text/uri-list', 'list',
+  ]
   const atoms = Object.fromEntries(await Promise.all(names.map(async name => [name, await atom(name)] as const)))
   const offered = Promise.withResolvers<void>()
   const dropped = Promise.withResolvers<string>()

@@ -1,6 +1,6 @@
 /**
- * Drags a file out of the window into another program, by the protocol that X11 desktops have for it (XDND). The pointer
- * belongs to the browser as long as its button is down, so it is followed from here until the button comes up.
+ * Drags a file out of the window into another program, by the protocol that X11 desktops have for it (XDND). The
+ * pointer belongs to the browser as long as its button is down, so it is followed from here until the button comes up.
  */
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
@@ -45,17 +45,21 @@ async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise
   }
 
   client.on('event', event => {
-    if (event.name === 'ClientMessage' && event.message_type === atoms.XdndStatus) isAccepted = (event.data[1] & 1) === 1
-    if (event.name === 'ClientMessage' && event.message_type === atoms.XdndFinished) finished.resolve()
+    if (event.name === 'ClientMessage') {
+      if (event.message_type === atoms.XdndStatus) isAccepted = (event.data[1] & 1) === 1
+      if (event.message_type === atoms.XdndFinished) finished.resolve()
+    }
     if (event.name !== 'SelectionRequest') return
     const { time, requestor, selection, target, property } = event
     const isList = target === atoms['text/uri-list']
     if (isList) client.ChangeProperty(0, requestor, property, target, 8, Buffer.from(uriList))
     if (target === atoms.TARGETS) {
-      client.ChangeProperty(0, requestor, property, atoms.ATOM, 32, Buffer.from(Uint32Array.of(atoms['text/uri-list']).buffer))
+      const offered = Buffer.from(Uint32Array.of(atoms['text/uri-list']).buffer)
+      client.ChangeProperty(0, requestor, property, atoms.ATOM, 32, offered)
     }
-    const answered = isList || target === atoms.TARGETS ? property : 0
-    client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: answered })
+    client.SendEvent(requestor, 0, 0, {
+      name: 'SelectionNotify', time, requestor, selection, target, property: isList || target === atoms.TARGETS ? property : 0,
+    })
   })
 
   for (;;) {

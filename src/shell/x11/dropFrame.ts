@@ -1,6 +1,6 @@
 /**
- * Takes the system's frame off a window whose page draws its own. The browser states on every new window that it wants a
- * frame, shortly before it shows it; that statement is replaced at once, so no frame ever appears.
+ * Takes the system's frame off a window whose page draws its own. The browser states on every new window that it wants
+ * a frame, shortly before it shows it; that statement is replaced at once, so no frame ever appears.
  */
 import { connectX11 } from './display.ts'
 

@@ -2,13 +2,15 @@
 declare module 'x11' {
   type Callback<Result> = (error: Error | undefined | null, result: Result) => void
 
+  interface SelectionAnswer { time: number; requestor: number; selection: number; target: number; property: number }
+
   export type XEvent =
     | { name: 'CreateNotify'; wid: number }
     | { name: 'PropertyNotify'; wid: number; atom: number }
     | { name: 'KeyPress' | 'KeyRelease'; keycode: number; buttons: number; time: number }
     | { name: 'ClientMessage'; message_type: number; data: number[] }
     | { name: 'SelectionNotify'; property: number }
-    | { name: 'SelectionRequest'; time: number; requestor: number; selection: number; target: number; property: number }
+    | { name: 'SelectionRequest' } & SelectionAnswer
 
   export interface XProperty {
     type: number
@@ -37,13 +39,13 @@ declare module 'x11' {
     SetSelectionOwner(window: number, selection: number): void
     QueryPointer(window: number, done: Callback<{ child: number; rootX: number; rootY: number; keyMask: number }>): void
     SendEvent(
-      destination: number, propagate: number, eventMask: number,
-      event: { name: 'SelectionNotify'; time: number; requestor: number; selection: number; target: number; property: number },
+      destination: number, propagate: number, eventMask: number, event: { name: 'SelectionNotify' } & SelectionAnswer,
     ): void
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void
     QueryTree(window: number, done: Callback<{ parent: number; children: number[] }>): void
     GetProperty(
-      remove: number, window: number, name: number, type: number, offset: number, length: number, done: Callback<XProperty>,
+      remove: number, window: number, name: number, type: number, offset: number, length: number,
+      done: Callback<XProperty>,
     ): void
     ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void
@@ -56,8 +58,8 @@ declare module 'x11' {
     FreePixmap(pixmap: number): void
     GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void
     GrabKey(
-      window: number, ownerEvents: number, modifiers: number, keycode: number, pointerMode: number, keyboardMode: number,
-      done?: Callback<unknown>,
+      window: number, ownerEvents: number, modifiers: number, keycode: number, pointerMode: number,
+      keyboardMode: number, done?: Callback<unknown>,
     ): void
     UngrabKey(window: number, keycode: number, modifiers: number): void
     SendClientMessage(
@@ -79,7 +81,7 @@ declare module 'x11' {
   }
 
   const x11: {
-    createClient(options: { display?: string; disableBigRequests?: boolean; shm?: boolean }, done: Callback<XDisplay>): XClient
+    createClient(options: { display?: string; shm?: boolean }, done: Callback<XDisplay>): XClient
     eventMask: Record<string, number>
   }
   export default x11

@@ -7,7 +7,7 @@ import { useErrors } from '../store/errors.ts'
 import { connectUpperStores } from '../store/upperStores.ts'
 import { freshWindow } from '../testing/freshWindow.ts'
 import { kernelSnapshot } from '../testing/hostApi.ts'
-import { startKernelLedgerProjection, stopKernelLedgerProjection } from './kernelLedger.ts'
+import { reportMainFailures, startKernelLedgerProjection, stopKernelLedgerProjection } from './kernelLedger.ts'
 
 afterEach(stopKernelLedgerProjection)
 
@@ -22,6 +22,7 @@ test("the main process's steps, failures and loaded model reach the window's sto
   const profiles: unknown[] = []
   const refreshPermissionGrants = vi.fn(async () => {})
   connectUpperStores({ applyInferenceProfile: (loaded) => void profiles.push(loaded), refreshPermissionGrants })
+  reportMainFailures()
   startKernelLedgerProjection()
   startKernelLedgerProjection()
   await flushPromises()

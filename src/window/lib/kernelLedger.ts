@@ -21,6 +21,16 @@ export function stopKernelLedgerProjection(): void {
   stream = null
 }
 
+/**
+ * Failures are in no snapshot: whoever misses the event never learns of them. So this starts as soon as there is somebody
+ * to tell; what went wrong before the window existed comes then.
+ */
+export function reportMainFailures(): void {
+  hostApi.onKernelEvent((event) => {
+    if (event.type === 'error') useErrors().report(deserializeAppError(event.error))
+  })
+}
+
 function installSnapshot({ state }: KernelSnapshot): void {
   state.activities.forEach(beginActivity)
   upperStores.applyInferenceProfile?.(state.inferenceProfile)
@@ -28,7 +38,6 @@ function installSnapshot({ state }: KernelSnapshot): void {
 
 function applyEvent(event: KernelEvent): void {
   if (event.type === 'activity') applyActivity(event)
-  else if (event.type === 'error') useErrors().report(deserializeAppError(event.error))
   else if (event.type === 'stored' && event.kind === 'inference-profile') {
     upperStores.applyInferenceProfile?.(event.inferenceProfile ?? null)
   } else if (event.type === 'stored' && event.kind === 'grants') void upperStores.refreshPermissionGrants?.()

@@ -33,7 +33,7 @@ function create(run: RunTool): DialogTool {
         await answer(title, [type === 'error' ? '--error' : type === 'warning' ? '--sorry' : '--msgbox', text])
         return 0
       }
-      // Its questions have at most three buttons, and only two of them can be named everywhere; a list takes any number.
+      // Its questions have at most three buttons; a list takes any number.
       const choice = await answer(title, ['--menu', text, ...buttons.flatMap((label, id) => [String(id), label])])
       return choice === undefined ? undefined : Number(choice)
     },

@@ -31,11 +31,12 @@ function create(run: RunTool): DialogTool {
       failUnlessShown(await run('zenity', [`--${kind}`, ...common, `--ok-label=${buttons[0]}`]))
       return 0
     }
-    const okId = defaultId !== cancelId && buttons[defaultId] !== undefined ? defaultId : buttons.findIndex((_, id) => id !== cancelId)
-    const others = buttons.filter((_, id) => id !== okId && id !== cancelId)
+    const otherIds = buttons.map((_, id) => id).filter(id => id !== cancelId)
+    const okId = otherIds.includes(defaultId) ? defaultId : otherIds[0]
     const result = await run('zenity', [
       '--question', ...common, `--icon-name=dialog-${kind === 'info' ? 'question' : kind}`,
-      `--ok-label=${buttons[okId]}`, `--cancel-label=${buttons[cancelId]}`, ...others.map(label => `--extra-button=${label}`),
+      `--ok-label=${buttons[okId]}`, `--cancel-label=${buttons[cancelId]}`,
+      ...otherIds.filter(id => id !== okId).map(id => `--extra-button=${buttons[id]}`),
     ])
     failUnlessShown(result)
     if (result.code === 0) return okId

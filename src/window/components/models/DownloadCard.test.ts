@@ -42,7 +42,7 @@ test('a turn shows what it waits for, and can end it', async () => {
   await flushPromises()
   runs[0].onProgress?.({ repoId: a.repo_id, percent: 42.9, taskPercent: 0, completed: 0, total: 1, speed: '3M/s' })
   await flushPromises()
-  const rest = 'The answer goes on when the download has finished.'
+  const rest = 'The answer continues when the download is finished.'
   expect(card.text()).toBe(`Model downloadCancelmodel-a, model-b · 2.00G42% · 3M/s · ${rest}`)
 
   runs[0].finish()
