@@ -72,7 +72,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   announce('initializing event handlers')
   createUserFolders()
-  await wireStores(settings, cancelConversationTurn)
+  await wireStores(settings, { tellUser: startFailures.tell, cancelConversationTurn })
   registerHandlers(shell, {
     machineSettings, startFailures, sharedUse, secrets, requestClose, relaunchApp: quit.relaunchApp,
   })

@@ -145,7 +145,8 @@ async function hydrate(read: () => Promise<void>): Promise<void> {
 function tellWhatWentWrong(): void {
   const reported = useErrors().recentErrors.toReversed()
   const shown = reported.filter(({ surface }) => surface !== 'silent' && surface !== 'inline').map(({ userMessage }) => userMessage)
-  const missing = new Set(reported.flatMap(({ code }) => READ_FAILURES[code] ?? []))
+  const codes = new Set(reported.map(({ code }) => code))
+  const missing = new Set(Object.keys(READ_FAILURES).filter((code) => codes.has(code)).map((code) => READ_FAILURES[code]))
   if (missing.size > 0) shown.push(t('WINDOW_READ_FAILED', { what: [...missing].map((key) => t(key)).join(', ') }))
   if (shown.length > 0) toast.warning(shown.join(' '), { duration: shown.length * WARNING_MS })
 }

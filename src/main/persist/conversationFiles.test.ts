@@ -158,6 +158,8 @@ test.each([
 })
 
 test('a lost thread stays listed, and one that a kill kept out of the index is listed again', async () => {
+  const told: string[] = []
+  setConversationFileDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) })
   const entries = [
     { id: '100', updatedAt: 1 },
     { id: '200', updatedAt: 2 },
@@ -166,6 +168,8 @@ test('a lost thread stays listed, and one that a kill kept out of the index is l
   await data.put('conversations/200.json', '{"schemaVersion":1,"mess')
   await data.put('conversations/index.json', { schemaVersion: 1, lastMainKey: '300', threads: entries })
   expect(await shown()).toEqual({ lastMainKey: '300', threads: ['100: ', '200: ', '300: u3'] })
+  await shown()
+  expect(told).toEqual([`One conversation can't be read. Its file is kept: ${data.path('conversations/200.json')}`])
   await saveConversation(request('200', 'u2'))
   expect(await data.names('conversations')).toEqual(['200.json', '200.json.unreadable-TIME', '300.json', 'index.json'])
 })

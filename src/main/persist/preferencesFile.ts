@@ -35,7 +35,11 @@ export function setPreferencesFileDeps(deps: Partial<StoreDeps>): void {
 }
 
 export async function readAllPreferences(): Promise<Record<string, unknown>> {
-  return Object.fromEntries(sectionsOf(await preferences.read()))
+  const found = await preferences.read()
+  if (found.status === 'unreadable') {
+    side.tellUser(`Your preferences can't be read, so the defaults are used. Their file is kept: ${side.placeToRead().path}`)
+  }
+  return Object.fromEntries(sectionsOf(found))
 }
 
 export async function readPreferenceSection(section: string): Promise<unknown> {

@@ -22,7 +22,7 @@ let isDemo = false
 
 beforeEach(() => {
   isDemo = false
-  wireUserDataStores({ isDemoMode: () => isDemo, emitStored() {}, cancelConversationTurn() {} })
+  wireUserDataStores({ isDemoMode: () => isDemo, emitStored() {}, tellUser() {}, cancelConversationTurn() {} })
 })
 
 const times = { createdAt: 1, updatedAt: 1 }

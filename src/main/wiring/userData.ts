@@ -5,6 +5,7 @@ import { isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import { emitStored } from '../kernel/eventBus.ts'
 import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
+import type { ConversationFileDeps } from '../persist/conversationFiles.ts'
 import { wipeDemoStores, wireUserDataStores } from '../persist/userDataStores.ts'
 import { getAudioDir, getMediaDir, setUserDataFallback } from '../persist/userDataPaths.ts'
 
@@ -15,8 +16,10 @@ export function createUserFolders() {
 }
 
 /** Under Shared Use the stores may keep nothing; what a crashed run left behind goes before the window can read it. */
-export async function wireStores(settings: LocalSettings, cancelConversationTurn: (conversationKey: string) => void) {
+export async function wireStores(
+  settings: LocalSettings, collaborators: Pick<ConversationFileDeps, 'tellUser' | 'cancelConversationTurn'>,
+) {
   const isDemoMode = () => isEphemeralSession(settings)
-  wireUserDataStores({ isDemoMode, emitStored, cancelConversationTurn })
+  wireUserDataStores({ isDemoMode, emitStored, ...collaborators })
   if (isDemoMode()) await wipeDemoStores()
 }

@@ -79,11 +79,21 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   /** A few at a time: a folder may hold more files than a process may open. */
   async function readAll(folder: Place, ids: string[]) {
     const found = Array.from<Stored | undefined>({ length: ids.length })
+    const unreadable: string[] = []
     const rest = ids.entries()
     const readRest = async () => {
-      for (const [position, id] of rest) found[position] = await read(folder, id)
+      for (const [position, id] of rest) {
+        const file = recordFile(folder, id)
+        const content = await readDocument(file, recordKind)
+        if (content.status === 'ok') found[position] = content.document
+        else if (content.status === 'unreadable') unreadable.push(file.path)
+      }
     }
     await Promise.all(Array.from({ length: READS_AT_ONCE }, readRest))
+    if (unreadable.length === 1) side.tellUser(`One ${store.noun} can't be read. Its file is kept: ${unreadable[0]}`)
+    else if (unreadable.length > 1) {
+      side.tellUser(`${unreadable.length} ${store.noun}s can't be read. Their files are kept in ${folder.path}`)
+    }
     return found
   }
 

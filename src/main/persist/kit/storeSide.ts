@@ -5,6 +5,7 @@
  */
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
+import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { ShutdownCause } from '../../kernel/shutdown.ts'
@@ -15,6 +16,8 @@ export interface StoreDeps {
   isDemoMode(): boolean
   /** Tells the window that something was written. */
   emitStored(kind: KernelStoredKind, id?: string): void
+  /** Also reaches a user whose window is still on its way. */
+  tellUser(failure: CreateAppErrorInput): void
   logger: StoreLogger
 }
 
@@ -31,6 +34,8 @@ export interface StoreSide {
   setDeps(deps: Partial<StoreDeps>): void
   reset(): void
   warn(message: string): void
+  /** What a part of the user's data has come to. Each text once a run: a file is asked for again and again. */
+  tellUser(message: string): void
   placeToRead(): Place
   /** Fails while no write may begin. */
   placeToWrite(): Place
@@ -41,7 +46,12 @@ export interface StoreSide {
   wipeDemo(cause?: ShutdownCause): Promise<void>
 }
 
-const unwired: StoreDeps = { isDemoMode: () => false, emitStored: () => {}, logger: appLoggerInstance }
+const unwired: StoreDeps = {
+  isDemoMode: () => false,
+  emitStored: () => {},
+  tellUser: () => {},
+  logger: appLoggerInstance,
+}
 
 /** Every file of every store has its chain here, under its path. */
 export const fileChains = makeWriteChains()
@@ -67,6 +77,7 @@ export function makeStoreSide(store: {
 }): StoreSide {
   let deps = unwired
   let isDemoClosed = false
+  const told = new Set<string>()
 
   const placeToRead = () => {
     const isDemo = deps.isDemoMode()
@@ -85,8 +96,19 @@ export function makeStoreSide(store: {
     reset() {
       deps = unwired
       isDemoClosed = false
+      told.clear()
     },
     warn,
+    tellUser(message) {
+      if (told.has(message)) return
+      told.add(message)
+      deps.tellUser({
+        code: `${store.logSource}/unreadable`,
+        category: 'backend',
+        severity: 'warning',
+        userMessage: message,
+      })
+    },
     placeToRead,
     placeToWrite() {
       const place = placeToRead()

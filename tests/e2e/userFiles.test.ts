@@ -1,0 +1,116 @@
+/** The application's files on a real disk: what a start makes, and what becomes of those that were moved, damaged or deleted. */
+import { readdirSync } from 'node:fs'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { readTree, writeTree } from '../fakes/tree.ts'
+import { startApp, type App, type AppFolders } from './app.ts'
+
+let app: App
+afterEach(() => app.stop())
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const field = () => app.page.getByRole('textbox', { name: 'Prompt' })
+const history = () => app.page.getByRole('complementary', { name: 'History' })
+const namesIn = (folder: string) => Object.keys(readTree(folder)).sort()
+
+test('a first start makes the files that it needs, where they belong, and a moved model folder counts at once', async () => {
+  let shipped: string[] = []
+  app = await startApp({ fresh: true, prepare: ({ resources }) => { shipped = namesIn(resources) } })
+  const { resources, userData, home } = app.folders
+  await button('Install & Continue').waitFor()
+  await expect.poll(() => namesIn(userData)).toEqual(['audio/', 'conversations/index.json', 'media/input/'])
+  expect(namesIn(resources).filter((name) => !shipped.includes(name))).toEqual([
+    'model_config.defaults.json',
+    'models/LLM/embedding/karvex/', 'models/LLM/embedding/llamaCPP/', 'models/LLM/ggufLLM/', 'models/LLM/karvex/',
+    expect.stringMatching(/^zmb-\d{4}-\d\d-\d\d\.log$/),
+  ])
+  expect(readdirSync(join(home, '.config'))).toEqual(['zembrix'])
+
+  const config = join(resources, 'model_config.json')
+  const [before, setup] = [await readFile(config), await app.hostApi.getInitSetting()]
+  const ggufLLM = writeTree(join(home, 'other disk'), { 'maker---far/far.gguf': '' })
+  expect(await app.hostApi.getDownloadedGGUFLLMs()).toEqual([])
+  await app.hostApi.updateModelPaths({ ...setup!.modelPaths, ggufLLM })
+  expect(await app.hostApi.getDownloadedGGUFLLMs()).toEqual(['maker/far/far.gguf'])
+  app = await app.restart()
+  expect(await app.hostApi.getDownloadedGGUFLLMs()).toEqual(['maker/far/far.gguf'])
+
+  await app.hostApi.restorePathsSettings()
+  expect(await app.hostApi.getInitSetting()).toEqual(setup)
+  expect((await readFile(config)).equals(before)).toBe(true)
+})
+
+const said = (text: string) => JSON.stringify({
+  schemaVersion: 1, meta: { presetName: 'Assistant', kind: 'main' }, ragHashes: [], updatedAt: 5,
+  messages: [{ id: text, role: 'user', parts: [{ type: 'text', text }] }],
+})
+
+test('damaged files cost nothing but what is in them, the user is told, and they are kept', async () => {
+  const damaged = {
+    'preferences.json': '{"schemaVersion":1,"sections":{"theme":{"sel',
+    'conversations/1700000000002.json': said('What was the second?').slice(0, 150),
+    'conversations/index.json': '{"schemaVersion":1,"thr',
+    'rag/documents.json': '{"schemaVersion":1,"docu',
+  }
+  const brokenSettings = '{ "productMode": "studio", "huggingfaceEndpoint": 5, "languageOverride": "en-US" }'
+  app = await startApp({
+    prepare({ userData, resources }) {
+      writeTree(userData, { ...damaged, 'conversations/1700000000001.json': said('What was the first?') })
+      writeTree(resources, { 'settings.json': brokenSettings, 'model_config.json': '{ "ggufLLM": ' })
+    },
+  })
+  const { userData, resources } = app.folders
+  const told = await app.page.getByRole('alert').filter({ hasText: 'Documents' }).innerText()
+  for (const text of [
+    "Some settings in settings.json can't be used and have their defaults: huggingfaceEndpoint.",
+    "The file with your model folders can't be read, so the standard folders are used",
+    "Your preferences can't be read", "One conversation can't be read", 'Documents',
+  ]) expect(told).toContain(text)
+
+  await button('History').click()
+  await history().getByText('What was the first?').waitFor()
+  await app.hostApi.preferences.write('theme', { selected: 'dark' })
+  await app.hostApi.ragDocuments.write({ ragList: [] })
+  await app.hostApi.updateLocalSettings({ languageOverride: 'de' })
+  await app.hostApi.updateModelPaths({ TTS: '/voices' } as never)
+  await app.hostApi.conversations.save({ id: '1700000000002', meta: null, ragHashes: [], messages: [] })
+  const kept = (folder: string) => Object.fromEntries(Object.entries(readTree(folder))
+    .flatMap(([name, text]) => name.includes('.unreadable-') ? [[name.replace(/\.unreadable-\d+$/, ''), text]] : []))
+  expect(kept(userData)).toEqual(damaged)
+  expect(kept(resources)).toEqual({ 'settings.json': expect.stringContaining('"huggingfaceEndpoint":5'), 'model_config.json': '{ "ggufLLM": ' })
+
+  app = await app.restart()
+  expect(await app.hostApi.getLocalSettings()).toMatchObject({ productMode: 'studio', languageOverride: 'de' })
+})
+
+/** The first of the shipped catalogue, so that the window chooses it by itself. */
+const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+
+async function installModel({ resources }: AppFolders) {
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
+  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
+  await installFakeLlamaServer(server)
+  await writeFile(model, JSON.stringify({ pieceMs: 10 }))
+}
+
+test('a conversation that is deleted while its answer still runs is gone for good', async () => {
+  app = await startApp({ prepare: installModel })
+  await field().fill('!clock 3000')
+  await field().press('Enter')
+  await app.page.getByText(/\d{13} \d{13}/).waitFor()
+  const conversations = () => namesIn(join(app.folders.userData, 'conversations'))
+  expect(conversations().length).toBe(2)
+
+  await button('History').click()
+  await history().getByRole('button', { name: '!clock 3000 options' }).click()
+  await app.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await app.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(conversations).toEqual(['index.json'])
+  await expect.poll(async () => (await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
+  app = await app.restart()
+  expect(await app.hostApi.conversations.bootstrap()).toMatchObject({ threads: [] })
+  expect(conversations()).toEqual(['index.json'])
+})
