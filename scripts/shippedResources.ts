@@ -8,7 +8,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 
 const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])
-const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*\.dev\.json|settings-dev\.json|[^/\\]*\.dev\.defaults\.json)([/\\]|$)/
+const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*-dev\.json|[^/\\]*\.dev\.[^/\\]*)([/\\]|$)/
 
 export async function copyShippedResources(repository: string, target: string): Promise<void> {
   const shipped = new Map<string, string>()

@@ -19,7 +19,6 @@ interface Stores {
 
 /** What the measuring code finds in the page; `store` is put there by `openWindow`. */
 declare function requestAnimationFrame(callback: (time: number) => void): number
-declare function gc(): void
 declare function store<Name extends keyof Stores>(name: Name): Stores[Name]
 declare const document: {
   querySelector(selector: string): { __vue_app__: { config: { globalProperties: { $pinia: { _s: Map<string, unknown> } } } } }
@@ -65,7 +64,8 @@ async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[
 async function benchConversation(browser: Browser, address: string): Promise<BenchRow[]> {
   const { page, session } = await openWindow(browser, `${address}?messages=${MESSAGES}&tokens=2400`)
   const heap = async () => {
-    await page.evaluate(() => gc())
+    // The page's own `gc()` may keep a whole transcript that was on screen a moment ago.
+    await session.send('HeapProfiler.collectGarbage')
     const { metrics } = await session.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value / 1_000_000
   }

@@ -22,7 +22,7 @@ export async function withDevWindow<Result>(
   const server = await preview({ configFile, logLevel: 'error', preview: { port: 0 }, build: { outDir } })
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
-    args: ['--no-sandbox', '--js-flags=--expose-gc'],
+    args: ['--no-sandbox'],
   })
   try {
     return await measure(browser, `${server.resolvedUrls!.local[0]}dev/index.html`)

@@ -1,14 +1,18 @@
-/** The user's conversations: how long a start takes to read them all, and whether it keeps others waiting meanwhile. */
+/** The user's data: how long a start takes to read all conversations, and what keeps others waiting meanwhile. */
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { encodeWireInSteps } from '../../src/common/lib/wireCodec.ts'
 import { bootstrapConversations, saveChatTurnConversation } from '../../src/main/persist/conversationFiles.ts'
-import { getConversationsDir } from '../../src/main/persist/userDataPaths.ts'
+import { getConversationsDir, getRagDocumentsFile } from '../../src/main/persist/userDataPaths.ts'
+import { readRagDocumentSection, writeRagDocumentSection } from '../../src/main/persist/ragDocumentFiles.ts'
 import type { BenchRow } from '../bench.ts'
 
 const CONVERSATIONS = 2000
 const ROUNDS = 5
 const SAVES = 200
+const CHUNKS = 100_000
 
 export async function bench(): Promise<BenchRow[]> {
   const home = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))
@@ -16,15 +20,21 @@ export async function bench(): Promise<BenchRow[]> {
   Object.assign(process.env, { HOME: home, USERPROFILE: '' })
   try {
     writeConversations(CONVERSATIONS / 4)
+    const bareQuarter = await fastest(readBare)
     const quarter = await fastest(bootstrapConversations)
     writeConversations(CONVERSATIONS)
     const bare = await fastest(readBare)
     const whole = await fastest(bootstrapConversations)
-    const gap = await longestGap(bootstrapConversations)
+    const gap = await longestGap(tellWindow)
+    const idleGap = await longestGap(pause)
     const save = await fastest(() => saveTurn('one', 1))
     const saves = await fastest(() =>
       Promise.all(Array.from({ length: SAVES }, (_, index) => saveTurn('stream', index))),
     )
+    const splitDB = Array.from({ length: CHUNKS }, (_, index) => ({ pageContent: `${index} `.repeat(150), metadata: {} }))
+    await writeRagDocumentSection({ ragList: [{ hash: 'a', splitDB }] })
+    const parse = await fastest(() => JSON.parse(readFileSync(getRagDocumentsFile(), 'utf8')))
+    const documents = await fastest(readRagDocumentSection)
     return [
       {
         name: `hydrate ${CONVERSATIONS} conversations`,
@@ -34,12 +44,17 @@ export async function bench(): Promise<BenchRow[]> {
       {
         name: 'the same for four times as many',
         value: `x ${(whole / quarter).toFixed(2)}`,
-        reference: `${ms(quarter)} for ${CONVERSATIONS / 4}`,
+        reference: `bare x ${(bare / bareQuarter).toFixed(2)}`,
       },
       {
-        name: 'longest wait of another call meanwhile',
+        name: 'longest wait of others until the window has them',
         value: ms(gap),
-        reference: `${ms(await longestGap(pause))} when idle`,
+        reference: `${ms(idleGap)} when idle`,
+      },
+      {
+        name: `${CHUNKS} chunks of documents for a turn`,
+        value: ms(documents),
+        reference: `${ms(parse)} to read and parse them`,
       },
       { name: `${SAVES} saves of a streaming answer`, value: ms(saves), reference: `${ms(save)} for one` },
     ]
@@ -51,6 +66,11 @@ export async function bench(): Promise<BenchRow[]> {
     }
     rmSync(home, { recursive: true, force: true })
   }
+}
+
+/** As the shell does: others have their turn between the parts. */
+async function tellWindow() {
+  for (const _part of encodeWireInSteps(await bootstrapConversations())) await setImmediate()
 }
 
 /** Twenty questions and answers each, some 15 KB. */

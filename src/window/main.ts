@@ -41,7 +41,7 @@ import { useTheme } from './store/theme.ts'
 import { toast } from './store/toast.ts'
 import { connectUpperStores } from './store/upperStores.ts'
 import App from './views/App.vue'
-import { modeViews } from './views/modeViews.ts'
+import { loadChatView, modeViews } from './views/modeViews.ts'
 import SharedUseUnknown from './views/SharedUseUnknown.vue'
 
 const ROOT = '#app'
@@ -103,6 +103,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   startDemoMode()
 
   const language = useI18N().init()
+  const chatView = loadChatView().catch((failure: unknown) => console.error('[start] The chat could not be loaded:', failure))
   // Asks for running turns before the threads are read, so that no answer falls in between.
   useOpenAiCompatibleChat()
   // The others depend on the open conversation and on the product mode.
@@ -124,8 +125,8 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   startQueueActivityProjection()
   startKernelLedgerProjection()
   await language
-  // Without its models the window would open on a chat that can't answer yet.
-  const decided = Promise.all([useSetupWizard().initialize(), useModels().whenReady()])
+  // Else the window would open on a chat that takes no prompt yet, or can't answer it.
+  const decided = Promise.all([useSetupWizard().initialize(), useModels().whenReady(), chatView])
   await Promise.race([decided, new Promise((resolve) => setTimeout(resolve, QUICK_DECISION_MS))])
   app.mount(ROOT)
   performance.mark('window-open')
@@ -148,7 +149,7 @@ function tellWhatWentWrong(): void {
   const codes = new Set(reported.map(({ code }) => code))
   const missing = new Set(Object.keys(READ_FAILURES).filter((code) => codes.has(code)).map((code) => READ_FAILURES[code]))
   if (missing.size > 0) shown.push(t('WINDOW_READ_FAILED', { what: [...missing].map((key) => t(key)).join(', ') }))
-  if (shown.length > 0) toast.warning(shown.join(' '), { duration: shown.length * WARNING_MS })
+  if (shown.length > 0) toast.warning(shown.join('\n'), { duration: Math.min(shown.length, 2) * WARNING_MS })
 }
 
 /** Every store reads these when it is created; they never change in a page's life. */

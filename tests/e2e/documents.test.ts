@@ -6,7 +6,7 @@ import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
 import type { IndexedDocument } from '../../src/common/types/rag.ts'
 import { writePdf } from '../../src/main/rag/testing/writePdf.ts'
-import { installFakeLlamaServer, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
+import { installLocalModel, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 /** The page as the test's functions see it there. */
@@ -22,10 +22,8 @@ let app: App
 let cloud: RunningLlamaServer
 
 async function prepare({ resources, home }: AppFolders) {
-  const models = join(resources, 'models', 'LLM')
   const files = {
-    [join(models, 'ggufLLM', CHAT_MODEL.replace('/', '---'))]: '{}',
-    [join(models, 'embedding', 'llamaCPP', EMBEDDING_MODEL.replace('/', '---'))]: '{}',
+    [join(resources, 'models', 'LLM', 'embedding', 'llamaCPP', EMBEDDING_MODEL.replace('/', '---'))]: '{}',
     [join(home, 'lamps.pdf')]: writePdf([['About this book'], ['Big lamps burn three litres', 'of oil each night.']]),
     [join(home, 'broken.docx')]: 'no document',
   }
@@ -33,9 +31,7 @@ async function prepare({ resources, home }: AppFolders) {
     await mkdir(dirname(file), { recursive: true })
     await writeFile(file, content)
   }
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
-  await mkdir(dirname(server), { recursive: true })
-  await installFakeLlamaServer(server)
+  await installLocalModel(resources, CHAT_MODEL)
 }
 
 beforeAll(async () => {

@@ -2,26 +2,25 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 /** Of the shipped catalogue: a model that sees, and one that reads documents. */
-const MODELS = {
-  ggufLLM: ['unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf', 'unsloth/Qwen3.5-9B-GGUF/mmproj-F16.gguf'],
-  'embedding/llamaCPP': ['Qwen/Qwen3-Embedding-0.6B-GGUF/Qwen3-Embedding-0.6B-Q8_0.gguf'],
-}
+const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+const ITS_EYES = 'unsloth---Qwen3.5-9B-GGUF/mmproj-F16.gguf'
+const READER = 'Qwen---Qwen3-Embedding-0.6B-GGUF/Qwen3-Embedding-0.6B-Q8_0.gguf'
 const DOCUMENT = 'Big lamps burn three litres of oil each night.'
 
 let app: App
 let page: Page
 
 async function prepare({ resources, home }: AppFolders) {
-  const models = Object.entries(MODELS).flatMap(([folder, names]) =>
-    names.map(name => join(resources, 'models', 'LLM', folder, name.replace('/', '---'))))
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
-  for (const file of [...models, server]) await mkdir(dirname(file), { recursive: true })
-  for (const file of models) await writeFile(file, '{}')
-  await installFakeLlamaServer(server)
+  await installLocalModel(resources, MODEL)
+  const models = join(resources, 'models', 'LLM')
+  for (const file of [join(models, 'ggufLLM', ITS_EYES), join(models, 'embedding', 'llamaCPP', READER)]) {
+    await mkdir(dirname(file), { recursive: true })
+    await writeFile(file, '{}')
+  }
   await writeFile(join(home, 'lamps.md'), DOCUMENT)
 }
 

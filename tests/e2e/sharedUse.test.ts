@@ -1,8 +1,8 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 /** The first of the shipped catalogue, so that the window chooses it by itself. */
@@ -13,11 +13,7 @@ let app: App
 let page: Page
 
 async function prepareStation({ resources }: AppFolders) {
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
-  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
-  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
-  await installFakeLlamaServer(server)
-  await writeFile(model, JSON.stringify({ pieceMs: 10 }))
+  await installLocalModel(resources, MODEL, { pieceMs: 10 })
   const settings = { demoModePasscode: PASSCODE, demoModeKiosk: false, demoModeResetInSeconds: 1 }
   await writeFile(join(resources, 'settings.json'), JSON.stringify(settings))
 }

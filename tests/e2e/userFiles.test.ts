@@ -1,9 +1,9 @@
 /** The application's files on a real disk: what a start makes, and what becomes of those that were moved, damaged or deleted. */
 import { readdirSync } from 'node:fs'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
+import { installLocalModel } from '../fakes/llama-server/start.ts'
 import { readTree, writeTree } from '../fakes/tree.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
@@ -88,13 +88,7 @@ test('damaged files cost nothing but what is in them, the user is told, and they
 /** The first of the shipped catalogue, so that the window chooses it by itself. */
 const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
 
-async function installModel({ resources }: AppFolders) {
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
-  const model = join(resources, 'models', 'LLM', 'ggufLLM', MODEL.replace('/', '---'))
-  for (const file of [server, model]) await mkdir(dirname(file), { recursive: true })
-  await installFakeLlamaServer(server)
-  await writeFile(model, JSON.stringify({ pieceMs: 10 }))
-}
+const installModel = ({ resources }: AppFolders) => installLocalModel(resources, MODEL, { pieceMs: 10 })
 
 test('a conversation that is deleted while its answer still runs is gone for good', async () => {
   app = await startApp({ prepare: installModel })

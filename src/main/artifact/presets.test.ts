@@ -140,7 +140,7 @@ test('under Shared Use the window gets what is allowed, with the demo profile’
 
 test('presets whose names look alike to a file system keep a file each', async () => {
   const folder = join(temporaryFolder(), 'presets')
-  for (const name of ['你好', '再见', 'My Preset!']) await saveUserPreset(folder, chat(name))
+  await Promise.all(['你好', '再见', 'My Preset!'].map((name) => saveUserPreset(folder, chat(name))))
   await saveUserPreset(folder, chat('再见', { temperature: 1 }))
   await deleteUserPreset(folder, '你好')
   await deleteUserPreset(folder, 'never there')

@@ -97,10 +97,11 @@ test('agents can do what they are asked, also their preferred models', () => {
   expect(unfit).toEqual([])
 })
 
-test('the assistant of a small computer is the same with a smaller model', () => {
+test('the assistant of a small computer is the same with a smaller model, which sees no pictures', () => {
   const small = catalogs.find(({ productMode }) => productMode === 'essentials')?.chat.get('Assistant')
-  const { preferredModels, contextSize, maxNewTokens } = small!
-  expect(small).toEqual({ ...studio.chat.get('Assistant'), preferredModels, contextSize, maxNewTokens })
+  const { preferredModels, contextSize, maxNewTokens, description, extendedDescription, tags } = small!
+  const itsOwn = { preferredModels, contextSize, maxNewTokens, description, extendedDescription, tags }
+  expect(small).toEqual({ ...studio.chat.get('Assistant'), ...itsOwn })
 })
 
 test.each(workflows.map((preset) => [preset.name, preset] as const))(

@@ -7,7 +7,10 @@ import { readFile, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { documentsFolder } from '../kernel/documentsFolder.ts'
-import { atomicWrite } from '../persist/jsonFiles.ts'
+import { atomicWrite, makeWriteChains } from '../persist/jsonFiles.ts'
+
+/** One change at a time, from the choice of a file to its end: two new presets must not get the same one. */
+const changes = makeWriteChains()
 
 const NamedPresetSchema = z.object({ name: z.string() })
 
@@ -18,16 +21,21 @@ export function userPresetsDir(): string {
 /** Writes the text as it is, in place of an older preset of that name; answers the file. Throws without a name. */
 export async function saveUserPreset(folder: string, presetContent: string): Promise<string> {
   const { name } = NamedPresetSchema.parse(JSON.parse(presetContent))
-  const path = (await filesOf(folder, name))[0] ?? freeFile(folder, name)
-  await atomicWrite(path, presetContent)
-  return path
+  return changes.serialize(folder, async () => {
+    const path = (await filesOf(folder, name))[0] ?? freeFile(folder, name)
+    await atomicWrite(path, presetContent)
+    return path
+  })
 }
 
 /** Removes the preset of that name and no other; answers the files that went. */
 export async function deleteUserPreset(folder: string, name: string): Promise<string[]> {
-  const files = await filesOf(folder, z.string().parse(name))
-  for (const file of files) await rm(file, { force: true })
-  return files
+  const presetName = z.string().parse(name)
+  return changes.serialize(folder, async () => {
+    const files = await filesOf(folder, presetName)
+    for (const file of files) await rm(file, { force: true })
+    return files
+  })
 }
 
 async function filesOf(folder: string, presetName: string): Promise<string[]> {

@@ -224,6 +224,15 @@ test("a thread that can't be deleted isn't called deleted", async () => {
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: ', '200: u2'] })
 })
 
+test('the user learns that a turn is not on the disk, and not again with each of its saves', async () => {
+  const told: string[] = []
+  setConversationFileDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) })
+  await data.put('conversations', 'a file in the place of the folder')
+  await expect(saveChatTurnConversation(request('100', 'u1'))).rejects.toThrow()
+  await expect(saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
+  expect(told).toEqual([expect.stringContaining(`could not be saved in ${data.path('conversations')}.`)])
+})
+
 test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async id => {
   await expect(saveConversation(request(id))).rejects.toThrow(`invalid conversation id: ${id}`)
   expect(await data.names()).toEqual([])

@@ -41,6 +41,11 @@ export const useBackendServices = defineStore('backendServices', () => {
     launch.applyInstalledVersion(service)
   }
 
+  /** This version of the application can install it. Nothing is ruled out before the main process has listed its services. */
+  function isOffered(name: BackendServiceName): boolean {
+    return info.value.length === 0 || info.value.some(({ serviceName }) => serviceName === name)
+  }
+
   /** Callers read the list right after a start; the event with the full record comes a moment later. */
   function applyStatus(serviceName: BackendServiceName, status: BackendStatus): BackendStatus {
     info.value = info.value.map((held) => (held.serviceName === serviceName ? { ...held, status } : held))
@@ -140,6 +145,7 @@ export const useBackendServices = defineStore('backendServices', () => {
     ...launch.members,
     ...speechServers,
     ...installations,
+    isOffered,
     hydrateFromMain,
     startService,
     stopService,

@@ -10,6 +10,7 @@ import type { Answers } from '../testing/hostApi.ts'
 import { asFiles, chatPreset, comfyPreset } from '../testing/presets.ts'
 import { useTextInference } from './chat/textInference.ts'
 import { useDemoMode } from './demoMode.ts'
+import { populateImageEditHistory } from './demoMode/demoPictures.ts'
 import { FALLBACK_SAMPLE_PROMPTS, isSamplePrompt, sampleFor } from './demoMode/samplePrompts.ts'
 import { makeFileBackedPreference } from './fileBackedPreference.ts'
 import { usePresets } from './presets.ts'
@@ -198,6 +199,14 @@ test('a guided station opens with what its profile names, whatever was chosen be
     activePresetName: 'Guide', backend: 'llamaCPP', model: 'own/small.gguf',
     lastUsedPresetName: { chat: 'Guide', 'create-images': 'Draft', 'edit-images': 'Edit by Prompt 2' },
   })
+})
+
+test('each sample of image editing has its picture, and a profile may bring its own', async () => {
+  await open({ isDemoModeEnabled: true, profile: { ...profile, inputImage: 'data:image/png;base64,AA==' } })
+  const pictures: string[] = []
+  const images = { copyImageAsInputForMode: async ({ imageUrl }: { imageUrl: string }) => pictures.push(imageUrl) }
+  for (const preset of ['Sketch to Photo', 'Upscale', 'Inpaint']) await populateImageEditHistory(images, preset)
+  expect(pictures).toEqual([expect.stringContaining('sketch_of_building'), expect.stringContaining('cat_low'), 'data:image/png;base64,AA=='])
 })
 
 test('a locked prompt sends the samples of its mode and nothing else', () => {

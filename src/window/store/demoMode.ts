@@ -172,7 +172,7 @@ export const useDemoMode = defineStore('demoMode', () => {
   }
 })
 
-/** Every store writes what it still holds back when the page is about to go. Here the page goes on, but its data is closed. */
+/** Every store writes what it still holds back when the page is about to go. Here only its data is about to close. */
 function storeNow(): void {
   dispatchEvent(new Event('beforeunload'))
 }

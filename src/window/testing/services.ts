@@ -1,4 +1,5 @@
 import type { ApiServiceInformation, BackendServiceName } from '../../common/types/services.ts'
+import { allBackendServiceNames } from '../store/backends/names.ts'
 
 /** A backend service that is installed and runs, unless the fields say otherwise. */
 export function service(serviceName: BackendServiceName, fields: Partial<ApiServiceInformation> = {}): ApiServiceInformation {
@@ -7,3 +8,6 @@ export function service(serviceName: BackendServiceName, fields: Partial<ApiServ
     ...fields,
   }
 }
+
+/** A version of the application that has them all. */
+export const everyService = allBackendServiceNames.map((name) => service(name))

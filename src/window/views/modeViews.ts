@@ -11,7 +11,10 @@ interface ModeView {
   props?: Record<string, unknown>
 }
 
-const chat: ModeView = { component: defineAsyncComponent(() => import('./chat/Chat.vue')), key: 'chat' }
+/** The window starts with this one: whoever types at once must find the view that takes the prompt. */
+export const loadChatView = () => import('./chat/Chat.vue')
+
+const chat: ModeView = { component: defineAsyncComponent(loadChatView), key: 'chat' }
 
 /**
  * A preset whose mode isn't here is left out of the catalogue, so this is also the list of what the window can do. Audio

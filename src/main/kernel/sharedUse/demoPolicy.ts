@@ -4,7 +4,9 @@
  * default of the Trade-show template. What is written has to pass the elevated writer, which takes few characters.
  */
 import { isHashedDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
-import { SHARED_USE_OPTION_KEYS, TRADE_SHOW_OPTIONS, normalizeSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
+import {
+  SHARED_USE_OPTION_KEYS, TRADE_SHOW_OPTIONS, normalizeSharedUseOptions,
+} from '../../../common/lib/sharedUse/options.ts'
 import { SharedUseOptionsSchema, type SharedUseOptions } from '../../../common/types/settings.ts'
 import type { DemoModeValues } from '../../../common/types/sharedUse.ts'
 import type { RegistryValueChange } from '../../adapters/install/elevatedRegistry.ts'

@@ -41,9 +41,14 @@ interface Batch<Document> {
   written: Promise<void>
 }
 
+interface WriteOutcomes<Document> {
+  written?(file: Place, document: Document): Promise<void>
+  failed?(file: Place, error: unknown): void
+}
+
 export function makeFileChanges<Document>(
   read: (file: Place) => Promise<Found<Document>>,
-  written?: (file: Place, document: Document) => Promise<void>,
+  { written, failed }: WriteOutcomes<Document> = {},
 ): FileChanges<Document> {
   /** By path: the changes that still wait, as long as nothing else was queued behind them. */
   const waiting = new Map<string, Batch<Document>>()
@@ -56,7 +61,12 @@ export function makeFileChanges<Document>(
       if (document !== undefined) found = { status: 'ok', document }
     }
     if (found === before || found.status !== 'ok') return
-    await replaceDocument(file, before, found.document)
+    try {
+      await replaceDocument(file, before, found.document)
+    } catch (error) {
+      failed?.(file, error)
+      throw error
+    }
     await written?.(file, found.document)
   }
 

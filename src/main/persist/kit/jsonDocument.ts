@@ -30,7 +30,7 @@ export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDo
   const parse = (file: Place) => readDocument(file, kind)
   const memory = kind.isLarge ? rememberLast(parse) : undefined
   const read = memory?.read ?? parse
-  const changes = makeFileChanges(read, memory?.keep)
+  const changes = makeFileChanges(read, { written: memory?.keep, failed: side.notSaved })
   return {
     read: async () => read(side.placeToRead()),
     write: async compose =>

@@ -61,7 +61,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   const { side, warnings } = store
   const recordKind = { side, schema: store.recordSchema, unreadable: warnings.recordUnreadable }
   const indexKind = { side, schema: store.indexSchema, unreadable: warnings.indexUnreadable }
-  const records = makeFileChanges<Stored>(file => readDocument(file, recordKind))
+  const records = makeFileChanges<Stored>(file => readDocument(file, recordKind), { failed: side.notSaved })
   // The first save of a new store finds its own record without an index: nothing to warn about.
   const indexes = makeFileChanges<Index>(file => readIndex(file))
 

@@ -34,8 +34,10 @@ export interface StoreSide {
   setDeps(deps: Partial<StoreDeps>): void
   reset(): void
   warn(message: string): void
-  /** What a part of the user's data has come to. Each text once a run: a file is asked for again and again. */
-  tellUser(message: string): void
+  /** What a part of the user's data has come to. What was just told, by its subject, isn't told again. */
+  tellUser(message: string, subject?: string): void
+  /** Whoever writes may be a stream that nobody watches: the user has to know that it isn't on the disk. */
+  notSaved(file: Place, error: unknown): void
   placeToRead(): Place
   /** Fails while no write may begin. */
   placeToWrite(): Place
@@ -52,6 +54,9 @@ const unwired: StoreDeps = {
   tellUser: () => {},
   logger: appLoggerInstance,
 }
+
+/** Files are asked for again and again, and a stream is saved many times a minute. */
+const TELL_AGAIN_MS = 60_000
 
 /** Every file of every store has its chain here, under its path. */
 export const fileChains = makeWriteChains()
@@ -77,11 +82,20 @@ export function makeStoreSide(store: {
 }): StoreSide {
   let deps = unwired
   let isDemoClosed = false
-  const told = new Set<string>()
+  const toldAt = new Map<string, number>()
 
   const placeToRead = () => {
     const isDemo = deps.isDemoMode()
     return { isDemo, path: isDemo ? store.getDemoPath() : store.getPath() }
+  }
+  function tellUser(message: string, subject = message) {
+    // A visitor of a station can do nothing about its disk.
+    if (deps.isDemoMode()) return
+    const now = performance.now()
+    if (now < (toldAt.get(subject) ?? -Infinity) + TELL_AGAIN_MS) return
+    toldAt.set(subject, now)
+    const code = `${store.logSource}/trouble`
+    deps.tellUser({ code, category: 'backend', severity: 'warning', userMessage: message })
   }
   const warn = (message: string) => deps.logger.warn(message, store.logSource)
 
@@ -96,18 +110,13 @@ export function makeStoreSide(store: {
     reset() {
       deps = unwired
       isDemoClosed = false
-      told.clear()
+      toldAt.clear()
     },
     warn,
-    tellUser(message) {
-      if (told.has(message)) return
-      told.add(message)
-      deps.tellUser({
-        code: `${store.logSource}/unreadable`,
-        category: 'backend',
-        severity: 'warning',
-        userMessage: message,
-      })
+    tellUser,
+    notSaved({ path }, error) {
+      const folder = dirname(path)
+      tellUser(`Your latest changes could not be saved in ${folder}. ${reasonOf(error)}`, folder)
     },
     placeToRead,
     placeToWrite() {
@@ -128,6 +137,13 @@ export function makeStoreSide(store: {
       }
     },
   }
+}
+
+function reasonOf(error: unknown): string {
+  const code = error instanceof Error && 'code' in error ? error.code : undefined
+  if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full.'
+  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') return 'Zembrix has no right to write there.'
+  return error instanceof Error ? error.message : String(error)
 }
 
 /** A killed write of a single file leaves its temporary file beside it, with a visitor's data inside. */

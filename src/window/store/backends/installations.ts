@@ -46,9 +46,13 @@ export function setUpInstallations({ info, stopService, pushInstallationSettings
       return console.warn(`received unexpected setup update for service ${serviceName}`)
     }
     collectors.get(serviceName)?.(progress)
-    const others = [...latestSetupProgress.value].filter(([name]) => name !== serviceName)
-    latestSetupProgress.value = new Map(status === 'executing' ? [...others, [serviceName, progress]] : others)
+    showProgress(serviceName, status === 'executing' ? progress : undefined)
   })
+
+  function showProgress(name: BackendServiceName, progress: SetupProgress | undefined): void {
+    const others = [...latestSetupProgress.value].filter(([other]) => other !== name)
+    latestSetupProgress.value = new Map(progress ? [...others, [name, progress]] : others)
+  }
 
   /** A second request for a backend that is being installed gets the first one's result. */
   function setUpService(name: BackendServiceName, version?: BackendVersion): Promise<InstallationResult> {
@@ -90,6 +94,8 @@ export function setUpInstallations({ info, stopService, pushInstallationSettings
       return { success: status === 'success', logs, errorDetails, stopped }
     } finally {
       if (collectors.get(name) === collect) collectors.delete(name)
+      // Also after an end that nobody reported.
+      showProgress(name, undefined)
     }
   }
 

@@ -114,6 +114,16 @@ test('a deleted thread stays deleted, though a turn of it still ends', async () 
     [[DRAFT], DRAFT, [], [['100000000001']], [['100000000001']]])
 })
 
+test('a thread that can\'t be deleted comes back, and the user learns why', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { conversations, keys } = await open({ 'conversations:delete': () => ({ success: false, error: 'the disk is read-only' }) })
+  conversations.deleteConversation('100000000001')
+  expect(keys()).toEqual([DRAFT])
+  await flushPromises()
+  expect([keys(), conversations.getThreadRagHashes('100000000001')]).toEqual([[DRAFT, '100000000001'], ['h']])
+  expect(useErrors().lastError?.userMessage).toBe('The conversation could not be deleted: the disk is read-only')
+})
+
 test('threads of the same moment get keys of their own', async () => {
   const { conversations } = await open()
   const keys = [conversations.createConversation({ kind: 'homeAgent', presetName: 'Home Agent' }), conversations.createConversation()]

@@ -5,12 +5,15 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, watch } from 'vue'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { ConversationThreadMeta } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
-import { makeForwardPersist } from '../forwardPersist.ts'
+import { t } from '../../lib/texts.ts'
+import { useErrors } from '../errors.ts'
+import { demandSuccess, makeForwardPersist } from '../forwardPersist.ts'
 import { neighbours } from './collaborators.ts'
 import { readConversations } from './conversationBootstrap.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY } from './conversationNames.ts'
@@ -78,13 +81,30 @@ export const useConversations = defineStore('conversations', () => {
   }
 
   function deleteConversation(key: string): void {
+    const [messages, meta, ragHashes] = [conversationList.value[key], getThreadMeta(key), conversationRagSelection.value[key]]
     deletedKeys.add(key)
     neighbours.downloads.detachGroup(key)
     neighbours.openChats.drop(key)
     conversationList.value = without(conversationList.value, key)
     conversationThreadMeta.value = without(conversationThreadMeta.value, key)
     conversationRagSelection.value = without(conversationRagSelection.value, key)
-    persist(() => hostApi.conversations.delete(key))
+    if (hydrated.value) void deleteStored(key, () => {
+      if (messages) conversationList.value = { ...conversationList.value, [key]: messages }
+      if (meta) conversationThreadMeta.value = { ...conversationThreadMeta.value, [key]: meta }
+      if (ragHashes) conversationRagSelection.value = { ...conversationRagSelection.value, [key]: ragHashes }
+    })
+  }
+
+  /** What can't be deleted would be there again after the next start, so it stays here as well. */
+  async function deleteStored(key: string, bringBack: () => void): Promise<void> {
+    try {
+      demandSuccess(await hostApi.conversations.delete(key), 'deleting a conversation file failed')
+    } catch (failure) {
+      deletedKeys.delete(key)
+      bringBack()
+      const userMessage = t('HISTORY_DELETE_FAILED', { reason: extractMessage(failure) })
+      useErrors().report(failure, { code: 'conversations/delete-failed', category: 'backend', userMessage })
+    }
   }
 
   function clearConversation(key: string): void {

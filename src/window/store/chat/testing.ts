@@ -5,6 +5,7 @@ import { vi } from 'vitest'
 import type { ConversationSaveRequest } from '../../../common/types/chat.ts'
 import type { Preset } from '../../../common/types/preset.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
+import { LocalSettingsSchema } from '../../../common/types/settings.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers } from '../../testing/hostApi.ts'
 import { asFiles, chatPreset } from '../../testing/presets.ts'
@@ -64,7 +65,7 @@ export async function openChatWindow({
     setLastChatBackendLoadActive: () => ({ success: true }),
     rememberChatBackendLoad: () => ({ success: true }),
     selectDevice: () => undefined,
-    getLocalSettings: () => ({ productMode: 'studio' }) as never,
+    getLocalSettings: () => LocalSettingsSchema.parse({ productMode: 'studio' }),
     ...answers,
   })
   connectChatCollaborators({

@@ -57,13 +57,20 @@ export function setUpHubAccess(storageKey: string) {
     }
   }
 
+  /** The services go by the machine's settings, which may have been written elsewhere. */
+  async function readEndpoint(): Promise<void> {
+    const { huggingfaceEndpoint } = await hostApi.getLocalSettings()
+    hfEndpoint.value = huggingfaceEndpoint
+  }
+
   watch(hfToken, saveToken)
   void readToken()
+  readEndpoint().catch((error: unknown) => console.warn('The address of the model hub could not be read:', error))
 
   /** Never rejects. */
   async function verifyHfEndpoint(endpoint: string): Promise<{ success: true } | { success: false; error: string }> {
     try {
-      const { ok, status } = await fetch(`${endpoint}/api/organizations/Karvex/avatar`)
+      const { ok, status } = await fetch(`${endpoint.replace(/\/+$/, '')}/api/organizations/Karvex/avatar`)
       return ok ? { success: true } : { success: false, error: `HTTP ${status}` }
     } catch (error) {
       return { success: false, error: extractMessage(error) }

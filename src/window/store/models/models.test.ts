@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import type { Model, ModelPaths } from '../../../common/types/models.ts'
+import { LocalSettingsSchema } from '../../../common/types/settings.ts'
 import { fakeAiBackend, type FakeAiBackend } from '../../testing/aiBackend.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
@@ -157,6 +158,12 @@ test('nothing is asked, and no token sent, while the service is unknown', async 
 })
 
 const stored = () => JSON.parse(localStorage.getItem('models') ?? '{}')
+
+test('the mirror in force is the one that the services use', async () => {
+  const remembered = () => localStorage.setItem('models', JSON.stringify({ hfEndpoint: 'https://old.example' }))
+  const settings = LocalSettingsSchema.parse({ huggingfaceEndpoint: 'https://mirror.example' })
+  expect((await open({ getLocalSettings: () => settings }, { before: remembered })).hfEndpoint).toBe('https://mirror.example')
+})
 
 test('a token from an older version moves to where secrets are kept', async () => {
   const models = await open({}, { before: () => localStorage.setItem('models', JSON.stringify({ hfToken: 'hf_old' })) })

@@ -144,6 +144,16 @@ test('Hybrid Cloud leads back to the main page while the required service is mis
   expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'setupWizard'])
 })
 
+test('an installation that ends leaves a page alone on which somebody types', async () => {
+  const wizard = open({ 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' }, { productMode: 'studio' })
+  useCloudMode().toggleFeature(true)
+  await wizard.openWizard()
+  const commit = wizard.commitAndInstall()
+  await wizard.openCloudModeSetup()
+  await commit
+  expect([wizard.wizardPage, wizard.rowsNeedingInstall, useGlobalSetup().loadingState]).toEqual(['cloudModeSetup', [], 'setupWizard'])
+})
+
 const page = {}
 
 test('a Home Agent without a channel leads on to its own page', async () => {

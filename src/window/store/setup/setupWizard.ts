@@ -237,6 +237,8 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     } finally {
       isCommitting.value = false
     }
+    // Whoever has turned to another page meanwhile leads on from there, with what was typed.
+    if (wizardPage.value !== 'main') return
     if (needsChannel()) {
       await followProductMode()
       homeAgentSetupOrigin.value = 'install'

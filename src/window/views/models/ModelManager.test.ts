@@ -2,6 +2,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test } from 'vitest'
 import type { Model, ScannedModel } from '../../../common/types/models.ts'
 import { comfyPreset } from '../../testing/presets.ts'
+import { everyService } from '../../testing/services.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useGlobalSetup } from '../../store/globalSetup.ts'
 import { useModelLibrary } from '../../store/models/library/modelLibrary.ts'
@@ -25,6 +26,7 @@ const scanned: ScannedModel = {
 async function open({ more = 0, readOnly = false } = {}) {
   const painted = { type: 'vae', model: 'own/paint' }
   await openChatWindow({
+    services: everyService,
     presets: ['A', 'B', 'C'].map((name) => comfyPreset(name, { requiredModels: [painted] })),
     answers: {
       loadModels: () => [

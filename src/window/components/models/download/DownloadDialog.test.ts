@@ -90,6 +90,13 @@ test('a model without access leaves nothing to confirm', async () => {
   expect(heard).toMatchObject([{ code: 'user/cancelled', technicalMessage: 'Download cancelled by user' }])
 })
 
+test('each model says what it is for', async () => {
+  const types = ['karvexLLM', 'embedding', 'vae', 'TTS']
+  await show(types.map((type) => ({ ...open, repo_id: `own/${type}`, type })))
+  expect([...document.querySelectorAll('td.good')].map(({ textContent }) => textContent))
+    .toEqual(['Chat model', 'Embedding model for document retrieval', 'Media creation', 'Speech'])
+})
+
 test('a size that nobody knows leaves out the total', async () => {
   await show([open, lost], { mode: 'ask' })
   expect(text()).toContain('Models: 2Model')

@@ -5,7 +5,7 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { ModelServiceBackend } from '../../../../common/types/models.ts'
 import { fakeAiBackend } from '../../../testing/aiBackend.ts'
 import type { FakeHostApi } from '../../../testing/hostApi.ts'
-import { service } from '../../../testing/services.ts'
+import { everyService } from '../../../testing/services.ts'
 import { openChatWindow } from '../../../store/chat/testing.ts'
 import { useErrors } from '../../../store/errors.ts'
 import type { ModelEntry } from '../../../store/models/library/rows.ts'
@@ -93,7 +93,7 @@ const REFERENCE = 'own/new/new.gguf'
 async function add(reference: string, { exists = true, answers = {} } = {}) {
   const ai = fakeAiBackend({ '/api/checkHFRepoExists': () => ({ exists }) })
   const { host, chat } = await openChatWindow({
-    services: [service('ai-backend'), service('llamacpp-backend')],
+    services: everyService,
     answers: {
       loadModels: () => [{ name: 'own/known/known.gguf', type: 'llamaCPP' }],
       scanModelLibrary: () => ({ models: [], failedPathKeys: [] }),

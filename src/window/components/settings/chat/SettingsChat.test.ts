@@ -31,6 +31,7 @@ const withCloud: ChatWindowOptions = {
 
 async function open(options: ChatWindowOptions = {}) {
   const chatWindow = await openChatWindow({
+    services: [service('llamacpp-backend'), service('karvex-backend', { status: 'notInstalled' })],
     models: [{
       name: 'own/small/small.gguf', type: 'llamaCPP', downloaded: true, isPredefined: true, supportsToolCalling: true,
       maxContextSize: 32768,
@@ -61,6 +62,10 @@ test.each<[string, ChatWindowOptions, string[] | undefined]>([
   ],
   ['providers last, once', { presets: [chatPreset('A', { backends: ['karvex', 'cloud', 'llamaCPP'] })], ...withCloud },
     ['Karvex', 'Hybrid Cloud *', 'llamaCPP - GGUF *']],
+  [
+    'none that this version can’t install',
+    { presets: [chatPreset('A', { backends: ['llamaCPP', 'karvex'] })], services: [service('llamacpp-backend')] }, ['llamaCPP - GGUF *'],
+  ],
   [
     'no providers while they are switched off', { presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })] },
     ['llamaCPP - GGUF *'],

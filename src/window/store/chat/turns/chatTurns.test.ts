@@ -125,6 +125,18 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   expect([turns.unsentPrompt, turns.restorePrompt('typed since'), turns.unsentPrompt]).toEqual(['Look at this', 'Look at this\n\ntyped since', undefined])
 })
 
+test('a question stays in sight while its model is fetched', async () => {
+  const download = Promise.withResolvers<void>()
+  const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
+  const { turns } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const turn = turns.generate('Why?').catch(() => {})
+  await flushPromises()
+  expect([talk([turns.waitingPrompt!]), turns.messages]).toEqual([['user: Why?'], []])
+  download.reject(createCancellation())
+  await turn
+  expect([turns.waitingPrompt, turns.unsentPrompt]).toEqual([undefined, 'Why?'])
+})
+
 test('a field that still holds the prompt doesn’t get it twice', async () => {
   const { turns, chat } = await openChat()
   chat.selectModel('llamaCPP', 'own/small/small.gguf')
@@ -237,14 +249,15 @@ test('a prompt that got no word of an answer can be asked again, or goes alone',
   expect([talk(turns.messages), turns.error]).toEqual([before, undefined])
 })
 
-test('without the program that runs its model a question leads to set-up', async () => {
-  const { turns, chat } = await openChat({ services: [service('llamacpp-backend', { isSetUp: false })] })
+test.each([['notInstalled', 'is not installed'], ['installing', 'is still being installed']] as const)(
+  'without the program that runs its model a question leads to set-up: %s', async (status, state) => {
+  const { turns, chat } = await openChat({ services: [service('llamacpp-backend', { isSetUp: false, status })] })
   const openSetup = vi.fn()
   connectUpperStores({ openSetup })
   await turns.generate('Why?')
   const dialog = useDialogStore()
   expect([dialog.warning?.message, turns.unsentPrompt, chat.isPreparingBackend]).toEqual([
-    'Llama.cpp - GGUF is not installed, and this chat needs it. Do you want to open the Zembrix Setup?', 'Why?', false,
+    `Llama.cpp - GGUF ${state}, and this chat needs it. Do you want to open the Zembrix Setup?`, 'Why?', false,
   ])
   dialog.answerWarning(true)
   expect(openSetup).toHaveBeenCalledOnce()

@@ -165,6 +165,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
     error: computed(() => current.value?.thread.error?.message),
+    waitingPrompt: computed(() => current.value?.waitingPrompt.value),
     unsentPrompt: computed(() => current.value?.unsentPrompt.value),
     stop: () => current.value?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>

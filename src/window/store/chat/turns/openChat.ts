@@ -28,6 +28,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** Operations under way; a stopped one isn't any more, though it may take a moment to notice. */
   const running = shallowReactive(new Set<AbortController>())
   const turnError = shallowRef<AppError>()
+  /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
+  const waitingPrompt = shallowRef<ZmbxUiMessage>()
   /** A prompt that was sent and never got into the transcript. */
   const unsentPrompt = ref<string>()
   let ragActivity: string | undefined
@@ -167,7 +169,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   return {
-    key, thread, isBusy, turnError, unsentPrompt, operate, converse, keepResult, edit, stop, beginRagActivity, endRagActivity,
+    key, thread, isBusy, turnError, waitingPrompt, unsentPrompt, operate, converse, keepResult, edit, stop, beginRagActivity, endRagActivity,
     /** Picks up the turn that the main process still runs. */
     resume: (signal: AbortSignal) => stream(signal, () => thread.resumeStream()),
     reasoningInProgress: observer.reasoningInProgress,

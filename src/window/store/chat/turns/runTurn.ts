@@ -49,13 +49,16 @@ export async function ask(
     metadata: { model: turn.activeModel, timestamp: Date.now() },
     parts: [...files, { type: 'text', text: question }],
   }
+  chat.waitingPrompt.value = prompt
+  const endWait = () => { if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined }
   const isStored = await exchange(chat, signal, {
     turn, question, messages: [...thread.messages, prompt], surface,
     async start(extras) {
+      endWait()
       onSent()
       await thread.sendMessage(prompt, { body: extras })
     },
-  })
+  }).finally(endWait)
   if (isStored) chat.keepResult()
   else thread.messages = thread.messages.filter(({ id }) => id !== prompt.id)
   return isStored

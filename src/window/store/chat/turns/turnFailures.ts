@@ -4,6 +4,7 @@ import type { AppError, AppErrorSurface } from '../../../../common/types/errors.
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
 import { t } from '../../../lib/texts.ts'
+import { useBackendServices } from '../../backendServices.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
 import { upperStores } from '../../upperStores.ts'
@@ -43,7 +44,8 @@ export function reportPreparationFailure(failure: unknown, conversationKey: stri
 
 /** Who sits here is offered to install it; that is no failure, and the prompt waits in the field meanwhile. */
 export function refuseWithoutBackend(service: BackendServiceName, conversationKey: string, surface: AppErrorSurface): AppError {
-  const message = t('CHAT_BACKEND_MISSING', { name: mapServiceNameToDisplayName(service) })
+  const isOnItsWay = useBackendServices().info.some(({ serviceName, status }) => serviceName === service && status === 'installing')
+  const message = t(isOnItsWay ? 'CHAT_BACKEND_INSTALLING' : 'CHAT_BACKEND_MISSING', { name: mapServiceNameToDisplayName(service) })
   if (surface === 'toast' && upperStores.openSetup) {
     useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, upperStores.openSetup)
     return createCancellation({ technicalMessage: message })

@@ -1,5 +1,6 @@
 /** Which rows of the model library are shown, and in which order. */
 import type { ModelServiceBackend, ModelUseCase } from '../../../../common/types/models.ts'
+import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { modelPassesCapabilityFilters, type CapabilityKey } from '../../../lib/models/capabilities.ts'
 import type { ModelEntry } from './rows.ts'
 
@@ -83,6 +84,18 @@ export function sortEntries(entries: readonly ModelEntry[], { key, direction }: 
 /** Computers in this product mode never get the Karvex service; other services' models in its folders stay. */
 export function entriesForProductMode(entries: ModelEntry[], isVoridu: boolean): ModelEntry[] {
   return isVoridu ? entries.filter(({ serviceBackend }) => serviceBackend !== 'karvex') : entries
+}
+
+const SERVICES: Readonly<Record<ModelServiceBackend, BackendServiceName>> = {
+  llama_cpp: 'llamacpp-backend', karvex: 'karvex-backend', comfyui: 'comfyui-backend', qwen3_tts: 'qwen3-tts-backend',
+  whisper: 'whisper-backend',
+}
+
+/** Nobody should download what nothing here can run; what lies on disk can always be deleted. */
+export function entriesWithService(
+  entries: ModelEntry[], isOffered: (service: BackendServiceName) => boolean,
+): ModelEntry[] {
+  return entries.filter(({ downloaded, serviceBackend }) => downloaded || isOffered(SERVICES[serviceBackend]))
 }
 
 export function availableBackends(entries: readonly ModelEntry[]): ModelServiceBackend[] {

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Model, ScannedModel } from '../../../../common/types/models.ts'
 import { comfyPreset } from '../../../testing/presets.ts'
 import type { Answers } from '../../../testing/hostApi.ts'
+import { everyService, service } from '../../../testing/services.ts'
 import { openChatWindow } from '../../chat/testing.ts'
 import { useErrors } from '../../errors.ts'
 import { useGlobalSetup } from '../../globalSetup.ts'
@@ -25,8 +26,9 @@ const chatOnDisk = onDisk('ggufLLM', 'own---chat/chat.gguf', { useCase: 'llm', s
 
 afterEach(() => void vi.restoreAllMocks())
 
-async function open(answers: Answers = {}) {
+async function open(answers: Answers = {}, services = everyService) {
   const { host, chat } = await openChatWindow({
+    services,
     presets: [comfyPreset('Paint', { requiredModels: [{ type: 'vae', model: 'own/v' }] })],
     answers: {
       loadModels: () => [chatModel],
@@ -175,4 +177,9 @@ test('a folder that cannot be opened is said', async () => {
   await library.revealInFolder(media)
   await library.revealInFolder('vae:own/v')
   expect(reported()).toEqual(['Could not open the folder for mine.'])
+})
+
+test('a model that nothing here can run is listed only while it lies on disk', async () => {
+  const { library } = await open({}, [service('llamacpp-backend')])
+  expect(library.entries.map(({ id }) => id)).toEqual([chatId, media])
 })

@@ -8,6 +8,7 @@ import { createAppError, extractMessage } from '../../../../common/lib/appErrors
 import { normalizeModelKey, type ModelCapabilityValues } from '../../../../common/lib/models/modelLibrary.ts'
 import type { ScannedModel } from '../../../../common/types/models.ts'
 import type { IpcMutationResult } from '../../../../common/types/rows.ts'
+import { useBackendServices } from '../../backendServices.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
 import { useGlobalSetup } from '../../globalSetup.ts'
@@ -18,12 +19,13 @@ import { requestDownload } from '../consent.ts'
 import { useModels } from '../models.ts'
 import { useModelPreferences } from '../preferences.ts'
 import { entriesToDownloadParams } from './downloadRequests.ts'
-import { countByUseCase, entriesForProductMode } from './filters.ts'
+import { countByUseCase, entriesForProductMode, entriesWithService } from './filters.ts'
 import { buildEntries, type ModelEntry, type RequiredModelInput } from './rows.ts'
 import { setUpShownRows } from './shownRows.ts'
 import { speechModels } from './speechModels.ts'
 
 export const useModelLibrary = defineStore('modelLibrary', () => {
+  const backends = useBackendServices()
   const models = useModels()
   const preferences = useModelPreferences()
   const presets = usePresets()
@@ -51,18 +53,16 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
       })),
     ),
   )
-  const entries = computed(() =>
-    entriesForProductMode(
-      buildEntries({
-        catalogModels: models.models,
-        scanned: scanned.value,
-        requiredModels: requiredModels.value,
-        speechModels: speechModels(productMode.isVoriduModeSelected),
-        preferences: preferences.preferences,
-      }),
-      productMode.isVoriduModeSelected,
-    ),
-  )
+  const entries = computed(() => {
+    const known = buildEntries({
+      catalogModels: models.models,
+      scanned: scanned.value,
+      requiredModels: requiredModels.value,
+      speechModels: speechModels(productMode.isVoriduModeSelected),
+      preferences: preferences.preferences,
+    })
+    return entriesWithService(entriesForProductMode(known, productMode.isVoriduModeSelected), backends.isOffered)
+  })
   const entriesById = computed(() => new Map(entries.value.map((entry) => [entry.id, entry])))
   const byId = (id: string): ModelEntry | undefined => entriesById.value.get(id)
 
