@@ -77,6 +77,7 @@ test('from an empty computer to the first answer, without leaving the window', a
   await picture('4-consent')
   await agree()
   await page.getByText(/^\d+% · /).waitFor()
+  await page.getByText('Hello', { exact: true }).waitFor()
   await picture('5-downloading')
   await page.getByText('You said: Hello').waitFor()
   await picture('6-answer')
@@ -112,6 +113,7 @@ test('with everything going wrong once on the way, it still gets there', async (
   await consent().getByRole('button', { name: 'Cancel' }).click()
 
   await button('App Settings').click()
+  expect(await page.getByRole('textbox', { name: 'Mirror URL' }).inputValue()).toBe(hub.url)
   await page.getByRole('textbox', { name: 'API Token' }).fill(tokens.member)
   await picture('wrong-3-token')
   await page.getByRole('complementary', { name: 'App Settings' }).getByRole('button', { name: 'Close' }).click()

@@ -53,11 +53,16 @@ test('damaged files cost nothing but what is in them, the user is told, and they
     'conversations/1700000000002.json': said('What was the second?').slice(0, 150),
     'conversations/index.json': '{"schemaVersion":1,"thr',
     'rag/documents.json': '{"schemaVersion":1,"docu',
+    'permission-grants.json': '{"grants":',
+    'agent-workspace.json': '',
+    'agent-sessions/index.json': 'null',
+    'media/records/index.json': '[]',
   }
+  const tasks = '{"tasks":['
   const brokenSettings = '{ "productMode": "studio", "huggingfaceEndpoint": 5, "languageOverride": "en-US" }'
   app = await startApp({
     prepare({ userData, resources }) {
-      writeTree(userData, { ...damaged, 'conversations/1700000000001.json': said('What was the first?') })
+      writeTree(userData, { ...damaged, 'agent-tasks.json': tasks, 'conversations/1700000000001.json': said('What was the first?') })
       writeTree(resources, { 'settings.json': brokenSettings, 'model_config.json': '{ "ggufLLM": ' })
     },
   })
@@ -71,11 +76,24 @@ test('damaged files cost nothing but what is in them, the user is told, and they
 
   await button('History').click()
   await history().getByText('What was the first?').waitFor()
-  await app.hostApi.preferences.write('theme', { selected: 'dark' })
-  await app.hostApi.ragDocuments.write({ ragList: [] })
-  await app.hostApi.updateLocalSettings({ languageOverride: 'de' })
-  await app.hostApi.updateModelPaths({ TTS: '/voices' } as never)
-  await app.hostApi.conversations.save({ id: '1700000000002', meta: null, ragHashes: [], messages: [] })
+  const { hostApi } = app
+  const times = { createdAt: 1, updatedAt: 1 }
+  const answers = await Promise.all([
+    hostApi.preferences.write('theme', { selected: 'dark' }),
+    hostApi.ragDocuments.write({ ragList: [] }),
+    hostApi.permissions.grant('test', 'pre-grant'),
+    hostApi.agentMode.writeWorkspaceState({ workspaceDir: '', lastWorkspaceByKind: {} }),
+    hostApi.agentMode.saveSession({ id: 'a', workspaceDir: '', title: '', messages: [], ...times }),
+    hostApi.mediaItems.save([{ id: 'a', type: 'image', state: 'done', mode: 'imageGen', imageUrl: 'a.png' }]),
+    hostApi.conversations.save({ id: '1700000000002', meta: null, ragHashes: [], messages: [] }),
+    hostApi.updateLocalSettings({ languageOverride: 'de' }),
+  ])
+  expect(answers.filter(({ success }) => !success)).toEqual([])
+  await hostApi.updateModelPaths({ ...(await hostApi.getInitSetting())!.modelPaths, TTS: '/voices' })
+  // One save would erase every other Task, so there it is refused.
+  expect(await hostApi.agentMode.saveTask({ id: 'a', name: '', workspaceDir: '', settingsTemplate: {}, steps: [], ...times }))
+    .toEqual({ success: false, error: 'agent tasks file unreadable' })
+  expect(await readFile(join(userData, 'agent-tasks.json'), 'utf8')).toBe(tasks)
   const kept = (folder: string) => Object.fromEntries(Object.entries(readTree(folder))
     .flatMap(([name, text]) => name.includes('.unreadable-') ? [[name.replace(/\.unreadable-\d+$/, ''), text]] : []))
   expect(kept(userData)).toEqual(damaged)

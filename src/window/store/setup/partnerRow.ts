@@ -1,22 +1,15 @@
 /** The row of llama.cpp in the partner's build, which keeps large models on the partner's drive. Pure rules. */
-import type { ServiceState } from '../../components/widgets/serviceState.ts'
 import { mapToDisplayStatus, serviceStateOf } from '../../lib/labels.ts'
 import { t } from '../../lib/texts.ts'
-import { BUSY, FAILED, formatVersion, serviceOf, type SetupWorld } from './componentRows.ts'
+import { BUSY, FAILED, formatVersion, serviceOf, type BackendRowViewModel, type SetupWorld } from './componentRows.ts'
 import { busyText } from './installSteps.ts'
 
-export interface TrevaneNimbrelRowViewModel {
+type SharedFields =
+  | 'displayName' | 'enabled' | 'toggleDisabled' | 'toggleTooltip' | 'isInstalling' | 'state' | 'statusText' | 'versionDisplay'
+  | 'installProgressText' | 'installProgress'
+
+export interface TrevaneNimbrelRowViewModel extends Pick<BackendRowViewModel, SharedFields> {
   kind: 'trevane-nimbrel'
-  displayName: string
-  enabled: boolean
-  toggleDisabled: boolean
-  toggleTooltip: string
-  isInstalling: boolean
-  state: ServiceState
-  statusText: string
-  versionDisplay: string
-  installProgressText: string | null
-  installProgress?: number
 }
 
 /** null without the partner's drive. */

@@ -5,6 +5,7 @@ import {
   getMessageTextForCopy, mergedReasoningText, messageHasVisibleContent, reasoningFinishedAtFor, reasoningStartedAtFor,
 } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
+import { connectChatCollaborators, neighbours } from '../../store/chat/collaborators.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
@@ -109,6 +110,22 @@ test('a question that failed can be asked again, or taken away', async () => {
   engine.end(key)
   await flushPromises()
   expect([actions(), view.get('article').text()]).toEqual([['Copy', 'Regenerate', 'Delete'], expect.stringContaining('Because.')])
+  view.unmount()
+})
+
+test('while the models of a question are looked for, it stands below the last answer, and what goes on below it', async () => {
+  const { view, key, engine, prompt, chat } = await openView()
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn1', 'So.'))
+  engine.end(key)
+  await flushPromises()
+  connectChatCollaborators({ models: { ...neighbours.models, checkModelAlreadyLoaded: () => new Promise(() => {}) } })
+  prompt.submitPrompt('And how?')
+  chat.startBackendPreparation()
+  await flushPromises()
+  const inside = view.get('.inner').text()
+  expect([view.findAll('.line').map((line) => line.classes('alone')), inside.indexOf('So.') < inside.indexOf('And how?')]).toEqual([[true], true])
   view.unmount()
 })
 
