@@ -21,7 +21,20 @@ export function replaceFileSync(path: string, content: string | Uint8Array, mode
 
 /** Copies a file that can't be used to a name beside it. Its date names the copy, so one state is kept once. */
 export function keepUnusableFile(path: string): string {
-  const copy = `${path}.unreadable-${Math.trunc(statSync(path).mtimeMs)}`
+  const copy = nameOfCopy(path)
   if (!existsSync(copy)) copyFileSync(path, copy, constants.COPYFILE_EXCL)
   return copy
+}
+
+/** The same for a file that is about to be written over. One that nobody may read can't be copied, but moved. */
+export function setUnusableFileAside(path: string) {
+  try {
+    keepUnusableFile(path)
+  } catch {
+    renameSync(path, nameOfCopy(path))
+  }
+}
+
+function nameOfCopy(path: string): string {
+  return `${path}.unreadable-${Math.trunc(statSync(path).mtimeMs)}`
 }

@@ -8,7 +8,7 @@ import { dirname, join, resolve } from 'node:path'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../../common/types/models.ts'
-import { keepUnusableFile, replaceFileSync } from '../atomicFile.ts'
+import { replaceFileSync, setUnusableFileAside } from '../atomicFile.ts'
 import {
   canWrite,
   externalResourcesDir,
@@ -157,7 +157,7 @@ export class PathsManager {
 
   #save(folders: FolderMap) {
     const { configPath } = this.#options
-    if (existsSync(configPath) && !isUsable(configPath)) keepUnusableFile(configPath)
+    if (existsSync(configPath) && !isUsable(configPath)) setUnusableFileAside(configPath)
     replaceFileSync(configPath, `${JSON.stringify(Object.fromEntries(folders), null, this.#indentation)}\n`)
   }
 

@@ -1,9 +1,9 @@
 /**
  * The machine settings: one live record that everybody holds and nobody replaces. Several files make it up, each laid
  * over the one before. Another process may have written the file since, so a save changes only the fields that changed
- * here; a file that can't be used is copied aside before it is written over.
+ * here; a file that can't be used is kept aside before it is written over.
  */
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
@@ -11,7 +11,7 @@ import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import { appDataFolder } from '../appDataFolder.ts'
-import { keepUnusableFile } from '../atomicFile.ts'
+import { keepUnusableFile, setUnusableFileAside } from '../atomicFile.ts'
 import {
   externalResourcesDir,
   isPackaged,
@@ -43,6 +43,11 @@ export interface SettingsFiles {
   /** In the order in which they are laid over each other. */
   layers: { path: string; announced: string; failed: string }[]
   writable: string
+  /**
+   * Somewhere else, a second copy of a Shared Use station's settings, which lies under the writable file: whatever
+   * happens to that one, the station stays locked and its passcode leads out. Other computers have none.
+   */
+  stationCopy?: string
   /** The developers' defaults, whose yes to the partner's SSD no later file takes back. */
   developmentDefaults?: string
 }
@@ -70,6 +75,7 @@ export class MachineSettings {
       this.settings.TrevaneSSDdetected = true
     }
     this.#known = structuredClone(this.settings)
+    this.#copyForStation(this.settings)
     this.#options.sharedUse?.()?.applyEffectiveDemoConfig()
     const { demoModePasscode: _, ...settings } = this.settings
     this.#options.log.info(`settings loaded: ${JSON.stringify({ settings })}`, SOURCE)
@@ -95,13 +101,27 @@ export class MachineSettings {
   writeUserSettings(settings: LocalSettings) {
     const path = this.#files.writable
     const file = readSettingsFile(path)
-    if (file.problem) keepUnusableFile(path)
+    if (file.problem) setUnusableFileAside(path)
     const [now, known]: Record<string, unknown>[] = [settings, this.#known]
     const unchangedHere = Object.entries(file.values).filter(([field]) =>
       isDeepStrictEqual(now?.[field], known?.[field])
     )
-    writeLocalSettingsFile(path, { ...settings, ...Object.fromEntries(unchangedHere) })
+    const saved = { ...settings, ...Object.fromEntries(unchangedHere) }
+    writeLocalSettingsFile(path, saved)
     this.#known = structuredClone(settings)
+    this.#copyForStation(saved)
+  }
+
+  /** Only after the file itself: a switch that couldn't be saved must not come back with the next start. */
+  #copyForStation(saved: LocalSettings) {
+    const { stationCopy } = this.#files
+    if (!stationCopy) return
+    try {
+      if (saved.isDemoModeEnabled) writeLocalSettingsFile(stationCopy, saved)
+      else rmSync(stationCopy, { force: true })
+    } catch (error) {
+      this.#options.log.error(`failed to update the second copy of the settings: ${error}`, SOURCE)
+    }
   }
 
   #persist(): IpcMutationResult {
@@ -155,17 +175,25 @@ function settingsFiles(): SettingsFiles {
   }
   const shipped = join(packagedResourcesRoot(), 'settings.json')
   const writable = join(writableConfigRoot(), 'settings.json')
+  const stationCopy = join(appDataFolder(), 'station-settings.json')
   const layers = [{ path: shipped, announced: 'loading packaged settings', failed: 'failed to load settings' }]
   if (writable !== shipped && existsSync(writable)) {
     layers.push({ path: writable, announced: 'loading per-user settings', failed: 'failed to load per-user settings' })
   }
-  return { layers, writable }
+  if (existsSync(stationCopy)) {
+    layers.splice(writable === shipped ? 0 : 1, 0, {
+      path: stationCopy,
+      announced: 'loading the second copy of the settings',
+      failed: 'failed to load the second copy',
+    })
+  }
+  return { layers, writable, stationCopy }
 }
 
 function unusableFileText(path: string, rejected: string[], copy: string | undefined): string {
   const what =
     rejected.length > 0
       ? `Some settings in ${basename(path)} can't be used and have their defaults: ${rejected.join(', ')}.`
-      : `The settings in ${path} can't be read, so the defaults are used.`
+      : `The settings in ${path} can't be read, so Zembrix starts without them.`
   return copy ? `${what} The file was kept as ${basename(copy)}.` : what
 }

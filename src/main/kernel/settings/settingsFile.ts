@@ -50,9 +50,12 @@ export function readSettingsFile(path: string): SettingsFileContent {
  * the passcode count as far as the text tells them.
  */
 function sharedUseIn(text: string): Partial<LocalSettings> {
-  if (!/"isDemoModeEnabled"\s*:\s*"?(true|1)\b/.test(text)) return {}
+  const isEnabled = /"isDemoModeEnabled"\s*:\s*"?(?:(true|1)|false|0)\b/.exec(text)
   const demoModePasscode = /"demoModePasscode"\s*:\s*"([^"\\]+)"/.exec(text)?.[1]
-  return { isDemoModeEnabled: true, ...(demoModePasscode && { demoModePasscode }) }
+  return {
+    ...(isEnabled && { isDemoModeEnabled: isEnabled[1] !== undefined }),
+    ...(demoModePasscode && { demoModePasscode }),
+  }
 }
 
 /** Throws without having touched the file when the settings are invalid or can't be written. */
