@@ -3,6 +3,7 @@
 import json
 import logging
 import os
+from collections.abc import Iterator
 from hmac import compare_digest
 from http.server import BaseHTTPRequestHandler
 from socketserver import ThreadingTCPServer
@@ -10,7 +11,7 @@ from urllib.parse import parse_qs, urlsplit
 
 from api import Api, BadRequest, Call, NoSuchAddress
 from downloads.downloader import Download
-from hub import HubUnreachable
+from hub import PIECE, HubUnreachable
 
 
 class Server(ThreadingTCPServer):
@@ -47,11 +48,12 @@ class Handler(BaseHTTPRequestHandler):
 
     def _serve(self) -> None:
         url = urlsplit(self.path)
+        is_known = compare_digest(self.headers.get('X-ZMBX-Auth', '').encode(), self.server.token.encode())
         # Read in any case: closing the connection before that can cost the caller the answer.
-        body = self.rfile.read(int(self.headers.get('Content-Length') or 0))
+        body = b''.join(piece for piece in self._body() if is_known)
         if url.path == '/healthy':
             return self._send(200, {})
-        if not compare_digest(self.headers.get('X-ZMBX-Auth', '').encode(), self.server.token.encode()):
+        if not is_known:
             return self._send(401, {'message': 'The loopback token is missing or outdated'})
         scheme, _, token = self.headers.get('Authorization', '').partition(' ')
         call = Call(self.command, url.path, parse_qs(url.query), body, token if scheme == 'Bearer' else None)
@@ -71,6 +73,13 @@ class Handler(BaseHTTPRequestHandler):
                 self._stream(answer)
             else:
                 self._send(200, answer)
+
+    def _body(self) -> Iterator[bytes]:
+        """In pieces: any web page can send some, of any length, and only the application's are worth keeping."""
+        left = int(self.headers.get('Content-Length') or 0)
+        while left > 0 and (piece := self.rfile.read(min(left, PIECE))):
+            left -= len(piece)
+            yield piece
 
     def _send(self, status: int, answer: dict[str, object]) -> None:
         body = json.dumps(answer).encode()

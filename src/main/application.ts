@@ -7,7 +7,6 @@ import { join } from 'node:path'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../shell/index.ts'
 import { showErrorBox } from '../shell/system/dialogs.ts'
-import { openExternal } from '../shell/system/open.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
 import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
@@ -93,7 +92,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
       return isLocked ? { openDevConsoleOnStartup: false } : readPreferenceSection('developerSettings')
     },
     isDevelopment: !isPackaged(),
-    openExternal,
+    openExternal: sharedUse.waysOut.openExternal,
     showErrorBox,
   })
   window.on('closed', quit.quitApp)

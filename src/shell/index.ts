@@ -7,6 +7,7 @@ import { hasDisplay, launchBrowser, openAppWindow, type BrowserOptions } from '.
 import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
+import { proxyAddress } from './requests/proxySignIn.ts'
 import type { Shell, ShellOptions } from './types.ts'
 import { createWindows } from './windows/windows.ts'
 import { createWorkArea } from './windows/workArea.ts'
@@ -72,7 +73,7 @@ function optionSwitches({ debuggingPort, passwordStore, proxy, kiosk }: ShellOpt
   return [
     ...debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : [],
     ...passwordStore ? [`--password-store=${passwordStore}`] : [],
-    ...proxy ? [`--proxy-server=${proxy.server}`] : [],
+    ...proxy ? [`--proxy-server=${proxyAddress(proxy)}`] : [],
     ...proxy?.bypass ? [`--proxy-bypass-list=${proxy.bypass}`] : [],
     ...kiosk ? ['--kiosk'] : [],
   ]

@@ -1,7 +1,7 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
@@ -114,4 +114,36 @@ test('only the Admin Passcode leads out, and the owner finds everything as it wa
   await button('History').click()
   await history().getByRole('button', { name: /^The owner asks\./ }).first().click()
   await answer().getByText(/\d{13} \d{13}/).waitFor()
+})
+
+test('a kiosk whose settings can’t be read any more stays shut, and the Admin Passcode still opens it', async () => {
+  const first = await startApp({
+    async prepare(folders) {
+      await prepareStation(folders)
+      const settings = { isDemoModeEnabled: true, demoModePasscode: PASSCODE }
+      await writeFile(join(folders.resources, 'settings.json'), JSON.stringify(settings))
+    },
+  })
+  const settingsFile = join(first.folders.resources, 'settings.json')
+  const station = await first.restart(async () => {
+    await rm(settingsFile)
+    await mkdir(settingsFile)
+  })
+  onTestFinished(() => station.stop())
+  page = station.page
+
+  const refusal = page.getByText('Clicking this feature is disabled during demo.')
+  await field().fill('https://example.org')
+  await field().press('Enter')
+  await answer().getByRole('link').click()
+  await refusal.waitFor()
+  await refusal.waitFor({ state: 'detached' })
+  await button('Model management').click()
+  await refusal.waitFor()
+
+  await button('App Settings').click()
+  await button('Leave').click()
+  await page.getByRole('textbox', { name: 'Admin Passcode' }).fill(PASSCODE)
+  await newDocument(() => page.getByRole('textbox', { name: 'Admin Passcode' }).press('Enter'))
+  expect(JSON.parse(await readFile(settingsFile, 'utf8'))).toMatchObject({ productMode: 'studio', isDemoModeEnabled: false })
 })

@@ -6,7 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openBrowserPage } from '../../src/shell/browser/browserPage.ts'
 import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../../src/shell/index.ts'
 import { ask, connectX11 } from '../../src/shell/x11/display.ts'
@@ -169,6 +169,23 @@ test('the user is asked before the window closes, and other addresses open elsew
   window.close()
   await closed
   expect([window.destroyed, shell.windows()]).toEqual([true, []])
+})
+
+test('a proxy gets its password from the window, and nobody can read it in the list of processes', async () => {
+  const { promise: signedIn, resolve } = Promise.withResolvers<string>()
+  const proxy = createServer(({ headers }, response) => {
+    const given = headers['proxy-authorization']
+    if (given) resolve(given)
+    response.writeHead(given ? 200 : 407, { 'Proxy-Authenticate': 'Basic realm="proxy"' }).end()
+  })
+  await new Promise<void>(listening => proxy.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => void proxy.close())
+  const { port } = proxy.address() as AddressInfo
+  shell = await startShell({ ...options, proxy: { server: `http://user:s3cret@127.0.0.1:${port}` } })
+  window = await shell.createWindow({ title: 'Test', width: 800, height: 600, frame: true, bridge: false })
+  await window.load('http://models.example/')
+  expect(await signedIn).toBe(`Basic ${btoa('user:s3cret')}`)
+  expect(execFileSync('ps', ['-Awwo', 'args='], { encoding: 'utf8' })).not.toContain('s3cret')
 })
 
 test('a browser that dies tells its windows, and dies with the process that started it', async () => {

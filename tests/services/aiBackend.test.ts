@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
@@ -54,6 +54,13 @@ test('answers only who has the token; health and preflight need none', async () 
     await status('/api/getModelSize', { method: 'POST', body: '[]' }),
     await status('/api/stopDownloadModel', { headers: { 'X-ZMBX-Auth': 'b'.repeat(64) } }),
   ]).toEqual([200, 204, 401, 401])
+})
+
+test.runIf(process.platform === 'linux')('keeps nothing of what a stranger sends', async () => {
+  const memory = () => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${service.pid}/status`, 'utf8'))![1])
+  const before = memory()
+  const { status } = await fetch(`${service.baseUrl}/api/getModelSize`, { method: 'POST', body: Buffer.alloc(100_000_000) })
+  expect([status, memory() - before < 20_000]).toEqual([401, true])
 })
 
 test.each([

@@ -128,9 +128,14 @@ describe('a stop', () => {
   })
 
   test('is not needed when the caller hangs up, or asks for something else', async () => {
-    const [first, second] = [service.download([model(slow)]), service.download([model(slow)])]
-    await first.next()
-    await second.next()
+    const arrivesAtTheHub = async (requests: number) => {
+      const records = service.download([model(slow)])
+      await records.next()
+      await vi.waitFor(() => expect(ranges()).toHaveLength(requests), 4000)
+      return records
+    }
+    const first = await arrivesAtTheHub(1)
+    const second = await arrivesAtTheHub(2)
     expect(await collect(first)).toEqual([])
     await second.return(undefined)
     await hasEnded()

@@ -31,8 +31,8 @@ const answerWith = (status: number, type: string, body: string) => (response: Se
   response.writeHead(status, { 'content-type': type }).end(body)
 
 /** Piles up nothing: the next piece is written when this one has left. */
-async function sendWithoutEnd(response: ServerResponse) {
-  response.writeHead(200, { 'content-type': 'text/event-stream' })
+async function sendWithoutEnd(response: ServerResponse, status = 200) {
+  response.writeHead(status, { 'content-type': 'text/event-stream' })
   while (!response.destroyed) {
     if (!response.write(hello.repeat(100))) await new Promise(resolve => response.once('drain', resolve).once('close', resolve))
     await new Promise(resolve => setImmediate(resolve))
@@ -66,7 +66,8 @@ test.each<[string, Answer, text: string, error?: string]>([
   ['a failure as a page', answerWith(502, 'text/html', '<h1>Bad Gateway</h1>'), '', 'The server answered with HTTP 502 Bad Gateway.'],
   ['a failure with its reason', answerWith(400, 'application/json', '{"error":{"message":"context too long"}}'), '', 'context too long'],
   ['a failure in another shape', answerWith(422, 'application/json', '{"message":"no such model"}'), '', 'no such model'],
-  ['an answer without end', sendWithoutEnd, 'Hello'.repeat(50_040), ENDLESS],
+  ['a failure without end', response => sendWithoutEnd(response, 500), '', 'The server answered with HTTP 500 Internal Server Error.'],
+  ['an answer without end', response => sendWithoutEnd(response), 'Hello'.repeat(50_040), ENDLESS],
 ])('the server sends %s', async (_, answer, text, error) => {
   endpoint = await startModelEndpoint(answer)
   world = createChatWorld({ localServer: () => endpoint.url })

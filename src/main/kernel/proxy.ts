@@ -2,6 +2,7 @@
  * The proxy that the environment names, for everything the application requests: its own downloads and the browser's.
  * An application started from a desktop launcher doesn't see what only a login shell's profile exports.
  */
+import { proxyAddress } from '../../shell/requests/proxySignIn.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 
 export interface ProxySettings {
@@ -31,10 +32,6 @@ export function configureProxyFromEnv(env: Environment = process.env): ProxySett
   process.getBuiltinModule('node:http').setGlobalProxyFromEnv({
     http_proxy: server, https_proxy: server, no_proxy: bypass ? `${bypass},${LOOPBACK}` : LOOPBACK,
   })
-  appLoggerInstance.info(`Proxy: ${withoutCredentials(server)}${bypass ? `, bypassed for ${bypass}` : ''}`, 'proxy')
+  appLoggerInstance.info(`Proxy: ${proxyAddress(proxy)}${bypass ? `, bypassed for ${bypass}` : ''}`, 'proxy')
   return proxy
-}
-
-function withoutCredentials(address: string): string {
-  return address.replace(/^([a-z0-9+.-]+:\/\/)?[^/]*@/i, '$1')
 }

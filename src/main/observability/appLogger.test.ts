@@ -52,6 +52,16 @@ test('bot tokens are masked everywhere, whatever stands before them', () => {
   expect(readLog()).toContain(masked)
 })
 
+test.each([
+  ['Launching: --api-key s3cret --hf-token=s3cret -hft s3cret --port 1', 'Launching: --api-key *** --hf-token=*** -hft *** --port 1'],
+  [JSON.stringify({ flags: '--api-key "s3 cret" -ngl 3' }), '{"flags":"--api-key *** -ngl 3"}'],
+  [JSON.stringify(['--api-key', 's3cret', '--port']), '["--api-key",***,"--port"]'],
+  ["--api-key-file 'a b'", "--api-key-file 'a b'"],
+])('what gives access among the flags of %s is masked', (line, masked) => {
+  buildLogger().info(line, 'backend')
+  expect(printed).toEqual([`[backend]: ${masked}`])
+})
+
 test('a page that is gone costs the line its push, nothing else', () => {
   const logger = buildLogger()
   logger.onWebcontentReady({ push: () => { throw new Error('destroyed') } })

@@ -6,6 +6,7 @@
  */
 import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { redact } from './redact.ts'
 
 export type LogLevel = 'info' | 'warn' | 'error'
 
@@ -18,7 +19,6 @@ interface LogEffects { now(): Date; console: Pick<Console, LogLevel> }
 
 const MAX_LOG_BYTES = 100 * 1024 * 1024
 const LOG_FILE = /^zmb-\d{4}-\d{2}-\d{2}\.log$/
-const BOT_TOKEN = /\d{6,}:[A-Za-z0-9_-]{20,}/g
 
 export class AppLogger {
   /** The log folder, for messages that tell the user where to look. */
@@ -112,11 +112,6 @@ export class AppLogger {
       this.#effects.console.error(`Could not enforce log size limit: ${error}`)
     }
   }
-}
-
-/** Masks whatever looks like a messaging bot's token, also inside an address. */
-function redact(text: string): string {
-  return String(text).replace(BOT_TOKEN, '<TOKEN_REDACTED>')
 }
 
 function localTime(date: Date): string {

@@ -1,7 +1,7 @@
 /** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
 import type { Shell } from '../../shell/index.ts'
-import * as dialogs from '../../shell/system/dialogs.ts'
-import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../../shell/system/open.ts'
+import { showMessageBox, showOpenDialog } from '../../shell/system/dialogs.ts'
+import { startFileDrag } from '../../shell/system/open.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
 import { getKernelEventWindow, getKernelSnapshot } from '../kernel/eventBus.ts'
 import { ipcErrorText } from '../kernel/ipc.ts'
@@ -54,6 +54,8 @@ interface HandlerCollaborators {
 export function registerHandlers(shell: Shell, collaborators: HandlerCollaborators) {
   const { machineSettings, startFailures, sharedUse, secrets, requestClose, relaunchApp } = collaborators
   const { settings } = machineSettings
+  const { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog } = sharedUse.waysOut
+  const dialogs = { showOpenDialog, showSaveDialog, showMessageBox }
   const assets = {
     getMediaDir,
     getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
@@ -131,7 +133,7 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
         ...shell,
         openExternal,
         revealFileInFolder,
-        openFileWithSystem: path => inBackground(openFile(path)),
+        openFileWithSystem: path => inBackground(openFileWithSystem(path).then(failOn)),
         startFileDrag: (_window, path) => inBackground(startFileDrag(path)),
         dialogs,
         getWin: getKernelEventWindow,
@@ -144,8 +146,7 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
   })
 }
 
-async function openFile(path: string) {
-  const failure = await openFileWithSystem(path)
+function failOn(failure: string) {
   if (failure) throw new Error(failure)
 }
 

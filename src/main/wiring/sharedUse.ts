@@ -2,16 +2,21 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { isKioskWindow } from '../../common/lib/sharedUse/options.ts'
 import { resolveProductMode } from '../../common/types/settings.ts'
 import type { DemoProfile } from '../../common/types/sharedUse.ts'
+import { showSaveDialog } from '../../shell/system/dialogs.ts'
+import { openExternal, openFileWithSystem, revealFileInFolder } from '../../shell/system/open.ts'
 import { listSharedUsePresets } from '../artifact/presetPolicy.ts'
 import { isDeveloperMode } from '../kernel/developerMode.ts'
+import { emitFailure } from '../kernel/eventBus.ts'
 import { buildDemoModeRegistry } from '../kernel/registries/demoMode.ts'
 import { modesDir } from '../kernel/resources/resourcesRoot.ts'
 import { loadDemoProfile, loadModeDemoProfile } from '../kernel/settings/demoProfile.ts'
 import type { MachineSettings } from '../kernel/settings/machineSettings.ts'
 import { createDemoModeConfig } from '../kernel/sharedUse/demoModeConfig.ts'
 import { createDemoModeSwitch } from '../kernel/sharedUse/demoModeSwitch.ts'
+import { closeInKiosk } from '../kernel/sharedUse/waysOut.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from '../persist/userDataStores.ts'
 import { cancelConversationTurn, openChatTurns } from './chat.ts'
@@ -47,6 +52,9 @@ export function createSharedUse(machineSettings: MachineSettings) {
     documentGone: demoMode.documentGone,
     getDemoProfile: () => demoProfile,
     loadDemoProfile: loadProfile,
+    waysOut: closeInKiosk(
+      { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog }, () => isKioskWindow(settings), explainKiosk,
+    ),
 
     /** For another product mode. A profile that can't be used leaves the old one in place. */
     reloadDemoProfile() {
@@ -65,6 +73,13 @@ export function createSharedUse(machineSettings: MachineSettings) {
       ),
     }),
   }
+}
+
+function explainKiosk() {
+  emitFailure({
+    code: 'demo-mode/no-way-out', category: 'setup', severity: 'info', surface: 'toast',
+    userMessage: 'Clicking this feature is disabled during demo.',
+  })
 }
 
 /** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */

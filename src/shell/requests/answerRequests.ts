@@ -9,8 +9,9 @@ import type { DevToolsSession } from '../browser/devTools.ts'
 import type { SchemeResponse, ShellOptions } from '../types.ts'
 import { DOCUMENT_ORIGIN, isEmptyPage, toPageUrl, toSchemeUrl } from './addresses.ts'
 import { answerWithFile, failure, notFound, type Answer } from './files.ts'
+import { signInAtProxy } from './proxySignIn.ts'
 
-export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentServer' | 'requests' | 'schemes' | 'log'>
+export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentServer' | 'proxy' | 'requests' | 'schemes' | 'log'>
 
 /** What the schemes serve is for every page that can name it. */
 const openPreflight: Answer = {
@@ -44,7 +45,8 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
       browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' })
     })
   })
-  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  signInAtProxy(browser, options.proxy)
+  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true })
   browser.tell('Browser.grantPermissions', {
     origin: documentOrigin, permissions: policy.permissions as Protocol.Browser.PermissionType[],
   })

@@ -34,6 +34,12 @@ test('other programs can knock at the name without harm', async () => {
     await once(socket, 'data')
     socket.destroy()
   }
+  // One that never stops talking is cut off before it fills the memory.
+  const endless = connect(instanceAddress(folder)).on('error', () => {})
+  const talk = () => { while (endless.write(Buffer.alloc(1_000_000, 'x'))); }
+  endless.on('drain', talk)
+  talk()
+  await new Promise(resolve => endless.on('close', resolve))
   expect(onSecondInstance).not.toHaveBeenCalled()
   lock?.release()
 })

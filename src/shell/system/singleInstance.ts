@@ -14,6 +14,8 @@ type OnSecondInstance = (argv: string[]) => void
 const GREETING = 'zembrix'
 /** A running instance whose event loop is busy still answers within it. */
 const ANSWER_TIMEOUT_MS = 5000
+/** Characters; far more than any command line has. */
+const LONGEST_MESSAGE = 10_000_000
 
 /** `folder` names the application's data; nothing when another instance works with it. */
 export async function requestSingleInstance(
@@ -33,7 +35,8 @@ function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Se
     let text = ''
     socket.setEncoding('utf8').on('error', () => {}).on('data', (part: string) => {
       text += part
-      if (!text.endsWith('\n')) return
+      if (text.length > LONGEST_MESSAGE) return void socket.destroy()
+      if (!part.endsWith('\n')) return
       const argv = parseArguments(text)
       if (argv) onSecondInstance(argv)
       socket.end(GREETING)

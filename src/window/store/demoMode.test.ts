@@ -10,11 +10,14 @@ import type { Answers } from '../testing/hostApi.ts'
 import { asFiles, chatPreset, comfyPreset } from '../testing/presets.ts'
 import { useTextInference } from './chat/textInference.ts'
 import { useDemoMode } from './demoMode.ts'
+import { lockBrowserTools } from './demoMode/browserTools.ts'
 import { populateImageEditHistory } from './demoMode/demoPictures.ts'
 import { FALLBACK_SAMPLE_PROMPTS, isSamplePrompt, sampleFor } from './demoMode/samplePrompts.ts'
+import { useDialogStore } from './dialog.ts'
 import { makeFileBackedPreference } from './fileBackedPreference.ts'
 import { usePresets } from './presets.ts'
 import { toast } from './toast.ts'
+import { useUIStore } from './ui.ts'
 
 const HASHED = 'pbkdf2$1$YQ==$YQ=='
 const reload = vi.fn()
@@ -129,6 +132,39 @@ test('a reset clears what the visitor left before the page starts again', async 
   emptied.resolve({ success: true })
   await done
   expect([reload.mock.calls.length, sessionStorage.length]).toEqual([1, 0])
+})
+
+test('a reset answers the question whether to close, which would wait for the next visitor', async () => {
+  const { host, demoMode } = await open({ isDemoModeEnabled: true }, { 'demoMode:enter': () => ({ success: true }) })
+  useDialogStore().closeQuestion = { requestId: 'close-1', items: [], more: 0 }
+  await demoMode.resetDemo()
+  expect(host.callsOf('lifecycle:answerClose')).toEqual([[{ requestId: 'close-1', answer: 'keep' }]])
+})
+
+test('visitors don’t get at the models, which could be deleted', async () => {
+  const explained = vi.spyOn(toast, 'show').mockReturnValue({ hide() {} })
+  const opens = async (changes: Partial<DemoModeSettings>) => {
+    await open({ isDemoModeEnabled: true, ...changes })
+    useUIStore().openModelManager()
+    return useUIStore().showModelManager
+  }
+  expect([await opens({}), explained.mock.calls.length, await opens({ demoModeLockSettings: false })]).toEqual([false, 1, true])
+})
+
+test('on a locked station a key reaches the browser only when it serves whoever writes', () => {
+  lockBrowserTools()
+  const passes = (keys: string, code = '') => {
+    const [key = '', ...held] = keys.split('+').reverse()
+    const event = new KeyboardEvent('keydown', {
+      key, code, cancelable: true, ctrlKey: held.includes('Ctrl'), altKey: held.includes('Alt'), shiftKey: held.includes('Shift'),
+    })
+    return dispatchEvent(event)
+  }
+  const writing = ['a', 'F', 'Shift+F', 'Ctrl+c', 'Ctrl+v', 'Ctrl+Shift+V', 'Ctrl+Shift+Z', 'Ctrl+ArrowLeft', 'Ctrl+Backspace', 'Alt+Ctrl+ś', 'Escape']
+  const tools = ['F3', 'F5', 'F7', 'F12', 'Ctrl+f', 'Ctrl+r', 'Ctrl+p', 'Ctrl+Shift+I', 'Ctrl+Shift+C', 'Shift+Escape']
+  expect([writing.filter((keys) => !passes(keys)), tools.filter((keys) => passes(keys))]).toEqual([[], []])
+  // A keyboard with other letters: the browser goes by the place of the key.
+  expect([passes('Ctrl+с', 'KeyC'), passes('Ctrl+а', 'KeyF')]).toEqual([true, false])
 })
 
 test('what the user has just changed is stored before Shared Use begins', async () => {

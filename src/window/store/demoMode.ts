@@ -18,6 +18,7 @@ import { applyDemoModeExplicitDefaults } from './demoMode/demoDefaults.ts'
 import { setUpFirstTimeHelp } from './demoMode/firstTimeHelp.ts'
 import { FALLBACK_SAMPLE_PROMPTS } from './demoMode/samplePrompts.ts'
 import { watchVisitor } from './demoMode/visitorWatch.ts'
+import { useDialogStore } from './dialog.ts'
 import { useErrors } from './errors.ts'
 import type { DemoModeSetup } from './setup/neighbours.ts'
 
@@ -133,6 +134,9 @@ export const useDemoMode = defineStore('demoMode', () => {
   /** The next visitor finds nothing of this one. */
   async function resetDemo(): Promise<void> {
     stopWatching()
+    const { closeQuestion } = useDialogStore()
+    // Otherwise the next page asks it again.
+    if (closeQuestion) hostApi.lifecycle.answerClose({ requestId: closeQuestion.requestId, answer: 'keep' })
     try {
       // Entering anew ends what still runs and empties the visitors' stores.
       if (ephemeral.value) await hostApi.demoMode.enter()

@@ -5,6 +5,7 @@ import type { ModeType } from '../../common/types/preset.ts'
 import { mapModeToLabel } from '../lib/labels.ts'
 import { presetToMode } from '../lib/presets/modes.ts'
 import { t } from '../lib/texts.ts'
+import { explainLock, isSettingsLocked } from './demoMode/lock.ts'
 import { useOemBranding } from './oemBranding.ts'
 import { usePresets } from './presets.ts'
 
@@ -20,7 +21,11 @@ export const useUIStore = defineStore('ui', () => {
     openSettings: () => void (showSettings.value = true),
     closeSettings: () => void (showSettings.value = false),
     showModelManager,
-    openModelManager: () => void (showModelManager.value = true),
+    /** Models can be deleted there, and the station's visitors would take them from its owner. */
+    openModelManager: () => {
+      if (isSettingsLocked()) explainLock()
+      else showModelManager.value = true
+    },
     closeModelManager: () => void (showModelManager.value = false),
   }
 })

@@ -113,7 +113,7 @@ function settingLock(base: object[], policy: SharedUseContentPolicy): SettingLoc
   const isStrength = (setting: object) => fieldOf(setting, 'nodeTitle') === SAFETY_NODE_TITLE
   const isPreview = (setting: object) => fieldOf(setting, 'settingName') === 'showPreview'
   const labels = (matches: (setting: object) => boolean) =>
-    new Set<unknown>(base.filter(matches).map((setting) => fieldOf(setting, 'label')))
+    new Set(base.filter(matches).map((setting) => fieldOf(setting, 'label')).filter(Boolean))
   const strengthLabels = labels(isStrength)
   const previewLabels = labels(isPreview)
   const { safetyStrength, previewDisabled } = policy

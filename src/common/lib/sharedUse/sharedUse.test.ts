@@ -99,6 +99,15 @@ test('a locked checker fixes the strength wherever it is set, and hides what has
   })
 })
 
+test('a setting without a label is locked for itself alone', () => {
+  const preset = { name: 'Draw', type: 'comfy', comfyUiApiWorkflow: safe, settings: [{ nodeTitle: 'SafetyCheckerStrength' }, { nodeTitle: 'Steps' }] }
+  const policy = policyFor({ demoModeSafetyStrength: 0.8, demoModePreviewDisabled: false })
+  expect(applySharedUsePolicyToPreset(preset, policy)?.settings).toEqual([
+    { nodeTitle: 'SafetyCheckerStrength', defaultValue: 0.8, modifiable: false },
+    { nodeTitle: 'Steps' },
+  ])
+})
+
 test('previews that are off stay off, also where a preset says nothing of them', () => {
   const policy = policyFor({ demoModeSafetyLocked: false })
   const preview = { label: 'Preview', settingName: 'showPreview', defaultValue: true, modifiable: true }

@@ -168,7 +168,7 @@ test('tells what the model server is at this moment, and nothing that is unknown
     name === 'llamacpp-backend'
       ? {
           get_info: () => ({ baseUrl, devices, installedVersion: { version: 'b1' } }) as ApiServiceInformation,
-          llmServerArgs: () => ['--port', '39100'],
+          llmServerArgs: () => ['--port', '39100', '--api-key', 's3cret'],
         }
       : undefined,
   )
@@ -176,7 +176,7 @@ test('tells what the model server is at this moment, and nothing that is unknown
     backendVersion: 'b1',
     device: 'cpu',
     deviceName: 'CPU',
-    serverArgs: '--port 39100',
+    serverArgs: '--port 39100 --api-key ***',
   })
   expect([llmServerSnapshot('karvex'), llmServerBaseUrl('karvex')]).toEqual([{}, undefined])
   baseUrl = 'http://127.0.0.1:39101'

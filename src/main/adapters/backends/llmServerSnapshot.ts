@@ -4,6 +4,7 @@
  * registry would load every backend into whoever only wants an address.
  */
 import type { ApiServiceInformation, BackendServiceName } from '../../../common/types/services.ts'
+import { redact } from '../../observability/redact.ts'
 
 export type LocalLlmBackend = 'llamaCPP' | 'karvex'
 
@@ -51,6 +52,6 @@ export function llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
     ...(installedVersion?.version && { backendVersion: installedVersion.version }),
     ...(device?.id && { device: device.id }),
     ...(device?.name && { deviceName: device.name }),
-    ...(serverArgs && { serverArgs }),
+    ...(serverArgs && { serverArgs: redact(serverArgs) }),
   }
 }

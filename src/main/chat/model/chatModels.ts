@@ -6,7 +6,7 @@ import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { extractReasoningMiddleware, wrapLanguageModel, type LanguageModel } from 'ai'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
-import { fetchCloudUpstream } from './cloudUpstream.ts'
+import { fetchCloudUpstream, withoutKey } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
@@ -122,11 +122,10 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
     return sendAsHomeAgent()
   }
 
-  /** Some providers quote the key in their failures, which are shown and may be logged. */
-  async function withoutKey(text: string, { cloud }: ChatModelConfig): Promise<string> {
-    const key = cloud && (await collaborators.readCloudProviderKey(cloud.providerId))
-    return key ? text.replaceAll(key, '***') : text
+  return {
+    createMainChatModel,
+    chatInferenceStreamsActive: openRequests.count,
+    withoutKey: async (text: string, { cloud }: ChatModelConfig) =>
+      withoutKey(text, cloud ? await collaborators.readCloudProviderKey(cloud.providerId) : null),
   }
-
-  return { createMainChatModel, chatInferenceStreamsActive: openRequests.count, withoutKey }
 }

@@ -46,6 +46,11 @@ export async function fetchCloudUpstream(request: CloudUpstreamRequest): Promise
   }
 }
 
+/** Some providers quote the key in their failures, which are shown and may be logged. */
+export function withoutKey(text: string, key: string | null): string {
+  return key ? text.replaceAll(key, '***') : text
+}
+
 /** The address to request, or nothing when it isn't the provider's. */
 function resolveUpstream(baseUrl: string, target: string): URL | undefined {
   if (/[\s\\]/.test(baseUrl) || !URL.canParse(baseUrl)) return undefined

@@ -8,6 +8,9 @@ import { readProxyFromEnv } from '../../kernel/proxy.ts'
 /** What models are asked is always text. */
 export type TextRequest = Pick<RequestInit, 'method' | 'headers' | 'signal'> & { body?: string }
 
+/** In bytes; what a server says about a failure is a few lines. */
+const LONGEST_FAILURE = 1024 * 1024
+
 const patience = { headersTimeout: 0, bodyTimeout: 0 }
 
 /** Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended. */
@@ -39,10 +42,22 @@ async function send(url: string, request: TextRequest, dispatcher: Dispatcher): 
     throw request.signal?.aborted ? error : unreachable(new URL(url).origin, error)
   })
   // Node's own class, which everybody else here knows.
-  return new Response(answer.body, {
+  return new Response(answer.ok || !answer.body ? answer.body : answer.body.pipeThrough(firstPart()), {
     status: answer.status,
     statusText: answer.statusText,
     headers: Object.fromEntries(answer.headers),
+  })
+}
+
+/** Whoever reports a failure reads all of it, and one without end would fill the memory. */
+function firstPart(): TransformStream<Uint8Array, Uint8Array> {
+  let left = LONGEST_FAILURE
+  return new TransformStream({
+    transform(piece, controller) {
+      controller.enqueue(piece.subarray(0, left))
+      left -= piece.length
+      if (left <= 0) controller.terminate()
+    },
   })
 }
 

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startModelEndpoint, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
@@ -17,11 +18,13 @@ const secrets: Secrets = {
 
 let provider: ModelEndpoint
 let folder: string
+let respond: (response: ServerResponse) => void
 let registry: ReturnType<typeof buildCloudProviderRegistry>
 beforeEach(async () => {
   folder = temporaryFolder()
   registry = buildCloudProviderRegistry({ ...createProviderKeys(folder, secrets), fetchCloudUpstream })
   provider = await startModelEndpoint((response, { path }) => {
+    if (path.startsWith('/endless')) return respond(response)
     const [status, body] = answers[path] ?? [200, '{"data":[{"id":"small"}]}']
     response.writeHead(status).end(body)
   })
@@ -32,6 +35,7 @@ const answers: Record<string, [status: number, body: string]> = {
   '/closed/v1/models': [401, '{"error":"no"}'],
   '/page/v1/models': [200, '<html>'],
   '/odd/v1/models': [200, '{"models":[]}'],
+  '/quotes/v1/models': [401, 'wrong key: abc'],
 }
 const save = (id: string, key: string) => registry['cloudProvider:saveKey'](context, id, key)
 const read = (id: string) => registry['cloudProvider:getKey'](context, id)
@@ -64,6 +68,23 @@ test.each([
   ['?a=1', { success: false, error: 'upstream not allowed' }],
 ])('the models of a provider at "%s"', async (path, answer) => {
   expect(await list(`${provider.url}${path}`)).toEqual(answer)
+})
+
+test('a provider whose answer never ends is left', async () => {
+  const left = new Promise<void>(resolve => {
+    respond = response => {
+      const write = () => { while (response.write('x'.repeat(1_000_000))); }
+      response.on('drain', write).on('close', resolve)
+      write()
+    }
+  })
+  expect(await list(`${provider.url}/endless`)).toMatchObject({ success: false, error: expect.stringContaining('far more') as string })
+  await left
+})
+
+test('a provider that quotes the key is not quoted with it', async () => {
+  await save('custom', 'abc')
+  expect(await list(`${provider.url}/quotes`)).toMatchObject({ status: 401, body: 'wrong key: ***' })
 })
 
 test('the key travels in the one header that the provider wants, and only to the provider', async () => {

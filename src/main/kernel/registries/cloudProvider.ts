@@ -1,10 +1,13 @@
 /** Cloud providers: their keys, which the window hands over and never gets to use, and what models they offer. */
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ProviderKeys } from '../../chat/model/providerKeys.ts'
-import type { CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'
+import { withoutKey, type CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
 import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../ipc.ts'
 import { mutation } from './answers.ts'
+
+/** The longest lists, of providers that sell everybody's models, have a few million letters. */
+const LONGEST_ANSWER = 50_000_000
 
 export interface CloudProviderDeps extends ProviderKeys {
   fetchCloudUpstream(request: CloudUpstreamRequest): Promise<Response>
@@ -24,7 +27,7 @@ export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandl
     'cloudProvider:listModels': async (_context, providerId, baseUrl, authStyle) => {
       try {
         const response = await fetchCloudUpstream({ providerId, baseUrl, authStyle, url: '/v1/models', getKey })
-        const body = await response.text()
+        const body = withoutKey(await readText(response), await getKey(providerId))
         if (!response.ok) return { success: false, error: `HTTP ${response.status}`, status: response.status, body }
         const data = readModelList(body)
         return data ? { success: true, data } : { success: false, error: 'invalid json', body }
@@ -33,6 +36,17 @@ export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandl
       }
     },
   }
+}
+
+/** Of an answer that never ends only so much is taken: it would fill the memory. */
+async function readText({ body }: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const piece of body ?? []) {
+    text += decoder.decode(piece, { stream: true })
+    if (text.length > LONGEST_ANSWER) throw new Error('The provider answered with far more than a list of models. Check its address.')
+  }
+  return text + decoder.decode()
 }
 
 function readModelList(body: string): Record<string, unknown>[] | undefined {

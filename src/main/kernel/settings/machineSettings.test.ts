@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readdirSync, rmdirSync, statSync } from 'node:fs'
+import { mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
@@ -107,6 +107,36 @@ test.each([
   expect(settings).toEqual({ ...defaults, isDemoModeEnabled: true, demoModePasscode: '1234' })
 })
 
+test.each([
+  ['can’t be read', (file: string) => void (rmSync(file), mkdirSync(file))],
+  ['is gone', (file: string) => rmSync(file)],
+  ['was replaced by an empty one', (file: string) => writeFileSync(file, '{}')],
+])('a Shared Use station whose file %s stays what it is, until it is no station any more', (_, harm) => {
+  const files = temporaryFolder()
+  const [user, stationCopy] = [join(files, 'user.json'), join(files, 'copy.json')]
+  const layers = [stationCopy, user].map((path) => ({ path, announced: 'loading', failed: 'failed' }))
+  const { start } = station({}, { layers, writable: user, stationCopy })
+  start().update({ productMode: 'voridu', isDemoModeEnabled: true, demoModePasscode: '1234' })
+  harm(user)
+  const settings = start()
+  expect(settings.settings).toEqual({
+    ...defaults,
+    productMode: 'voridu',
+    isDemoModeEnabled: true,
+    demoModePasscode: '1234',
+  })
+
+  expect(settings.update({ isDemoModeEnabled: false })).toEqual({ success: true })
+  harm(user)
+  expect(start().settings).toEqual(defaults)
+})
+
+test('whoever has lost the passcode of a station turns Shared Use off in its file, even with a slip', () => {
+  const files = { 'machine.json': { isDemoModeEnabled: true, demoModePasscode: '1234' } }
+  const { start } = station({ ...files, 'user.json': '{ "isDemoModeEnabled": false, }' })
+  expect(start().settings.isDemoModeEnabled).toBe(false)
+})
+
 test('a change that would make the settings invalid is refused and changes nothing', () => {
   const { start, folder } = station()
   const settings = start()
@@ -122,16 +152,21 @@ test('a choice can be taken back', () => {
 })
 
 test('a save that fails is answered, leaves no trace, and is made up for by the next one', () => {
-  const { start, folder, saved, user, lines } = station()
+  const place = join(temporaryFolder(), 'config')
+  const writable = join(place, 'user.json')
+  const { start, lines } = station({}, { writable })
   const settings = start()
-  mkdirSync(user)
+  writeFileSync(place, 'no folder')
   expect(settings.update({ languageOverride: 'de' }).success).toBe(false)
-  expect([readdirSync(folder), lines.some((line) => line.startsWith('failed to persist local settings: '))]).toEqual([
-    ['user.json'],
+  expect([readFileSync(place, 'utf8'), lines.some((line) => line.startsWith('failed to persist local settings: '))]).toEqual([
+    'no folder',
     true,
   ])
-  rmdirSync(user)
-  expect([settings.persistLocalSettingsToDisk(), saved()]).toEqual([true, { ...defaults, languageOverride: 'de' }])
+  rmSync(place)
+  expect([settings.persistLocalSettingsToDisk(), JSON.parse(readFileSync(writable, 'utf8'))]).toEqual([
+    true,
+    { ...defaults, languageOverride: 'de' },
+  ])
 })
 
 test('two processes keep what the other one changed', () => {

@@ -49,15 +49,13 @@ test('code is coloured while it is written, and copied as it was written', async
   expect(onCopy).toHaveBeenCalledExactlyOnceWith('x = "é"\n"""a\n\nb"""\ny')
 })
 
-test('markup that can’t be read is shown as text', async () => {
+test('markup that can’t be read is shown as text, with its tags', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const view = mount(MarkdownRenderer, { props: { content: 'fine' } })
-  const parse = vi.spyOn(String.prototype, 'replaceAll').mockImplementationOnce(() => {
-    throw new Error('broken')
-  })
-  await view.setProps({ content: 'a\nb' })
-  parse.mockRestore()
-  expect(view.element.innerHTML).toBe('a<br>b')
+  // Nested more deeply than the parser can follow.
+  const quotes = '>'.repeat(20_000)
+  await view.setProps({ content: `${quotes}\n<b style="position:fixed">b</b>` })
+  expect(view.element.innerHTML).toBe(`${'&gt;'.repeat(20_000)}<br>&lt;b style="position:fixed"&gt;b&lt;/b&gt;`)
   await view.setProps({ content: 'fine again' })
   expect(view.element.innerHTML).toBe('<p>fine again</p>')
   expect(log).toHaveBeenCalledOnce()

@@ -1,20 +1,23 @@
 /**
  * The browser that draws this window has tools of its own behind keys and menus, and each would lead around the locks of
- * a Shared Use station. The page sees such a key before the browser does.
+ * a Shared Use station. The page sees a key before the browser does, so only what serves whoever writes gets through.
+ * Even the search bar is a way out: while it has the focus, the page sees no key at all.
  */
-const DEVELOPER_KEYS = new Set(['KeyI', 'KeyJ', 'KeyC', 'KeyK'])
-/** Printing and saving the page both end in a dialog that shows the owner's files. */
-const FILE_KEYS = new Set(['KeyP', 'KeyS'])
+const WRITING_LETTERS = 'acvxyz'
+const WRITING_LETTERS_WITH_SHIFT = 'vz'
 
 export function lockBrowserTools(): void {
-  addEventListener('keydown', (event) => { if (opensTool(event)) event.preventDefault() }, { capture: true })
+  addEventListener('keydown', (event) => { if (isForBrowser(event)) event.preventDefault() }, { capture: true })
   addEventListener('contextmenu', (event) => event.preventDefault(), { capture: true })
 }
 
-function opensTool({ code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  if (code === 'F12') return true
+function isForBrowser({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  if (/^F\d/.test(key)) return true
   // The task manager, which can end the page.
-  if (code === 'Escape') return shiftKey
-  if (FILE_KEYS.has(code)) return ctrlKey || metaKey
-  return DEVELOPER_KEYS.has(code) && ((ctrlKey && shiftKey) || (metaKey && altKey))
+  if (key === 'Escape') return shiftKey
+  // With Alt it is how many keyboards write "@" or "ś".
+  if (!metaKey && (!ctrlKey || altKey)) return false
+  const letter = /^[a-z]$/i.test(key) ? key : /^Key(.)$/.exec(code)?.[1]
+  if (letter === undefined) return false
+  return !(shiftKey ? WRITING_LETTERS_WITH_SHIFT : WRITING_LETTERS).includes(letter.toLowerCase())
 }

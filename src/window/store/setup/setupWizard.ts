@@ -9,10 +9,10 @@ import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts
 import type { BackendServiceName, ErrorDetails } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { backendToService } from '../../lib/chatBackends.ts'
-import { sharedUseOptions } from '../../lib/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
+import { isSettingsLocked } from '../demoMode/lock.ts'
 import { useErrors } from '../errors.ts'
 import { useGlobalSetup } from '../globalSetup.ts'
 import { usePresets } from '../presets.ts'
@@ -145,7 +145,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   }
 
   /** Fixed for the window's life. */
-  const isLocked = sharedUseOptions()?.demoModeLockSettings === true
+  const isLocked = isSettingsLocked()
 
   async function openWizard(): Promise<void> {
     if (isLocked) return

@@ -1,7 +1,7 @@
 /** Puts Hybrid Cloud, set-up and the remembered permissions into their place in the window. Once per page load. */
-import { sharedUseOptions } from '../../lib/demoAwareStorage.ts'
 import { connectChatCollaborators } from '../chat/collaborators.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
+import { isSettingsLocked } from '../demoMode/lock.ts'
 import { useDeveloperSettings } from '../developerSettings.ts'
 import { usePermissionGrants } from '../permissionGrants.ts'
 import { connectUpperStores } from '../upperStores.ts'
@@ -11,7 +11,7 @@ export function startSetup(): void {
   const cloudMode = useCloudMode()
   connectChatCollaborators({ cloudMode, developerSettings: useDeveloperSettings() })
   // Visitors of a locked station can do nothing about what is missing, so nobody asks them.
-  if (!sharedUseOptions()?.demoModeLockSettings) connectUpperStores({ openSetup: () => void useSetupWizard().openWizard() })
+  if (!isSettingsLocked()) connectUpperStores({ openSetup: () => void useSetupWizard().openWizard() })
   connectUpperStores({
     isHybridCloudOn: () => cloudMode.isFeatureEnabled,
     refreshPermissionGrants: usePermissionGrants().refresh,

@@ -20,7 +20,9 @@ export function platformTag(platform = process.platform, hasVulkanLoader = linux
 }
 
 export function releaseAddress(version: string, format: ArchiveFormat, tag = platformTag()): string {
-  return `${codeHost()}/ggml-org/llama.cpp/releases/download/${version}/llama-${version}-bin-${tag}.${format}`
+  // It may come from a file of the release repository, which must not choose whose programs are run.
+  const release = encodeURIComponent(version)
+  return `${codeHost()}/ggml-org/llama.cpp/releases/download/${release}/llama-${release}-bin-${tag}.${format}`
 }
 
 export interface Installation {

@@ -89,6 +89,13 @@ describe('installing', () => {
     expect(await service.serviceIsSetUp()).toBe(true)
   })
 
+  test('a version names a release, never another repository', async () => {
+    const service = createService()
+    await service.updateSettings({ serviceName: service.name, version: '../../../../other/maker/releases/download/b1' })
+    await install(service)
+    expect(releases.requests[0]).toMatch(/^\/ggml-org\/llama\.cpp\/releases\/download\//)
+  })
+
   test('a stopped download leaves what was there, and no part of the new build', async () => {
     const service = createService()
     releases.answer((_, response) => void response.writeHead(200, { 'content-length': 5000 }).write('half'))

@@ -13,7 +13,6 @@ import {
   waitForServerReadyOrThrow,
 } from '../../install/processLifecycle.ts'
 import { createApplicationControlWatch } from '../applicationControl.ts'
-import { maskSecretArguments } from './parameters.ts'
 import { ServerOutput } from './serverOutput.ts'
 
 const memoryFailureMarkers = [
@@ -85,7 +84,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
       control.noteText(line)
       outOfMemory ||= memoryFailureMarkers.some((marker) => line.toLowerCase().includes(marker))
     })
-    log.info(`Launching ${label} server: ${maskSecretArguments(args).join(' ')}`, owner)
+    log.info(`Launching ${label} server: ${args.join(' ')}`, owner)
     const child = spawnBackend(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
     this.#child = child
     output.follow(child)

@@ -12,7 +12,6 @@ import { ModelServer, type LaunchKey, type ModelServerOptions } from './modelSer
 import {
   buildEmbeddingServerArgs,
   buildLlmServerArgs,
-  maskSecretArguments,
   sanitizeUserLlamaCppParameters,
   withCpuDeviceParameters,
 } from './parameters.ts'
@@ -74,8 +73,7 @@ export class ModelServers {
   }
 
   llmArguments(): string[] | undefined {
-    const { running } = this.#llm
-    return running && maskSecretArguments(running.args)
+    return this.#llm.running?.args
   }
 
   async stop(): Promise<void> {
@@ -116,7 +114,7 @@ export class ModelServers {
     const key = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
     const modelFlags = this.#sanitize(wish.modelArgs)
     if (modelFlags.length > 0)
-      log.info(`Model ${wish.model} requests llama-server flags: ${maskSecretArguments(modelFlags).join(' ')}`, owner)
+      log.info(`Model ${wish.model} requests llama-server flags: ${modelFlags.join(' ')}`, owner)
     const args = buildLlmServerArgs(
       modelPath,
       port,

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import {
   LLAMACPP_DEFAULT_PARAMETERS,
   buildLlmServerArgs,
-  maskSecretArguments,
   sanitizeUserLlamaCppParameters,
   splitParameterString,
   withCpuDeviceParameters,
@@ -71,16 +70,6 @@ test('the user overrides the catalogue, and the address comes last', () => {
     'none',
     '--host',
     '127.0.0.1',
-  ])
-})
-
-test('secrets among the flags reach no log', () => {
-  expect(maskSecretArguments(['--api-key', 's3cret', '--hf-token=s3cret', '--port', '1'])).toEqual([
-    '--api-key',
-    '***',
-    '--hf-token=***',
-    '--port',
-    '1',
   ])
 })
 

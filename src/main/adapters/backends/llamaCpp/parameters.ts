@@ -13,7 +13,6 @@ export const LLAMACPP_DEFAULT_PARAMETERS = '--gpu-layers 999 --log-prefix --jinj
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const gpuLayerFlags = ['--gpu-layers', '-ngl', '--n-gpu-layers']
-const secretFlags = ['--api-key', '--hf-token', '-hft']
 
 /** Splits like a shell, so that a value can be a sentence in quotes; there is no escape character. */
 export function splitParameterString(text: string): string[] {
@@ -91,13 +90,4 @@ export function buildEmbeddingServerArgs(modelPath: string, port: number, userFl
     '--host',
     '127.0.0.1',
   ]
-}
-
-/** For logs and traces: the arguments without the values that give access. */
-export function maskSecretArguments(args: string[]): string[] {
-  return args.map((token, index) => {
-    const flag = token.split('=', 1)[0]!
-    if (secretFlags.includes(args[index - 1] ?? '')) return '***'
-    return token !== flag && secretFlags.includes(flag) ? `${flag}=***` : token
-  })
 }

@@ -144,10 +144,11 @@ test.each([
   expect(packageName(specifier)).toBe(name)
 })
 
-test.each(['--index-url=https://evil', ' -e .', 'http://host/a-1.0.whl'])(
+test.each(['--python=/tmp/evil', ' -e .', 'http://host/a-1.0.whl', 'a @ HTTP://host/a-1.0.whl', 'git+http://host/a'])(
   'refuses the package "%s"',
   async (specifier) => {
     await expect(installPypiPackage(uv, 'service', specifier)).rejects.toThrow('Refusing')
+    await expect(isPackageInstalled(uv, 'service', specifier)).rejects.toThrow('Refusing')
     expect(fake.calls()).toEqual([])
   },
 )

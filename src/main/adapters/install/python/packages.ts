@@ -52,6 +52,7 @@ export async function installExtraWheels(uv: UvTools, project: string, folder: s
 
 export async function isPackageInstalled(uv: UvTools, project: string, specifier: string): Promise<boolean> {
   const source = `uv.check-package.${project}`
+  refuseUnsafePackage(specifier)
   await assertUv(uv, source)
   const name = packageName(specifier)
   uv.log.info(`Checking if package ${name} is installed`, source)
@@ -70,6 +71,12 @@ export function packageName(specifier: string): string {
 }
 
 /** Presets name these packages, so a specifier may be neither an option of uv nor a file from an open connection. */
+function refuseUnsafePackage(specifier: string): void {
+  if (specifier.trim().startsWith('-'))
+    throw new Error(`Refusing package "${specifier}": a package can't begin with "-"`)
+  if (/\bhttp:/i.test(specifier)) throw new Error(`Refusing ${specifier}: packages are only downloaded over https`)
+}
+
 export async function installPypiPackage(
   uv: UvTools,
   project: string,
@@ -77,10 +84,8 @@ export async function installPypiPackage(
   env?: NodeJS.ProcessEnv,
 ): Promise<void> {
   const source = `uv.install-package.${project}`
+  refuseUnsafePackage(specifier)
   await assertUv(uv, source)
-  if (specifier.trim().startsWith('-'))
-    throw new Error(`Refusing package "${specifier}": a package can't begin with "-"`)
-  if (specifier.startsWith('http:')) throw new Error(`Refusing ${specifier}: packages are only downloaded over https`)
   const wheel =
     specifier.startsWith('https:') && specifier.endsWith('.whl')
       ? await downloadWheel(uv, project, specifier, source)

@@ -1,13 +1,16 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TRADE_SHOW_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
 import { aloneWindow, connectChatCollaborators } from '../../../store/chat/collaborators.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../../store/chat/testing.ts'
 import { toast } from '../../../store/toast.ts'
+import { freshWindow } from '../../../testing/freshWindow.ts'
 import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import DropDownNew from '../../widgets/DropDownNew.vue'
+import Rag from './Rag.vue'
 import SettingsChat from './SettingsChat.vue'
 
 beforeEach(() => {
@@ -173,4 +176,13 @@ test('the documents panel ticks all or none, and says so when it is some', async
     seen.push(...chat.ragList.map(({ isChecked }) => isChecked))
   }
   expect([name, seen]).toEqual(['Documents (1)', [true, true, true, false, false]])
+})
+
+test.each([[false, 0], [true, 1]])('documents can be looked for on a Shared Use station that allows attachments: %s', async (allowed, questions) => {
+  vi.spyOn(toast, 'show').mockReturnValue({ hide() {} })
+  const host = freshWindow({ showOpenDialog: () => ({ canceled: true, filePaths: [] }) })
+  globalThis.__ZMBX_SHARED_USE__ = { ...TRADE_SHOW_OPTIONS, demoModeAllowAttachments: allowed }
+  const panel = mount(Rag, { global: { plugins: [getActivePinia()!] } })
+  await panel.findAll('button').find((button) => button.text() === 'Add files')?.trigger('click')
+  expect([host.callsOf('showOpenDialog').length, vi.mocked(toast.show).mock.calls.length]).toEqual([questions, 1 - questions])
 })

@@ -1,0 +1,29 @@
+/**
+ * Signs the browser in at a proxy that asks for a name and password. They never stand on its command line, which
+ * everybody on this computer can read, and which takes no address that holds them.
+ */
+import type { DevToolsSession } from '../browser/devTools.ts'
+import type { ShellOptions } from '../types.ts'
+
+type Proxy = NonNullable<ShellOptions['proxy']>
+
+/** Where the proxy is, without the name and the password. */
+export function proxyAddress({ server }: Proxy): string {
+  return server.replace(/^([a-z0-9+.-]+:\/\/)?[^/]*@/i, '$1')
+}
+
+export function signInAtProxy(browser: DevToolsSession, proxy: Proxy | undefined): void {
+  const { username = '', password = '' } = URL.parse(proxy?.server ?? '') ?? {}
+  /** Whoever is asked a second time has the wrong password. */
+  const answered = new Set<string>()
+  browser.on('Fetch.authRequired', ({ requestId, authChallenge: { source } }) => {
+    const isOurs = source === 'Proxy' && username !== '' && !answered.has(requestId)
+    if (isOurs) answered.add(requestId)
+    browser.tell('Fetch.continueWithAuth', {
+      requestId,
+      authChallengeResponse: isOurs
+        ? { response: 'ProvideCredentials', username: decodeURIComponent(username), password: decodeURIComponent(password) }
+        : { response: 'Default' },
+    })
+  })
+}
