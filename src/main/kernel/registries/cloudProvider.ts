@@ -8,6 +8,7 @@ import { mutation } from './answers.ts'
 
 /** The longest lists, of providers that sell everybody's models, have a few million letters. */
 const LONGEST_ANSWER = 50_000_000
+const LONGEST_WAIT_MS = 30_000
 
 export interface CloudProviderDeps extends ProviderKeys {
   fetchCloudUpstream(request: CloudUpstreamRequest): Promise<Response>
@@ -25,14 +26,17 @@ export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandl
     },
     // An answer with a status is the provider's refusal, one with a body alone no list, and one with neither no answer.
     'cloudProvider:listModels': async (_context, providerId, baseUrl, authStyle) => {
+      const silence = AbortSignal.timeout(LONGEST_WAIT_MS)
       try {
-        const response = await fetchCloudUpstream({ providerId, baseUrl, authStyle, url: '/v1/models', getKey })
+        const response = await fetchCloudUpstream({
+          providerId, baseUrl, authStyle, url: '/v1/models', getKey, init: { signal: silence },
+        })
         const body = withoutKey(await readText(response), await getKey(providerId))
         if (!response.ok) return { success: false, error: `HTTP ${response.status}`, status: response.status, body }
         const data = readModelList(body)
         return data ? { success: true, data } : { success: false, error: 'invalid json', body }
       } catch (error) {
-        return ipcFail(error)
+        return ipcFail(silence.aborted ? new Error("The provider doesn't answer. Check its address, or try again later.") : error)
       }
     },
   }
