@@ -9,7 +9,7 @@ import { BrowserMissingError, startShell, type ShellOptions } from '../shell/ind
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { isAdministrator } from './kernel/administrator.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
-import { buildInfo } from './kernel/buildInfo.ts'
+import { buildInfo, isPackaged } from './kernel/buildInfo.ts'
 import { builtFiles } from './kernel/builtFiles.ts'
 import { getKernelEventWindow } from './kernel/events/stream.ts'
 import { choosePasswordStore } from './kernel/linuxPasswordStore.ts'
@@ -34,7 +34,7 @@ start().catch(giveUp)
 async function start() {
   if (isAdministrator()) return refuse('Zembrix', ADMINISTRATOR_TEXT)
   const facts = [
-    `isPackaged=${process.env.ZMBX_PACKAGED === '1'}`, `platform=${process.platform}`,
+    `isPackaged=${isPackaged()}`, `platform=${process.platform}`,
     `DIST="${builtFiles}"`, `userData="${appDataFolder()}"`,
   ]
   log.info(`startup: ${facts.join(' ')}`, SOURCE, true)

@@ -1,11 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { SetupProgress } from '../../src/common/types/services.ts'
 import { llamaCppArchive, startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
-import type { FakeLlamaBehaviour } from '../fakes/llama-server/start.ts'
+import { placeLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
 
 const quick = 'maker/quick-GGUF/quick.gguf'
@@ -20,12 +19,8 @@ beforeAll(async () => {
     fresh: true,
     env: { ZMBX_CODE_HOST: releases.url },
     async prepare({ resources }) {
-      const models: Record<string, FakeLlamaBehaviour> = { [quick]: {}, [slow]: { loadMs: 60_000 } }
-      for (const [model, behaviour] of Object.entries(models)) {
-        const file = join(resources, 'models', 'LLM', 'ggufLLM', model.replace('/', '---'))
-        await mkdir(dirname(file), { recursive: true })
-        await writeFile(file, JSON.stringify(behaviour))
-      }
+      await placeLocalModel(resources, quick)
+      await placeLocalModel(resources, slow, { loadMs: 60_000 })
     },
   })
 })

@@ -1,25 +1,18 @@
-import { cp, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { installLocalModel } from '../fakes/llama-server/start.ts'
-import { startApp, type App, type AppFolders } from './app.ts'
-
-/** The first of the shipped catalogue, so that the window chooses it by itself. */
-const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { startApp, type App } from './app.ts'
 
 let app: App
 let page: Page
 
-const installModel = ({ resources }: AppFolders) => installLocalModel(resources, MODEL, { pieceMs: 10 })
-
-async function open(prepare: (folders: AppFolders) => Promise<void>) {
-  app = await startApp({ prepare })
+beforeAll(async () => {
+  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 10 }) })
   page = app.page
   await field().waitFor()
-}
-
-beforeAll(() => open(installModel))
+})
 afterAll(() => app?.stop())
 
 const field = () => page.getByRole('textbox', { name: 'Prompt' })
@@ -111,15 +104,9 @@ test('a reload in the middle of an answer loses none of it', async () => {
 
 test('after a restart the conversation is there as it was', async () => {
   const before = await answers().allInnerTexts()
-  const { folders } = app
-  app.process.kill('SIGTERM')
-  await app.exited
-  const earlier = app
-  await open(async (now) => {
-    await installModel(now)
-    await cp(folders.userData, now.userData, { recursive: true })
-  })
-  await earlier.stop()
+  app = await app.restart()
+  page = app.page
+  await field().waitFor()
   await button('History').click()
   await page.getByRole('complementary', { name: 'History' }).getByRole('button', { name: /^Look:/ }).first().click()
   await newest().waitFor()

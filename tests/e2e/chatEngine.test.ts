@@ -1,5 +1,3 @@
-import { cp } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ChatModelConfig, ChatTurnRequest } from '../../src/common/types/chat.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
@@ -159,10 +157,6 @@ test('a provider answers beside the local model, with the key that was saved for
 })
 
 test('the conversations are there after a restart', async () => {
-  const { userData } = app.folders
-  const kept = join(dirname(app.folders.home), `${app.process.pid}-kept`)
-  await cp(userData, kept, { recursive: true })
-  await app.stop()
-  app = await startApp({ prepare: folders => cp(kept, folders.userData, { recursive: true }) })
+  app = await app.restart()
   expect(await Promise.all(['local-stop', 'cloud-stop'].map(storedAnswer))).toEqual(['Far far away', 'Far far away'])
 })

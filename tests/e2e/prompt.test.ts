@@ -2,11 +2,10 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { installLocalModel } from '../fakes/llama-server/start.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
-/** Of the shipped catalogue: a model that sees, and one that reads documents. */
-const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+/** Of the shipped catalogue: what the model sees with, and one that reads documents. */
 const ITS_EYES = 'unsloth---Qwen3.5-9B-GGUF/mmproj-F16.gguf'
 const READER = 'Qwen---Qwen3-Embedding-0.6B-GGUF/Qwen3-Embedding-0.6B-Q8_0.gguf'
 const DOCUMENT = 'Big lamps burn three litres of oil each night.'
@@ -15,7 +14,7 @@ let app: App
 let page: Page
 
 async function prepare({ resources, home }: AppFolders) {
-  await installLocalModel(resources, MODEL)
+  await installLocalModel(resources, CATALOGUE_MODEL)
   const models = join(resources, 'models', 'LLM')
   for (const file of [join(models, 'ggufLLM', ITS_EYES), join(models, 'embedding', 'llamaCPP', READER)]) {
     await mkdir(dirname(file), { recursive: true })

@@ -2,18 +2,16 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { installLocalModel } from '../fakes/llama-server/start.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
-/** The first of the shipped catalogue, so that the window chooses it by itself. */
-const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
 const PASSCODE = 'open sesame'
 
 let app: App
 let page: Page
 
 async function prepareStation({ resources }: AppFolders) {
-  await installLocalModel(resources, MODEL, { pieceMs: 10 })
+  await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 10 })
   const settings = { demoModePasscode: PASSCODE, demoModeKiosk: false, demoModeResetInSeconds: 1 }
   await writeFile(join(resources, 'settings.json'), JSON.stringify(settings))
 }

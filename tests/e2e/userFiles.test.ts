@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { installLocalModel } from '../fakes/llama-server/start.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { readTree, writeTree } from '../fakes/tree.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
@@ -103,10 +103,7 @@ test('damaged files cost nothing but what is in them, the user is told, and they
   expect(await app.hostApi.getLocalSettings()).toMatchObject({ productMode: 'studio', languageOverride: 'de' })
 })
 
-/** The first of the shipped catalogue, so that the window chooses it by itself. */
-const MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
-
-const installModel = ({ resources }: AppFolders) => installLocalModel(resources, MODEL, { pieceMs: 10 })
+const installModel = ({ resources }: AppFolders) => installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 10 })
 
 test('a conversation that is deleted while its answer still runs is gone for good', async () => {
   app = await startApp({ prepare: installModel })

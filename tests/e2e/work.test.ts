@@ -1,13 +1,11 @@
 /** What becomes of work that runs: it queues for the one local model, and the application asks before it ends it. */
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { installLocalModel } from '../fakes/llama-server/start.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
 
 let app: App
 beforeEach(async () => {
-  // The first of the shipped catalogue, so that the window chooses it by itself.
-  const model = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
-  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, model) })
+  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, CATALOGUE_MODEL) })
 })
 afterEach(() => app.stop())
 

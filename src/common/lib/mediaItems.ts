@@ -21,9 +21,12 @@ export function is3D(item: MediaItem): item is Model3DMediaItem {
   return item.type === 'model3d'
 }
 
+export function mediaItemUrl(item: MediaItem): string {
+  if (isVideo(item)) return item.videoUrl
+  return is3D(item) ? item.model3dUrl : item.imageUrl
+}
+
 /** False for the slots that a cancelled batch leaves; galleries hide those. */
 export function hasDisplayableMedia(item: MediaItem): boolean {
-  if (isVideo(item)) return item.videoUrl.trim() !== ''
-  if (is3D(item)) return item.model3dUrl.trim() !== ''
-  return item.imageUrl.trim() !== '' && item.imageUrl !== PLACEHOLDER_IMAGE_URL
+  return !['', PLACEHOLDER_IMAGE_URL].includes(mediaItemUrl(item).trim())
 }

@@ -79,31 +79,33 @@ const storedItemFields = {
   sourceImageUrl: z.string().optional(),
 }
 
-/** A gallery record's file. Lenient, and other fields pass through: what the gallery shows must come back whole. */
-export const MediaItemFileSchema = z
-  .discriminatedUnion('type', [
-    z.looseObject({
-      ...storedItemFields,
-      type: z.literal('image'),
-      imageUrl: z.string(),
-      fromImageGen: z.boolean().optional(),
-      isNsfwBlocked: z.boolean().optional(),
-    }),
-    z.looseObject({
-      ...storedItemFields,
-      type: z.literal('video'),
-      videoUrl: z.string(),
-      thumbnailUrl: z.string().optional(),
-    }),
-    z.looseObject({
-      ...storedItemFields,
-      type: z.literal('model3d'),
-      model3dUrl: z.string(),
-      thumbnailUrl: z.string().optional(),
-    }),
-  ])
-  .transform((item): unknown => item)
-  .pipe(z.custom<MediaItem>())
+const StoredItemShape = z.discriminatedUnion('type', [
+  z.looseObject({
+    ...storedItemFields,
+    type: z.literal('image'),
+    imageUrl: z.string(),
+    fromImageGen: z.boolean().optional(),
+    isNsfwBlocked: z.boolean().optional(),
+  }),
+  z.looseObject({
+    ...storedItemFields,
+    type: z.literal('video'),
+    videoUrl: z.string(),
+    thumbnailUrl: z.string().optional(),
+  }),
+  z.looseObject({
+    ...storedItemFields,
+    type: z.literal('model3d'),
+    model3dUrl: z.string(),
+    thumbnailUrl: z.string().optional(),
+  }),
+])
+
+/**
+ * A gallery record's file. It is checked for what the gallery needs, and passes as it is: settings are as free as the
+ * workflows they come from, and what the gallery shows must come back whole.
+ */
+export const MediaItemFileSchema = z.custom<MediaItem>((value) => StoredItemShape.safeParse(value).success)
 
 /** `empty`: no gallery was ever written. */
 export type MediaItemsBootstrap = { status: 'empty' } | { status: 'ok'; items: MediaItem[] }

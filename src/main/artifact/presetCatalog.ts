@@ -7,7 +7,8 @@ import { applyVariant, getFirstVariantName } from '../../common/lib/presets/appl
 import { isRecord } from '../../common/lib/isRecord.ts'
 import { PresetSchema, type ChatPreset, type ComfyUiPreset, type PresetFile } from '../../common/types/preset.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
-import { PRESET_LOG_SOURCE, loadPresetFiles, readPresetsFromDir, type PresetFileLog } from './presetFiles.ts'
+import type { Log } from '../observability/log.ts'
+import { PRESET_LOG_SOURCE, loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
 
 /** By preset name. */
 export interface PresetCatalog {
@@ -19,7 +20,7 @@ export interface PresetCatalogDeps {
   userPresetsDir(): string
   /** Instant workflows for developers. */
   devPresets: readonly ComfyUiPreset[]
-  log: PresetFileLog
+  log: Pick<Log, 'warn'>
 }
 
 export interface PresetCatalogMemo {
@@ -56,7 +57,7 @@ export function createPresetCatalog({ userPresetsDir, devPresets, log }: PresetC
 /** A later file replaces an earlier one of the same preset name; what isn't a preset is skipped with a warning. */
 export function buildPresetCatalog(
   files: PresetFile[],
-  log: PresetFileLog,
+  log: Pick<Log, 'warn'>,
   devPresets: readonly ComfyUiPreset[] = []
 ): PresetCatalog {
   const catalog: PresetCatalog = { comfy: new Map(), chat: new Map() }
@@ -77,7 +78,7 @@ export function resolveComfyEntry(catalog: PresetCatalog, name: string, variant?
   return structuredClone(variantName === undefined ? preset : applyVariant(preset, variantName))
 }
 
-function parsePreset(content: string, log: PresetFileLog) {
+function parsePreset(content: string, log: Pick<Log, 'warn'>) {
   let input: unknown
   try {
     input = JSON.parse(content)

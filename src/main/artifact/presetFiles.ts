@@ -8,17 +8,14 @@ import { join } from 'node:path'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { PresetFile } from '../../common/types/preset.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
-
-export interface PresetFileLog {
-  warn(message: string, source: string): void
-}
+import type { Log } from '../observability/log.ts'
 
 export const PRESET_LOG_SOURCE = 'host-backend'
 
 /** The folder's preset files by name without ending. A name that begins with "_" is no preset. */
 export async function readPresetsFromDir(
   folder: string,
-  log: PresetFileLog,
+  log: Pick<Log, 'warn'>,
   imageFallbackDirs: string[] = []
 ): Promise<Map<string, PresetFile>> {
   if (!existsSync(folder)) return new Map()
@@ -39,7 +36,7 @@ export async function readPresetsFromDir(
 }
 
 /** The shipped presets of a product mode: the base ones that it wants, and its own in place of those of one name. */
-export async function loadPresetFiles(config: PresetLoadConfig, log: PresetFileLog): Promise<PresetFile[]> {
+export async function loadPresetFiles(config: PresetLoadConfig, log: Pick<Log, 'warn'>): Promise<PresetFile[]> {
   const [base, own] = await Promise.all([
     readPresetsFromDir(config.baseDir, log, config.imageFallbackDirs),
     readPresetsFromDir(config.modeDir, log, config.imageFallbackDirs),
@@ -71,7 +68,7 @@ function isChatPreset(text: string): boolean {
   }
 }
 
-async function readPicture(key: string, folders: string[], log: PresetFileLog): Promise<string | null> {
+async function readPicture(key: string, folders: string[], log: Pick<Log, 'warn'>): Promise<string | null> {
   const candidates = folders.flatMap((folder) => ['.png', '.jpg', '.jpeg'].map((ending) => join(folder, key + ending)))
   const path = candidates.find(existsSync)
   if (!path) return null
@@ -85,7 +82,7 @@ async function readPicture(key: string, folders: string[], log: PresetFileLog): 
 }
 
 /** Drops the variants that run on backends this mode leaves out; a file that loses none keeps its text. */
-function withoutVariants(key: string, file: PresetFile, backends: string[], log: PresetFileLog): PresetFile {
+function withoutVariants(key: string, file: PresetFile, backends: string[], log: Pick<Log, 'warn'>): PresetFile {
   if (backends.length === 0) return file
   try {
     const preset: unknown = JSON.parse(file.content)

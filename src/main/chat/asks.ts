@@ -23,8 +23,6 @@ export interface ChatAskOptions {
   conversationKey?: string
 }
 
-export type ChatAsks = ReturnType<typeof createChatAsks>
-
 interface Question {
   resolve(result: unknown): void
   reject(error: Error): void

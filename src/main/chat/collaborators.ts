@@ -1,18 +1,13 @@
 /** What a chat turn needs of the rest of the application. */
-import type { ChatModelConfig, ChatRagRequest, ConversationSaveRequest } from '../../common/types/chat.ts'
+import type { ChatModelConfig, ConversationSaveRequest } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { LlamaCppTimings, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+import type { RetrieveRagForTurn } from '../rag/turnRetrieval.ts'
 import type { ComputeFigures } from './answerMetadata.ts'
 import type { ChatModels } from './model/chatModels.ts'
 import type { ChatReadiness } from './readiness.ts'
 import type { ChatToolBodies } from './tools/toolSet.ts'
-
-/** What retrieval makes of a turn's prompt. */
-export interface PreparedRag {
-  systemPrompt: string
-  sourceText: string | null
-}
 
 export interface ChatTurnCollaborators {
   models: ChatModels
@@ -37,8 +32,7 @@ export interface ChatTurnCollaborators {
   saveChatTurnConversation(request: ConversationSaveRequest): Promise<void>
   /** Fails when the picture can't be read. */
   readMediaAsDataUri(url: string): Promise<string>
-  /** Fails only when the signal fires: a turn goes on without its documents. */
-  retrieveRagForTurn(rag: ChatRagRequest, systemPrompt: string, signal: AbortSignal): Promise<PreparedRag>
+  retrieveRagForTurn: RetrieveRagForTurn
   tools: ChatToolBodies
   /** What the running MCP servers want the model to know; may be empty. */
   mcpInstructionsPrompt(): Promise<string>

@@ -7,6 +7,7 @@ import { titleFromMessages } from '../../common/lib/chat/messageHistory.ts'
 import {
   ChatTurnRequestSchema, type ChatTurnRequest, type ChatTurnResume, type ChatTurnSubmitResult,
 } from '../../common/types/chat.ts'
+import type { OpenChatTurn } from '../kernel/lifecycle/inFlightWork.ts'
 import { parseArgument } from '../kernel/registries/answers.ts'
 import type { ChatTurnCollaborators } from './collaborators.ts'
 import { createTurnRunner } from './runTurn.ts'
@@ -15,8 +16,6 @@ export interface ChatEngineCollaborators extends ChatTurnCollaborators {
   /** Asked for every turn. */
   toolCallingAllowed(): boolean
 }
-
-export type ChatEngine = ReturnType<typeof createChatEngine>
 
 interface OpenTurn {
   turnId: string
@@ -74,7 +73,7 @@ export function createChatEngine(collaborators: ChatEngineCollaborators) {
     return sent ? { turnId: turn.turnId, ...sent } : null
   }
 
-  function openChatTurns(): { conversationKey: string; homeAgent: boolean; title?: string }[] {
+  function openChatTurns(): OpenChatTurn[] {
     return Array.from(open, ([conversationKey, { homeAgent, title }]) => ({
       conversationKey, homeAgent, ...(title && { title }),
     }))

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { KernelActivity, KernelInferenceProfile } from '../../common/types/kernel.ts'
@@ -48,7 +49,7 @@ export interface ChatReadinessOptions {
 
 export type ChatReadiness = ReturnType<typeof createChatReadiness>
 
-const CHAT_SERVICES = ['llamacpp-backend', 'karvex-backend']
+const CHAT_SERVICES: readonly string[] = Object.values(LOCAL_LLM_SERVICES)
 
 export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   const { getService, turnQueueHolder, emitActivity, emitFailure, warn } = collaborators

@@ -13,6 +13,11 @@ export interface BuildInfo {
   debugToolsEnabled: boolean
 }
 
+/** Whether the application runs as its users get it, not from its source tree. */
+export function isPackaged(): boolean {
+  return process.env.ZMBX_PACKAGED === '1'
+}
+
 let known: BuildInfo | undefined
 
 export function buildInfo(): BuildInfo {

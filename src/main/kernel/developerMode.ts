@@ -1,4 +1,5 @@
 /** Whether the controls and presets for developers are shown: always in development, else as the settings say. */
+import { isPackaged } from './buildInfo.ts'
 
 let optedIn = () => false
 
@@ -8,5 +9,5 @@ export function setDeveloperModeSettings(readOptIn: () => boolean) {
 }
 
 export function isDeveloperMode(): boolean {
-  return process.env.ZMBX_PACKAGED !== '1' || optedIn()
+  return !isPackaged() || optedIn()
 }

@@ -4,12 +4,12 @@
  */
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
-import type { AppLogger } from '../observability/appLogger.ts'
+import type { Log } from '../observability/log.ts'
 
 export async function applyLinuxPlaintextStorageOptIn(
   secrets: Pick<Secrets, 'isAvailable' | 'usePlainText' | 'backend'>,
   { allowPlaintextSecretStorage }: Pick<LocalSettings, 'allowPlaintextSecretStorage'>,
-  log: Pick<AppLogger, 'warn'>,
+  log: Pick<Log, 'warn'>,
   platform = process.platform,
 ): Promise<void> {
   if (platform !== 'linux' || await secrets.isAvailable()) return

@@ -8,7 +8,7 @@ import { randomUUID } from 'node:crypto'
 import type {
   EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig, WarmupWorkerRequest, WarmupWorkerResult,
 } from '../../common/types/rag.ts'
-import type { AppLogger } from '../observability/appLogger.ts'
+import type { Log } from '../observability/log.ts'
 
 export interface RetrievalRequests {
   addDocumentToRAGList: {
@@ -37,7 +37,7 @@ export interface RetrievalWorkerDeps {
   entry: string
   embeddingCachePath: string
   isShuttingDown(): boolean
-  logger: Pick<AppLogger, 'info' | 'error'>
+  logger: Pick<Log, 'info' | 'error'>
 }
 
 export interface RetrievalWorker {

@@ -4,6 +4,7 @@
  * gives up after its bound, and the process exits.
  */
 import { appLoggerInstance } from '../observability/appLogger.ts'
+import type { Log } from '../observability/log.ts'
 
 /** Why the application ends: the user's choice, the end of the operating system's session, or a process signal. */
 export type ShutdownCause = 'quit' | 'session-end' | 'signal'
@@ -22,12 +23,10 @@ export interface ShutdownController {
   isShuttingDown(): boolean
 }
 
-type Logger = Pick<typeof appLoggerInstance, 'info' | 'warn'>
-
 const LOG_SOURCE = 'shutdown'
 const DEFAULT_TIMEOUT_MS = 15_000
 
-export function createShutdown(logger: Logger = appLoggerInstance): ShutdownController {
+export function createShutdown(logger: Pick<Log, 'info' | 'warn'> = appLoggerInstance): ShutdownController {
   const steps: ShutdownStep[] = []
   let teardown: Promise<void> | undefined
 

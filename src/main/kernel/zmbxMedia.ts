@@ -5,7 +5,8 @@
  * addresses mean the media folder.
  */
 import { readFile } from 'node:fs/promises'
-import { extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { extname, resolve } from 'node:path'
+import { fileBelow } from '../../shell/requests/files.ts'
 import type { SchemeRequest, SchemeResponse } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 
@@ -59,12 +60,7 @@ export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
     const { host, pathname } = new URL(url)
     const isRoot = host === 'media' || host === 'games'
     const root = resolve(isRoot ? roots[host]() : roots.media())
-    const path = decodePath((isRoot ? pathname : host + pathname).replace(/[/\\]+$/, ''))
-    if (path === undefined) return undefined
-    // Decoded first, contained afterwards: an encoded "../" has passed the parser unseen.
-    const file = join(root, path)
-    const fromRoot = relative(root, file)
-    return fromRoot.startsWith('..') || isAbsolute(fromRoot) ? undefined : file
+    return fileBelow(root, (isRoot ? pathname : host + pathname).replace(/[/\\]+$/, ''))
   }
 
   return {
@@ -88,13 +84,5 @@ export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
         return undefined
       }
     },
-  }
-}
-
-function decodePath(text: string): string | undefined {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return undefined
   }
 }

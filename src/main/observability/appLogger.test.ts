@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../../tests/fakes/tree.ts'
 import { AppLogger } from './appLogger.ts'
 
 let root: string
@@ -10,10 +10,9 @@ const now = new Date(2031, 4, 7, 1, 30, 5)
 const today = `zmb-${now.toISOString().slice(0, 10)}.log`
 
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'zmbx-log-'))
+  root = temporaryFolder()
   printed = []
 })
-afterEach(() => rmSync(root, { recursive: true }))
 
 function buildLogger(folder = root, fallback = root) {
   const print = (line: string) => void printed.push(line)

@@ -9,7 +9,7 @@ import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { downloadPauseReason } from './downloadPauseReason.ts'
 import { PROMPT_DROPPED, type PermissionPrompts } from './prompts.ts'
 
-export interface DownloadConsentOptions {
+export interface DownloadRequestOptions {
   /** The turn that waits; null: none, and absent: the one whose request the window is handling. */
   conversationKey?: string | null
   /** Fires when nobody needs the models any more. */
@@ -33,7 +33,7 @@ export interface PermissionsCollaborators {
 
 export function createPermissions({ userWaits, prompts, grants, warn }: PermissionsCollaborators) {
   /** Settles when the models are downloaded. A refusal by the user fails with `cancelled` true. */
-  async function requestDownloadConsent(models: unknown[], options: DownloadConsentOptions = {}): Promise<void> {
+  async function requestDownloadConsent(models: unknown[], options: DownloadRequestOptions = {}): Promise<void> {
     const { signal, onProgress } = options
     const conversationKey = options.conversationKey === undefined
       ? userWaits.userWaitOwner()

@@ -4,6 +4,7 @@
  * saving it again doesn't make it newer.
  */
 import { z } from 'zod'
+import { extractMessage } from '../../common/lib/appErrors.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
 import {
   AgentSessionRecordSchema,
@@ -135,7 +136,7 @@ export async function deleteAgentSessionRecord(id: string): Promise<IpcMutationR
     }))
     return { success: true }
   } catch (failure) {
-    const error = failure instanceof Error ? failure.message : String(failure)
+    const error = extractMessage(failure)
     side.warn(`agent session record delete failed (${id}): ${error}`)
     return { success: false, error }
   }

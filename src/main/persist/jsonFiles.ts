@@ -7,9 +7,9 @@ import { closeSync, open as openCallback, readFileSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
+import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
-
-export type StoreLogger = Pick<typeof appLoggerInstance, 'warn'>
+import type { Log } from '../observability/log.ts'
 
 export type JsonRead = { status: 'missing' } | { status: 'corrupt' } | { status: 'ok'; value: unknown }
 
@@ -53,12 +53,12 @@ export async function atomicWrite(file: string, content: string | Uint8Array): P
 export async function readJson(
   file: string,
   scope: string,
-  logger: StoreLogger = appLoggerInstance,
+  logger: Pick<Log, 'warn'> = appLoggerInstance,
 ): Promise<JsonRead> {
   try {
     return { status: 'ok', value: JSON.parse(await readText(file)) }
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return { status: 'missing' }
+    if (hasErrorCode(error, 'ENOENT')) return { status: 'missing' }
     logger.warn(`${scope} file unreadable (${file}): ${error}`, scope)
     return { status: 'corrupt' }
   }
@@ -69,7 +69,7 @@ export async function removeFile(file: string): Promise<void> {
   try {
     await rm(file)
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return
+    if (hasErrorCode(error, 'ENOENT')) return
     throw error
   }
   await flushFolder(dirname(file))
@@ -102,7 +102,7 @@ export async function listFileIds(folder: string, isId: (id: string) => boolean 
       .filter(isId)
       .sort()
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return []
+    if (hasErrorCode(error, 'ENOENT')) return []
     throw error
   }
 }
@@ -137,10 +137,6 @@ export function makeWriteChains(): WriteChains {
       return tails.size
     },
   }
-}
-
-function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
 }
 
 /**
@@ -193,7 +189,7 @@ async function flushNow(folder: string): Promise<void> {
     await handle.sync()
   } catch (error) {
     // Some network and foreign file systems flush files only.
-    if (!hasCode(error, 'EINVAL', 'ENOTSUP')) throw error
+    if (!hasErrorCode(error, 'EINVAL', 'ENOTSUP')) throw error
   } finally {
     await handle.close()
   }

@@ -4,8 +4,9 @@
  * into JSON.
  */
 import { z } from 'zod'
+import { extractMessage } from '../../common/lib/appErrors.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
-import type { MediaItem, MediaItemsBootstrap } from '../../common/types/media.ts'
+import { MediaItemFileSchema, type MediaItem, type MediaItemsBootstrap } from '../../common/types/media.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { ShutdownCause } from '../kernel/shutdown.ts'
 import { assertSafeFileId, isSafeFileId } from './jsonFiles.ts'
@@ -13,39 +14,6 @@ import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
 import { getMediaRecordsDemoDir, getMediaRecordsDir } from './userDataPaths.ts'
-
-const commonFields = {
-  id: z.string().min(1),
-  state: z.enum(['queued', 'generating', 'done', 'stopped', 'failed']),
-  mode: z.string(),
-  settings: z.record(z.string(), z.unknown()).optional(),
-  dynamicSettings: z.array(z.unknown()).optional(),
-  createdAt: z.number().optional(),
-  sourceImageUrl: z.string().optional(),
-}
-const MediaItemShape = z.discriminatedUnion('type', [
-  z.looseObject({
-    ...commonFields,
-    type: z.literal('image'),
-    imageUrl: z.string(),
-    fromImageGen: z.boolean().optional(),
-    isNsfwBlocked: z.boolean().optional(),
-  }),
-  z.looseObject({
-    ...commonFields,
-    type: z.literal('video'),
-    videoUrl: z.string(),
-    thumbnailUrl: z.string().optional(),
-  }),
-  z.looseObject({
-    ...commonFields,
-    type: z.literal('model3d'),
-    model3dUrl: z.string(),
-    thumbnailUrl: z.string().optional(),
-  }),
-])
-/** Checks what the gallery needs. Settings are as free as the workflows they come from, and pass as they are. */
-const MediaItemFileSchema = z.custom<MediaItem>(value => MediaItemShape.safeParse(value).success)
 
 const MediaItemIndexFileSchema = z.object({ schemaVersion: z.literal(1), items: z.array(z.string()) })
 type MediaItemIndexFile = z.infer<typeof MediaItemIndexFileSchema>
@@ -147,7 +115,7 @@ export async function deleteMediaItemRecords(ids: string[]): Promise<IpcMutation
     await gallery.changeIndex(folder, index => ({ ...index, items: index.items.filter(id => !ids.includes(id)) }))
     return { success: true }
   } catch (failure) {
-    const error = failure instanceof Error ? failure.message : String(failure)
+    const error = extractMessage(failure)
     side.warn(`media item record delete failed: ${error}`)
     return { success: false, error }
   }

@@ -1,12 +1,12 @@
 /** Which backend service makes embeddings, and where its server listens: asked anew each time, since servers move. */
+import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../common/lib/chat/localServices.ts'
+
 export interface EmbeddingHost {
   readonly baseUrl: string
   ensureEmbeddingServerReady?(embeddingModel: string): Promise<void>
   /** null while that server is down. */
   getEmbeddingServerUrl?(): string | null
 }
-
-export const EMBEDDING_SERVICE_BY_BACKEND = { llamaCPP: 'llamacpp-backend', karvex: 'karvex-backend' } as const
 
 export function createEmbeddingServers(getService: (id: string) => EmbeddingHost | undefined) {
   return {
@@ -26,10 +26,8 @@ export function createEmbeddingServers(getService: (id: string) => EmbeddingHost
     },
 
     /** For agents. Never answers the address of a language model. */
-    async ensureEmbeddingServer(
-      backend: keyof typeof EMBEDDING_SERVICE_BY_BACKEND, embeddingModel: string,
-    ): Promise<string> {
-      const service = getService(EMBEDDING_SERVICE_BY_BACKEND[backend])
+    async ensureEmbeddingServer(backend: LocalLlmBackend, embeddingModel: string): Promise<string> {
+      const service = getService(LOCAL_LLM_SERVICES[backend])
       if (!service?.ensureEmbeddingServerReady) {
         throw new Error(`The embedding backend for '${backend}' is not installed.`)
       }

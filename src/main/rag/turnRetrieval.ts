@@ -15,6 +15,7 @@ export interface TurnRetrievalCollaborators {
   warn(message: string): void
 }
 
+/** What retrieval makes of a turn's prompt. */
 export interface PreparedRag {
   systemPrompt: string
   /** null: the turn answers without documents. */

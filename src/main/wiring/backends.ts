@@ -1,4 +1,5 @@
 /** The backend services: what they get from the application, and the rows through which the window reaches them. */
+import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
 import {
   peekApiServiceRegistry,
   zembrixApiServiceRegistry,
@@ -45,7 +46,7 @@ export function backendsRegistry(machineSettings: MachineSettings) {
 
 /** Gives the GPU to a media run: ends also a model that still loads, and one that only makes embeddings. Never fails. */
 export async function stopChatServicesForMedia(): Promise<void> {
-  for (const name of ['llamacpp-backend', 'karvex-backend']) {
+  for (const name of Object.values(LOCAL_LLM_SERVICES)) {
     const service = finished?.getService(name)
     if (!service || (service.currentStatus !== 'running' && !service.ownedPids?.().length)) continue
     try {

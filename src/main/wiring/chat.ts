@@ -6,6 +6,7 @@ import type { RunnableTool } from '../../common/lib/chat/runnableTools.ts'
 import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
+import type { Secrets } from '../../shell/system/secrets.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
 import { llmServerBaseUrl, llmServerMtpArmed } from '../adapters/backends/llmServerSnapshot.ts'
@@ -14,7 +15,7 @@ import type { ChatTurnCollaborators } from '../chat/collaborators.ts'
 import { createChatEngine } from '../chat/engine.ts'
 import { createChatModels } from '../chat/model/chatModels.ts'
 import { fetchCloudUpstream } from '../chat/model/cloudUpstream.ts'
-import { createProviderKeys, type Secrets } from '../chat/model/providerKeys.ts'
+import { createProviderKeys } from '../chat/model/providerKeys.ts'
 import { createChatReadiness, type ChatReadinessOptions } from '../chat/readiness.ts'
 import { createSummaries } from '../chat/summaries.ts'
 import { createChatToolActivities } from '../chat/tools/activities.ts'
@@ -33,7 +34,7 @@ import { captureWindow, computeEnergyWhSince, computeWindowSince } from './hardw
 export interface ChatWiring extends Pick<ChatTurnCollaborators, 'retrieveRagForTurn'> {
   /** The live record. */
   settings: LocalSettings
-  secrets: Secrets
+  secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   services(): ApiServiceRegistryImpl | undefined
   queue: ChatTurnCollaborators['queue'] & { awaitChatWindow(signal?: AbortSignal): Promise<void> }
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>

@@ -98,8 +98,7 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
       ...hardware.invokes,
       ...backendsRegistry(machineSettings),
       ...chatRegistries({
-        settings, services, userWaits, retrieveRagForTurn,
-        secrets: { encryptString: secrets.encrypt, decryptString: secrets.decrypt },
+        settings, secrets, services, userWaits, retrieveRagForTurn,
         queue: orchestrator,
         readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
       }),

@@ -1,8 +1,9 @@
 /** Document retrieval: the worker that reads and searches, and who asks it. */
 import { join } from 'node:path'
+import { isPackaged } from '../kernel/buildInfo.ts'
 import { builtFiles } from '../kernel/builtFiles.ts'
 import { buildRetrievalRegistry } from '../kernel/registries/retrieval.ts'
-import { isPackaged, writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
+import { writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
 import { createRetrievalWorker } from '../kernel/retrievalWorker.ts'
 import { appShutdown } from '../kernel/shutdown.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'

@@ -39,7 +39,6 @@ export function requireBrowser(setting?: string): string {
   return program
 }
 
-
 function missingBrowserMessage(): string {
   const source = process.platform === 'win32'
     ? 'Chrome is at google.com/chrome, Edge at microsoft.com/edge.'

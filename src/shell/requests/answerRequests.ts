@@ -3,12 +3,11 @@
  * and its schemes are answered from this process, without any open port; all else goes on to where it was sent, under
  * the rules of the policy.
  */
-import { isAbsolute, join, relative } from 'node:path'
 import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { SchemeResponse, ShellOptions } from '../types.ts'
 import { DOCUMENT_ORIGIN, isEmptyPage, toPageUrl, toSchemeUrl } from './addresses.ts'
-import { answerWithFile, failure, notFound, type Answer } from './files.ts'
+import { answerWithFile, fileBelow, notFound, type Answer } from './files.ts'
 import { signInAtProxy } from './proxySignIn.ts'
 
 export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentServer' | 'proxy' | 'requests' | 'schemes' | 'log'>
@@ -118,11 +117,8 @@ async function answerScheme(url: string, request: Request, schemes: RequestOptio
 }
 
 async function answerDocument(pathname: string, folder: string): Promise<Answer> {
-  const path = decodePath(pathname)
-  const file = join(folder, path === '/' ? 'index.html' : path ?? '')
-  const fromFolder = relative(folder, file)
-  const isOutside = path === undefined || fromFolder.startsWith('..') || isAbsolute(fromFolder)
-  return isOutside ? failure(404, {}, 'Not Found') : answerWithFile(file, {})
+  const file = fileBelow(folder, pathname === '/' ? 'index.html' : pathname)
+  return file === undefined ? notFound() : answerWithFile(file, {})
 }
 
 function isPreflight({ method, headers }: Request): boolean {
@@ -135,12 +131,4 @@ function findHeader(headers: Headers, name: string): string | undefined {
 
 function toEntries(headers: Headers) {
   return Object.entries(headers).map(([name, value]) => ({ name, value }))
-}
-
-function decodePath(path: string): string | undefined {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return undefined
-  }
 }

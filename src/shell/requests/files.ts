@@ -3,6 +3,8 @@
  * lies in memory as a whole.
  */
 import { open } from 'node:fs/promises'
+import { isAbsolute, join, relative } from 'node:path'
+import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
 import { contentType } from './contentTypes.ts'
 
 export interface Piece { start: number; length: number }
@@ -33,7 +35,27 @@ export async function answerWithFile(path: string, headers: Record<string, strin
       body: buffer.subarray(0, bytesRead),
     }
   } catch (error) {
-    return isMissing(error) ? notFound(headers) : failure(500, headers, String(error))
+    return hasErrorCode(error, 'ENOENT', 'ENOTDIR') ? notFound(headers) : failure(500, headers, String(error))
+  }
+}
+
+/**
+ * The file that an encoded path names below a folder, or nothing when the path is malformed or leads out. It is decoded
+ * first and contained afterwards: an encoded "../" has passed every parser unseen.
+ */
+export function fileBelow(folder: string, encodedPath: string): string | undefined {
+  const path = decodePath(encodedPath)
+  if (path === undefined) return undefined
+  const file = join(folder, path)
+  const fromFolder = relative(folder, file)
+  return fromFolder.startsWith('..') || isAbsolute(fromFolder) ? undefined : file
+}
+
+function decodePath(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return undefined
   }
 }
 
@@ -52,8 +74,4 @@ export function findPiece(range: string, size: number): Piece | 'unsatisfiable' 
   const start = first === '' ? Math.max(0, size - Number(last)) : Number(first)
   const end = Math.min(first !== '' && last !== '' ? Number(last) + 1 : size, size, start + PIECE_BYTES)
   return start < end ? { start, length: end - start } : 'unsatisfiable'
-}
-
-function isMissing(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && (error.code === 'ENOENT' || error.code === 'ENOTDIR')
 }

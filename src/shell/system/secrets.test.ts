@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../tests/fakes/tree.ts'
 import { dataProtection, secretService } from './keyStore.ts'
 import type { RunTool, ToolResult } from './runTool.ts'
 import { createMemorySecrets, createSecrets } from './secrets.ts'
@@ -52,11 +52,10 @@ test('Windows protects the key, which reaches its program only through the input
     runs.push({ args, input })
     return { code: 0, stdout: 'cHJvdGVjdGVk\r\n', stderr: '' }
   }
-  const folder = await mkdtemp(join(tmpdir(), 'zembrix-keys-'))
+  const folder = temporaryFolder()
   const store = dataProtection(folder, run)
   expect(await store.read()).toBeUndefined()
   await store.write('secretkey')
   expect(await readFile(join(folder, 'storage-key'), 'utf8')).toBe('cHJvdGVjdGVk')
   expect(runs.map(({ args, input }) => [args.join(' ').includes('secretkey'), input])).toEqual([[false, '"secretkey"']])
-  await rm(folder, { recursive: true })
 })

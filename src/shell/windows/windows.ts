@@ -110,4 +110,3 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     },
   }
 }
-

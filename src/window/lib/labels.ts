@@ -1,8 +1,10 @@
 /** What the window calls modes, backends and their states. Texts are looked up at each call, so they follow the language. */
 import type { ModeType } from '../../common/types/preset.ts'
 import type { BackendServiceName, BackendStatus } from '../../common/types/services.ts'
-import type { ServiceState } from '../components/widgets/serviceState.ts'
 import { t, type MessageKey } from './texts.ts'
+
+/** The states of a backend that have a colour of their own. */
+export type ServiceState = 'running' | 'failed' | 'absent' | 'ready' | 'busy' | 'other'
 
 const MODE_KEYS: Partial<Record<ModeType, MessageKey>> = {
   chat: 'MODE_CHAT',

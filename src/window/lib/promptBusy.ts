@@ -1,5 +1,6 @@
 /** The prompt bar is busy only for the target it would send to: work elsewhere never locks it. */
 import type { ModeType } from '../../common/types/preset.ts'
+import { isWorkflowMode } from './presets/modes.ts'
 
 export interface PromptBusyTargets {
   /** The open agent session has a turn queued or running. */
@@ -11,7 +12,7 @@ export interface PromptBusyTargets {
 }
 
 export function isChatLikeMode(mode: ModeType): boolean {
-  return mode === 'chat' || mode === 'agent' || mode === 'audio'
+  return !isWorkflowMode(mode)
 }
 
 export function promptBusy(mode: ModeType, targets: PromptBusyTargets): boolean {

@@ -41,9 +41,20 @@ export const useBackendServices = defineStore('backendServices', () => {
     launch.applyInstalledVersion(service)
   }
 
+  /** Absent until the main process has listed it. */
+  function find(name: BackendServiceName | undefined): ApiServiceInformation | undefined {
+    return info.value.find(({ serviceName }) => serviceName === name)
+  }
+
+  /** The partner's drive is there, and llama.cpp is installed and chosen in the build for it. */
+  const isTrevaneBuildUsable = computed(() =>
+    launch.members.trevaneSsdDetected.value &&
+    launch.members.llamaCppBuildVariant.value === 'ssd-offload' &&
+    find('llamacpp-backend')?.llamaCppTrevaneArtifactReady === true)
+
   /** This version of the application can install it. Nothing is ruled out before the main process has listed its services. */
   function isOffered(name: BackendServiceName): boolean {
-    return info.value.length === 0 || info.value.some(({ serviceName }) => serviceName === name)
+    return info.value.length === 0 || find(name) !== undefined
   }
 
   /** Callers read the list right after a start; the event with the full record comes a moment later. */
@@ -76,6 +87,14 @@ export const useBackendServices = defineStore('backendServices', () => {
     await hostApi.selectDevice(serviceName, deviceId)
   }
 
+  /** The same with effect at once: a running service is started anew on it, one at rest stays at rest. */
+  async function switchDevice(serviceName: BackendServiceName, deviceId: string): Promise<void> {
+    await selectDevice(serviceName, deviceId)
+    if (find(serviceName)?.status !== 'running') return
+    await stopService(serviceName)
+    await startService(serviceName)
+  }
+
   async function ensureBackendReadiness(
     serviceName: BackendServiceName,
     llmModelName: string,
@@ -101,7 +120,7 @@ export const useBackendServices = defineStore('backendServices', () => {
     const previous = lastUsedBackend.value
     if (previous === null || previous === current) return
     // To stop it would stop its installation.
-    if (info.value.some(({ serviceName, status }) => serviceName === previous && status === 'installing')) return
+    if (find(previous)?.status === 'installing') return
     try {
       console.info(`unused service ${previous} now in state ${await stopService(previous)}`)
       console.info(`service ${previous} now in state ${await startService(previous)}`)
@@ -145,11 +164,14 @@ export const useBackendServices = defineStore('backendServices', () => {
     ...launch.members,
     ...speechServers,
     ...installations,
+    find,
+    isTrevaneBuildUsable,
     isOffered,
     hydrateFromMain,
     startService,
     stopService,
     selectDevice,
+    switchDevice,
     detectDevices: (serviceName: BackendServiceName) => hostApi.detectDevices(serviceName),
     selectSttDevice: (serviceName: BackendServiceName, deviceId: string) => hostApi.selectSttDevice(serviceName, deviceId),
     ensureBackendReadiness,

@@ -200,7 +200,7 @@ test('whoever waits for the file gets the newest change, not only the write in f
   await pause()
   speed.value = 3
   await nextTick()
-  const saved = binding.save().then(() => writes().map(value => (value as { speed: number }).speed))
+  const saved = binding.save().then(() => writes().map((value) => (value as { speed: number }).speed))
   open({ success: true })
   expect(await saved).toEqual([2, 3])
   await binding.save()

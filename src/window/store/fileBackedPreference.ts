@@ -53,7 +53,7 @@ export interface FileBackedPreference {
 export function makeFileBackedPreference(options: FileBackedPreferenceOptions): FileBackedPreference {
   const { section: name, refs, alwaysMigrateLegacy = false, errorScope: scope = 'preferences' } = options
   const api = options.api ?? hostApi.preferences
-  const toFile = options.toFile ?? (section => section)
+  const toFile = options.toFile ?? ((section) => section)
   const legacy =
     options.legacyKey === undefined
       ? undefined

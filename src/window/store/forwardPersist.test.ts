@@ -26,6 +26,6 @@ test.each([
   makeForwardPersist({ code: 'notes/persist-failed', technicalMessage: 'saving failed' })(write)
   await flushPromises()
   expect(useErrors().recentErrors.map(({ code, surface, userMessage }) => [code, surface, userMessage])).toEqual(
-    messages.map(message => ['notes/persist-failed', 'silent', message]),
+    messages.map((message) => ['notes/persist-failed', 'silent', message]),
   )
 })

@@ -11,10 +11,10 @@ export interface PersistFailure {
 }
 
 export function makeForwardPersist(failure: PersistFailure): (write: () => unknown) => void {
-  return write => {
+  return (write) => {
     // The operation starts at once; what it throws before it answers becomes a rejection like any other.
-    new Promise(resolve => resolve(write()))
-      .then(answer => demandSuccess(answer, failure.technicalMessage))
+    new Promise((resolve) => resolve(write()))
+      .then((answer) => demandSuccess(answer, failure.technicalMessage))
       .catch((error: unknown) => reportPersistFailure(error, failure))
   }
 }

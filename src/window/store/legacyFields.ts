@@ -22,8 +22,8 @@ export function captureLegacyFields(key: string, names: string[], isShared: bool
     raw,
     read() {
       const stored = parse(raw)
-      const found = names.filter(name => Object.hasOwn(stored, name))
-      return found.length > 0 ? Object.fromEntries(found.map(name => [name, stored[name]])) : undefined
+      const found = names.filter((name) => Object.hasOwn(stored, name))
+      return found.length > 0 ? Object.fromEntries(found.map((name) => [name, stored[name]])) : undefined
     },
     forget() {
       if (isForgotten) return

@@ -26,8 +26,6 @@ export const usePresets = defineStore('presets', () => {
   const backends = useBackendServices()
   const productMode = useProductMode()
 
-  const serviceInfo = (name: string) => backends.info.find(({ serviceName }) => serviceName === name)
-
   function isPresetHidden(preset: Pick<Preset, 'requiresTrevane' | 'requiresService'>): boolean {
     return trevanePresetHidden(preset, {
       trevaneSsdDetected: backends.trevaneSsdDetected,
@@ -45,19 +43,11 @@ export const usePresets = defineStore('presets', () => {
   }
 
   function hasOtherTranscriber(): boolean {
-    return upperStores.hasExternalTranscription?.() === true || serviceInfo('whisper-backend') !== undefined
+    return upperStores.hasExternalTranscription?.() === true || backends.find('whisper-backend') !== undefined
   }
 
   function hasNpu(): boolean {
-    return serviceInfo('karvex-backend')?.devices.some(({ id }) => id.includes('NPU')) === true
-  }
-
-  function isTrevaneBuildUsable(): boolean {
-    return (
-      backends.trevaneSsdDetected &&
-      backends.llamaCppBuildVariant === 'ssd-offload' &&
-      serviceInfo('llamacpp-backend')?.llamaCppTrevaneArtifactReady === true
-    )
+    return backends.find('karvex-backend')?.devices.some(({ id }) => id.includes('NPU')) === true
   }
 
   /** Highest priority first; an empty list of categories means any. */
@@ -80,7 +70,7 @@ export const usePresets = defineStore('presets', () => {
       preset.type === 'chat' &&
       isOffered(preset) &&
       (!preset.requiresNpuSupport || hasNpu()) &&
-      (!preset.requiresTrevane || isTrevaneBuildUsable())))
+      (!preset.requiresTrevane || backends.isTrevaneBuildUsable)))
   const chatPresets = computed(() => selectableChatTypePresets.value.filter(({ category }) => category !== AUDIO_CATEGORY))
   const audioPresets = computed(() => selectableChatTypePresets.value.filter(({ category }) => category === AUDIO_CATEGORY))
 

@@ -5,7 +5,7 @@
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
-import { MODE_TO_PRESET_TYPE, presetToMode } from '../lib/presets/modes.ts'
+import { isWorkflowMode, presetToMode } from '../lib/presets/modes.ts'
 import { useBackendServices } from './backendServices.ts'
 import { useDialogStore } from './dialog.ts'
 import { usePresets } from './presets.ts'
@@ -114,8 +114,8 @@ export const usePromptStore = defineStore('prompt', () => {
 
 /** Says so, and offers set-up. Before the services are known nothing is missing. */
 function lacksComfyUi(mode: ModeType): boolean {
-  if (MODE_TO_PRESET_TYPE[mode] !== 'comfy' || !upperStores.openSetup) return false
-  const comfyUi = useBackendServices().info.find(({ serviceName }) => serviceName === 'comfyui-backend')
+  if (!isWorkflowMode(mode) || !upperStores.openSetup) return false
+  const comfyUi = useBackendServices().find('comfyui-backend')
   if (!comfyUi || comfyUi.isSetUp) return false
   useDialogStore().showWarningDialog(COMFYUI_NOTICE, upperStores.openSetup)
   return true

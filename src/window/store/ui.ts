@@ -11,12 +11,15 @@ import { usePresets } from './presets.ts'
 
 export const useUIStore = defineStore('ui', () => {
   const showHistory = ref(false)
+  const showAppSettings = ref(false)
+  /** Of the current mode. */
   const showSettings = ref(false)
   const showModelManager = ref(false)
   return {
     showHistory,
     openHistory: () => void (showHistory.value = true),
     closeHistory: () => void (showHistory.value = false),
+    showAppSettings,
     showSettings,
     openSettings: () => void (showSettings.value = true),
     closeSettings: () => void (showSettings.value = false),

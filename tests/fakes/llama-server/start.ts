@@ -6,6 +6,9 @@ import { dirname, join } from 'node:path'
 
 export const fakeLlamaServer = join(import.meta.dirname, 'llama-server.js')
 
+/** The first of the shipped catalogue, so that the window chooses it by itself. */
+export const CATALOGUE_MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
+
 /** How the program loads its model; the fields are explained in the program itself. */
 export interface FakeLlamaBehaviour {
   loadMs?: number
@@ -66,11 +69,17 @@ export async function installFakeLlamaServer(target: string): Promise<void> {
   await copyFile(fakeLlamaServer, target)
 }
 
-/** Puts the program and a model, such as "maker/small-GGUF/small.gguf", into the folder in which the application keeps them. */
-export async function installLocalModel(resources: string, model: string, behaviour: FakeLlamaBehaviour = {}): Promise<void> {
-  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+/** Puts a model, such as "maker/small-GGUF/small.gguf", into the folder in which the application keeps them. */
+export async function placeLocalModel(resources: string, model: string, behaviour: FakeLlamaBehaviour = {}): Promise<void> {
   const file = join(resources, 'models', 'LLM', 'ggufLLM', model.replace('/', '---'))
-  for (const path of [server, file]) await mkdir(dirname(path), { recursive: true })
-  await installFakeLlamaServer(server)
+  await mkdir(dirname(file), { recursive: true })
   await writeFile(file, JSON.stringify(behaviour))
+}
+
+/** The same, with the program that serves it. */
+export async function installLocalModel(resources: string, model: string, behaviour?: FakeLlamaBehaviour): Promise<void> {
+  const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
+  await mkdir(dirname(server), { recursive: true })
+  await installFakeLlamaServer(server)
+  await placeLocalModel(resources, model, behaviour)
 }

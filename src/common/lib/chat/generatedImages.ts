@@ -5,6 +5,8 @@
  */
 import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
 import { isRecord } from '../isRecord.ts'
+import { textOf } from '../textOf.ts'
+import { MEDIA_TOOLS } from './toolParts.ts'
 
 /** Answers the picture behind an address as a data URI. */
 export type GeneratedImageReader = (url: string) => Promise<string>
@@ -13,7 +15,6 @@ type MediaRecord = Record<string, unknown>
 type ToolContentPart = ToolModelMessage['content'][number]
 type Presented = { part: ToolContentPart; attached: string[] }
 
-const MEDIA_RESULT_TOOLS = ['comfyUI', 'comfyUiImageEdit', 'media']
 /** Marks a result whose pictures were attached at an earlier step. */
 const ATTACHED_MARKER = 'attached in the following message'
 
@@ -71,7 +72,7 @@ async function presentPart(
   canSeeImages: boolean,
 ): Promise<Presented> {
   const unchanged = { part, attached: [] }
-  if (part.type !== 'tool-result' || !MEDIA_RESULT_TOOLS.includes(part.toolName)) return unchanged
+  if (part.type !== 'tool-result' || !MEDIA_TOOLS.has(part.toolName)) return unchanged
   const result = readResult(part.output)
   if (!result) return unchanged
   const withOutput = (output: ToolResultPart['output'], attached: string[] = []) => ({
@@ -141,7 +142,7 @@ function toReference(entry: MediaRecord): Record<string, string>[] {
 
 function findGeneratedImage(parts: unknown[]): string | undefined {
   for (const part of parts) {
-    if (!isRecord(part) || part.type !== 'tool-result' || !MEDIA_RESULT_TOOLS.includes(String(part.toolName))) continue
+    if (!isRecord(part) || part.type !== 'tool-result' || !MEDIA_TOOLS.has(String(part.toolName))) continue
     const result = readResult(part.output) ?? readResult(part.result)
     const image = result && mediaEntries(result).find(({ type, imageUrl }) => type === 'image' && textOf(imageUrl))
     if (image) return textOf(image.imageUrl)
@@ -158,8 +159,4 @@ function findAttachedImage(parts: unknown[]): string | undefined {
   const location = isRecord(data) && data.type === 'url' ? data.url : data
   const url = location instanceof URL ? location.href : location
   return typeof url === 'string' && /^(data:image\/|zmbx-media:\/\/)/.test(url) ? url : undefined
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined
 }

@@ -5,6 +5,7 @@
 import type { MediaAgentRunResult } from '../../types/chat.ts'
 import type { MediaToolOutput, ToolMediaEntry } from '../../types/message.ts'
 import { isRecord } from '../isRecord.ts'
+import { textOf } from '../textOf.ts'
 
 const URL_FIELDS = ['imageUrl', 'videoUrl', 'model3dUrl'] as const
 
@@ -78,8 +79,4 @@ function hasFailed(output: unknown): output is Record<string, unknown> {
 function toReference(entry: Record<string, unknown>): Record<string, string> {
   const urls = URL_FIELDS.flatMap(field => (textOf(entry[field]) ? [[field, String(entry[field])] as const] : []))
   return { id: String(entry.id), type: String(entry.type), ...Object.fromEntries(urls) }
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined
 }

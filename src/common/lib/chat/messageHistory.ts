@@ -1,5 +1,6 @@
 /** What a conversation's message list tells by itself. */
 import { isRecord } from '../isRecord.ts'
+import { textOf } from '../textOf.ts'
 
 /**
  * Puts back the start of a thread that a view lost. Turns grow a thread at its end and a regenerate cuts it there, so a
@@ -19,8 +20,7 @@ export function saysSomething({ parts }: { parts: readonly { type: string }[] })
 /** The title that a user or a summary gave the conversation; it lies on the first message. */
 export function titleFromMessages(messages: readonly unknown[]): string | undefined {
   const first = messages[0]
-  const title = isRecord(first) && isRecord(first.metadata) ? first.metadata.conversationTitle : undefined
-  return typeof title === 'string' && title !== '' ? title : undefined
+  return isRecord(first) && isRecord(first.metadata) ? textOf(first.metadata.conversationTitle) : undefined
 }
 
 function messageId(message: unknown): unknown {

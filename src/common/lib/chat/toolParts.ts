@@ -4,7 +4,8 @@ import { isRecord } from '../isRecord.ts'
 /** Tools of MCP servers are named by this prefix, the server's id, two underscores, and the tool's own name. */
 export const MCP_TOOL_PREFIX = 'mcp__'
 
-const MEDIA_TOOLS = new Set(['comfyUI', 'comfyUiImageEdit', 'media'])
+/** Their results hold generated media. */
+export const MEDIA_TOOLS: ReadonlySet<string> = new Set(['comfyUI', 'comfyUiImageEdit', 'media'])
 const WEB_BROWSE_TOOLS = new Set(['searchWeb', 'browseWeb', 'interactWithWebPage'])
 
 /** Parts name their tool in two ways: built-in tools by their type, all others in a field. */

@@ -48,15 +48,18 @@ export function displayGpuName(name: string): string {
   return name.replace(TRADEMARKS, '').replace(/\s+/g, ' ').trim()
 }
 
+/** Tools write the name of one GPU longer or shorter. */
+export function namesOverlap(one: string, other: string): boolean {
+  const [a, b] = [one.trim().toLowerCase(), other.trim().toLowerCase()]
+  return a !== '' && b !== '' && (a.includes(b) || b.includes(a))
+}
+
 /**
  * The GPU that a figure is about: the one that the hint names, else the largest card, however idle it looks, else the one
  * with the most memory in use.
  */
 export function pickPrimaryGpu(gpus: readonly GpuSample[], hint?: string): GpuSample | undefined {
-  const wanted = hint?.trim().toLowerCase()
-  const named = wanted
-    ? gpus.find(({ name }) => name.toLowerCase().includes(wanted) || wanted.includes(name.toLowerCase()))
-    : undefined
+  const named = hint === undefined ? undefined : gpus.find(({ name }) => namesOverlap(name, hint))
   const cards = gpus.filter(({ dedicatedTotalMiB = 0 }) => dedicatedTotalMiB >= DISCRETE_DEDICATED_MIB)
   return named ?? largest(cards, 'dedicatedTotalMiB') ?? largest(gpus, 'memUsedMiB')
 }

@@ -105,6 +105,11 @@ export function readableModelName(name: string): string {
   return name.replaceAll('\\', '/').replaceAll('---', '/')
 }
 
+/** Local servers offer their models under names without slashes. */
+export function servedModelName(name: string): string {
+  return name.replaceAll('/', '---')
+}
+
 export function canonicalPathKey(pathKey: string): string {
   if (pathKey === 'loras') return 'lora'
   return pathKey === 'checkpoint' ? 'checkpoints' : pathKey

@@ -11,11 +11,12 @@ import { checkBackend, installBackend } from '../install/python/environments.ts'
 import { createPlainVenv, isPlainVenv, plainVenvRuns } from '../install/python/plainVenv.ts'
 import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
 import type { ProcessSignature } from '../install/staleProcesses.ts'
+import { NO_PIP_CONFIG } from '../install/tools.ts'
 import type { BackendHost } from './apiService.ts'
-import { createEnhancedErrorDetails } from './errorDetails.ts'
 import { GitService } from './gitService.ts'
 import { LongLivedPythonApiService } from './longLivedPythonApiService.ts'
 import { drawLoopbackToken } from './loopbackToken.ts'
+import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
 
 const project = 'service'
 
@@ -59,41 +60,24 @@ export class AiBackendService extends LongLivedPythonApiService {
 
   async detectDevices(): Promise<void> {}
 
-  async *set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    const record = (step: string, status: SetupProgress['status'], debugMessage: string): SetupProgress => ({
-      serviceName: this.name,
-      step,
-      status,
-      debugMessage,
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
+    return recordInstallation({
+      service: this,
+      log: this.host.log,
+      subject: 'python environment',
+      steps: this.#installationSteps(stopped),
+      stopped,
+      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
     })
-    let step = 'start'
-    this.setStatus('installing')
-    this.host.log.info('setting up service', this.name)
-    try {
-      yield record(step, 'executing', 'starting to set up environment')
-      // This service runs without git, so a machine without it must not be kept from its first window.
-      await this.#git.ensureInstalled().catch((error: Error) => this.host.log.warn(error.message, this.name))
+  }
 
-      step = 'install dependencies'
-      yield record(step, 'executing', 'installing dependencies')
-      await this.installCleanPythonEnv(() => this.#install(stopped))
-      yield record(step, 'executing', 'dependencies installed')
-    } catch (error) {
-      if (stopped?.aborted) {
-        this.isSetUp = await this.serviceIsSetUp()
-        this.setStatus(this.isSetUp ? 'notYetStarted' : 'notInstalled')
-        return yield record(step, 'failed', 'Installation stopped')
-      }
-      this.host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
-      this.setStatus('installationFailed')
-      yield {
-        ...record(step, 'failed', `Failed to setup python environment due to ${error}`),
-        errorDetails: createEnhancedErrorDetails(error, `${step} operation`),
-      }
-      return
-    }
-    this.setStatus('notYetStarted')
-    yield record('end', 'success', 'service set up completely')
+  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+    yield { step: 'start', message: 'starting to set up environment' }
+    // This service runs without git, so a machine without it must not be kept from its first window.
+    await this.#git.ensureInstalled().catch((error: Error) => this.host.log.warn(error.message, this.name))
+    yield { step: 'install dependencies', message: 'installing dependencies' }
+    await this.installCleanPythonEnv(() => this.#install(stopped))
+    yield { step: 'install dependencies', message: 'dependencies installed' }
   }
 
   async #install(stopped?: AbortSignal): Promise<void> {
@@ -124,7 +108,7 @@ export class AiBackendService extends LongLivedPythonApiService {
         PYTHONNOUSERSITE: 'true',
         PYTHONIOENCODING: 'utf-8',
         HF_ENDPOINT: this.host.settings.huggingfaceEndpoint,
-        PIP_CONFIG_FILE: process.platform === 'win32' ? 'nul' : '/dev/null',
+        ...NO_PIP_CONFIG,
         ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,
       },
     })

@@ -9,7 +9,7 @@ import type {
   SetupProgress,
 } from '../../../common/types/services.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
-import type { Log } from '../install/log.ts'
+import type { Log } from '../../observability/log.ts'
 import type { ProcessSignature } from '../install/staleProcesses.ts'
 
 export interface BackendHost {

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { spawnProcessAsync } from '../install/osProcessHelper.ts'
 import {
@@ -67,14 +67,8 @@ test('a hint is given once and kept', () => {
   expect(watch.message()).toBe(APPLICATION_CONTROL_USER_MESSAGE)
 })
 
-async function folder() {
-  const path = await mkdtemp(join(tmpdir(), 'zmbx-failures-'))
-  onTestFinished(() => rm(path, { recursive: true, force: true }))
-  return path
-}
-
 test('lines are put behind the marker, indented like it', async () => {
-  const file = join(await folder(), 'a.py')
+  const file = join(temporaryFolder(), 'a.py')
   await writeFile(file, 'def f():\r\n    marker = 1\r\n    marker = 2')
   await patchFile(file, 'marker', ['one()', 'two()'])
   expect(await readFile(file, 'utf8')).toBe('def f():\n    marker = 1\n    one()\n    two()\n    marker = 2')
@@ -82,7 +76,7 @@ test('lines are put behind the marker, indented like it', async () => {
 })
 
 test('a shim whose checkout failed is cloned again, never used', async () => {
-  const root = await folder()
+  const root = temporaryFolder()
   const source = { repository: 'https://host/shim', commit: 'abc' }
   const log = { info: () => {}, warn: () => {}, error: () => {} }
   let checkout = async (): Promise<string> => {

@@ -2,11 +2,11 @@
 import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Log } from '../../observability/log.ts'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
-import type { Log } from '../install/log.ts'
 import { existingFileOrError, ProcessError, spawnProcessAsync } from '../install/osProcessHelper.ts'
 import { codeHost, portableGit, requireConfigured } from '../install/outsideAddresses.ts'
-import { sha256 } from '../install/tools.ts'
+import { NO_PIP_CONFIG, sha256 } from '../install/tools.ts'
 
 export interface GitServiceOptions {
   installRoot: string
@@ -54,7 +54,7 @@ export class GitService {
         env: {
           ...(process.platform === 'win32' && { GIT_SSL_CAINFO: certificates }),
           ...env,
-          PIP_CONFIG_FILE: process.platform === 'win32' ? 'nul' : '/dev/null',
+          ...NO_PIP_CONFIG,
         },
       })
     } catch (error) {

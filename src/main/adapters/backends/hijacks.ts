@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Log } from '../install/log.ts'
+import type { Log } from '../../observability/log.ts'
 import { hijacks, requireConfigured } from '../install/outsideAddresses.ts'
 import type { GitService } from './gitService.ts'
 

@@ -3,15 +3,9 @@
  * so nothing here is remembered: ask again for every request. The service registry hands in the look-up; importing the
  * registry would load every backend into whoever only wants an address.
  */
+import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import type { ApiServiceInformation, BackendServiceName } from '../../../common/types/services.ts'
 import { redact } from '../../observability/redact.ts'
-
-export type LocalLlmBackend = 'llamaCPP' | 'karvex'
-
-const SERVICE_NAME: Record<LocalLlmBackend, BackendServiceName> = {
-  llamaCPP: 'llamacpp-backend',
-  karvex: 'karvex-backend',
-}
 
 export interface LlmServiceShape {
   get_info(): ApiServiceInformation
@@ -35,15 +29,15 @@ export function setLlmServiceLookup(newLookup: ServiceLookup): void {
 
 /** Without the "/v1" of llama.cpp; the model server's address ends in its own "/v3". */
 export function llmServerBaseUrl(backend: LocalLlmBackend): string | undefined {
-  return lookup?.(SERVICE_NAME[backend])?.get_info().baseUrl || undefined
+  return lookup?.(LOCAL_LLM_SERVICES[backend])?.get_info().baseUrl || undefined
 }
 
 export function llmServerMtpArmed(backend: LocalLlmBackend): boolean {
-  return lookup?.(SERVICE_NAME[backend])?.get_info().ksrvMtpArmed === true
+  return lookup?.(LOCAL_LLM_SERVICES[backend])?.get_info().ksrvMtpArmed === true
 }
 
 export function llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
-  const service = lookup?.(SERVICE_NAME[backend])
+  const service = lookup?.(LOCAL_LLM_SERVICES[backend])
   if (!service) return {}
   const { installedVersion, devices } = service.get_info()
   const device = devices.find(({ selected }) => selected)

@@ -7,6 +7,7 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type {
   ApiServiceInformation,
   BackendServiceName,
@@ -204,7 +205,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
       return
     }
     output.noteError(error)
-    const message = error instanceof Error ? error.message : String(error)
+    const message = extractMessage(error)
     this.host.log.error(message, this.name)
     await this.#endProcess()
     await this.#revalidateIsSetUpAfterFailedStart()

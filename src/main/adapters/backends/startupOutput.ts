@@ -1,7 +1,7 @@
 /** Keeps what a Python server writes while it starts, for the details of a failed start. */
 import type { ChildProcess } from 'node:child_process'
 import type { ErrorDetails } from '../../../common/types/services.ts'
-import type { Log } from '../install/log.ts'
+import type { Log } from '../../observability/log.ts'
 import { applicationControlHint, createApplicationControlWatch } from './applicationControl.ts'
 
 export class StartupOutput {

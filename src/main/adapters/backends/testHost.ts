@@ -1,9 +1,7 @@
 /** A host for tests of backend services: a folder that goes away with the test, and a record of what was published. */
 import { spawnSync } from 'node:child_process'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../../common/types/settings.ts'
 import type { BackendHost } from './apiService.ts'
@@ -15,8 +13,7 @@ export interface TestHost extends BackendHost {
 }
 
 export async function createTestHost(overrides: Partial<BackendHost> = {}): Promise<TestHost> {
-  const installRoot = await mkdtemp(join(tmpdir(), 'zmbx-backends-'))
-  onTestFinished(() => rm(installRoot, { recursive: true, force: true }))
+  const installRoot = temporaryFolder()
   const published: ApiServiceInformation[] = []
   const lines: string[] = []
   const note = (message: string) => void lines.push(message)

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { registerSettingsPersist, resolveDefaultDevice } from './defaultDeviceSelection.ts'
 import {
   bestNameMatch,
@@ -162,8 +162,7 @@ describe('what is in the machine', () => {
   })
 
   function windows(answers: Record<string, string | undefined>): ProbeSystem {
-    const toolsDir = mkdtempSync(join(tmpdir(), 'zmbx-tools-'))
-    onTestFinished(() => rmSync(toolsDir, { recursive: true, force: true }))
+    const toolsDir = temporaryFolder()
     writeFileSync(join(toolsDir, 'vexmon.exe'), '')
     const run = async (command: string) => {
       const answer = Object.entries(answers).find(([name]) => command.includes(name))?.[1]

@@ -6,6 +6,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { z } from 'zod'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ClassifiedGpuHardwareDevice, GpuHardwareDevice } from '../../../common/types/hardware.ts'
 import { packagedResourcesRoot } from '../../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
@@ -32,7 +33,7 @@ async function attempt(what: string, probe: () => Promise<GpuHardwareDevice[]>):
     return await probe()
   } catch (error) {
     appLoggerInstance.warn(
-      `Failed to detect ${what}: ${error instanceof Error ? error.message : JSON.stringify(error)}`,
+      `Failed to detect ${what}: ${extractMessage(error)}`,
       'host-backend',
     )
     return []

@@ -1,17 +1,16 @@
 import { execFileSync } from 'node:child_process'
-import { chmod, mkdir, mkdtemp, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { chmod, mkdir, readFile, readdir, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { startReleaseServer, type ReleaseServer } from '../../../../tests/fakes/releaseServer.ts'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { downloadArchive, fetchFirstInstallArtifact } from './fetchInstallArtifact.ts'
 import { expandArchiveCommand, extract, leadsOutside, restoreTreeWritePermissions, zipEntryNames } from './tools.ts'
 
 let folder: string
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'zmbx-archives-'))
+beforeEach(() => {
+  folder = temporaryFolder()
 })
-afterEach(() => rm(folder, { recursive: true, force: true }))
 
 test.each<[string, string]>([
   [

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { elevatedPowershellArgs, elevatedScriptBody, runElevatedBatch } from './elevatedBatch.ts'
 import {
   buildElevationCommand,
@@ -119,14 +119,11 @@ describe('Linux packages', () => {
     chmodSync(join(tools, name), 0o755)
   }
   beforeEach(() => {
-    tools = mkdtempSync(join(tmpdir(), 'zmbx-packages-'))
+    tools = temporaryFolder()
     vi.stubEnv('PATH', tools)
     provide('sh', 'exec /bin/sh "$@"')
   })
-  afterEach(() => {
-    vi.unstubAllEnvs()
-    rmSync(tools, { recursive: true, force: true })
-  })
+  afterEach(() => void vi.unstubAllEnvs())
 
   test('finds what is missing, under the name that this release uses', async () => {
     provide('dpkg-query', 'case "$3" in a) printf installed;; old) printf config-files;; *) exit 1;; esac')

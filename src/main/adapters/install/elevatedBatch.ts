@@ -6,7 +6,8 @@ import { randomUUID } from 'node:crypto'
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Log } from './log.ts'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { Log } from '../../observability/log.ts'
 import { runCommand } from './osProcessHelper.ts'
 
 export interface ElevatedBatchOptions {
@@ -33,7 +34,7 @@ export async function runElevatedBatch(
     if (stdout) log.info(stdout, name)
     if (stderr) log.warn(stderr, name)
   } catch (error) {
-    throw new Error(`Failed to run elevated batch: ${(error as Error).message}`, { cause: error })
+    throw new Error(`Failed to run elevated batch: ${extractMessage(error)}`, { cause: error })
   } finally {
     await rm(file, { force: true }).catch((error) =>
       log.warn(`Failed to remove temporary elevated script ${file}: ${error}`, name),

@@ -3,6 +3,7 @@
  * write that fails ends the run, and the previous values are put back. Everything that enters the elevated script must
  * fit a whitelist, so no value can become a command.
  */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { ProcessError, runCommand } from './osProcessHelper.ts'
 
 export type RegistryValueChange =
@@ -36,7 +37,7 @@ export async function runElevatedRegistryChanges(
   try {
     command = buildElevationCommand(buildRegistryScript(key, changes, rollback))
   } catch (error) {
-    return { ok: false, cancelled: false, error: (error as Error).message }
+    return { ok: false, cancelled: false, error: extractMessage(error) }
   }
   try {
     await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command])

@@ -3,7 +3,7 @@
  * leftover would go on beside the new server until the GPU runs out of memory. A leftover is known by its command
  * line; what this run has started itself is always spared.
  */
-import type { Log } from './log.ts'
+import type { Log } from '../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 
 /**

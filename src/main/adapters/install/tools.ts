@@ -5,12 +5,17 @@ import { chmod, lstat, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Log } from './log.ts'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
+import type { Log } from '../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 
 export function binary(name: string): string {
   return process.platform === 'win32' ? `${name}.exe` : name
 }
+
+/** Keeps pip from following a configuration of the user's own, which may name other sources of packages. */
+export const NO_PIP_CONFIG = { PIP_CONFIG_FILE: process.platform === 'win32' ? 'nul' : '/dev/null' }
 
 /**
  * Gives the owner back the right to change a tree: release archives hold read-only folders, and removing an entry
@@ -34,8 +39,8 @@ export async function removeTree(path: string, log: Log, source: string, pauseMs
       return await rm(path, { recursive: true, force: true })
     } catch (error) {
       if (attempt === 5) throw error
-      log.warn(`Failed to remove ${path} on attempt ${attempt}/5: ${(error as Error).message}`, source)
-      if ((error as NodeJS.ErrnoException).code === 'EACCES') await restoreTreeWritePermissions(path)
+      log.warn(`Failed to remove ${path} on attempt ${attempt}/5: ${extractMessage(error)}`, source)
+      if (hasErrorCode(error, 'EACCES')) await restoreTreeWritePermissions(path)
       await delay(pauseMs)
     }
   }

@@ -17,7 +17,7 @@ import type { LocalSettings } from '../../../common/types/settings.ts'
 import { buildInfo } from '../../kernel/buildInfo.ts'
 import { externalResourcesDir } from '../../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
-import type { Log } from './log.ts'
+import type { Log } from '../../observability/log.ts'
 import { codeHost } from './outsideAddresses.ts'
 
 export const BackendVersionsSchema = z.object({

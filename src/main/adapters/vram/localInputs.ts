@@ -6,9 +6,9 @@ import { archFromMetadata, archIsSettled } from '../../../common/lib/vram/modelA
 import { MIB } from '../../../common/lib/vram/units.ts'
 import type { LlamaCppVramInputs } from '../../../common/types/models.ts'
 import { entriesBelow } from '../../kernel/models/entriesBelow.ts'
+import { parseShardName } from '../../kernel/models/shards.ts'
 import { findProjector, modelFilePath } from '../backends/llamaCpp/modelFiles.ts'
 import { readGgufMetadataFromFile } from './ggufFile.ts'
-import { parseShardName } from './shards.ts'
 
 /** Writers put a model's shape first, so this much tells it for nearly every model. */
 const ARCH_WINDOW_BYTES = MIB

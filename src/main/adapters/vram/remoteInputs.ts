@@ -7,8 +7,8 @@ import { bytesReader, parseGgufMetadata, type GgufMetadata } from '../../../comm
 import { archFromMetadata, archIsSettled } from '../../../common/lib/vram/modelArch.ts'
 import { MIB } from '../../../common/lib/vram/units.ts'
 import type { GgufArch, LlamaCppVramInputs } from '../../../common/types/models.ts'
+import { parseShardName, shardName } from '../../kernel/models/shards.ts'
 import { openInputsCache } from './inputsCache.ts'
-import { parseShardName, shardName } from './shards.ts'
 
 /** Both are names of the catalogue, "owner/repository/path". */
 export interface RemoteModelRef {

@@ -4,6 +4,7 @@
  */
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { extractReasoningMiddleware, wrapLanguageModel, type LanguageModel } from 'ai'
+import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
 import { fetchCloudUpstream, withoutKey } from './cloudUpstream.ts'
@@ -12,13 +13,11 @@ import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { applyRequestSettings, wireModelId } from './requestBody.ts'
 
-type LocalBackend = 'llamaCPP' | 'karvex'
-
 export interface ChatModelCollaborators {
   /** Where the backend's language-model server listens now; nothing while none is known. */
-  llmApiBase(backend: LocalBackend): string | undefined
+  llmApiBase(backend: LocalLlmBackend): string | undefined
   /** The running server was launched with a draft model. */
-  llmServerMtpArmed(backend: LocalBackend): boolean
+  llmServerMtpArmed(backend: LocalLlmBackend): boolean
   awaitChatWindow(signal?: AbortSignal): Promise<void>
   ensureBackendReadiness(args: ChatReadinessArgs): Promise<void>
   homeAgentAuthToken(): string

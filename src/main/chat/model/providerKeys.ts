@@ -5,20 +5,15 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import type { Secrets } from '../../../shell/system/secrets.ts'
 import { replaceFileSync } from '../../kernel/atomicFile.ts'
 import { assertSafeFileId, isSafeFileId } from '../../persist/jsonFiles.ts'
-
-/** Fails while the system has no place for secrets. */
-export interface Secrets {
-  encryptString(text: string): Uint8Array | Promise<Uint8Array>
-  decryptString(bytes: Uint8Array): string | Promise<string>
-}
 
 export type ProviderKeys = ReturnType<typeof createProviderKeys>
 
 const KeyFileSchema = z.object({ data: z.array(z.int().min(0).max(255)) })
 
-export function createProviderKeys(folder: string, secrets: Secrets) {
+export function createProviderKeys(folder: string, secrets: Pick<Secrets, 'encrypt' | 'decrypt'>) {
   /** The id comes from the window and names a file. */
   function pathOf(providerId: string): string {
     assertSafeFileId(providerId, 'cloud provider')
@@ -29,7 +24,7 @@ export function createProviderKeys(folder: string, secrets: Secrets) {
   async function readCloudProviderKey(providerId: string): Promise<string | null> {
     try {
       const { data } = KeyFileSchema.parse(JSON.parse(await readFile(pathOf(providerId), 'utf8')))
-      return await secrets.decryptString(Uint8Array.from(data))
+      return await secrets.decrypt(Uint8Array.from(data))
     } catch {
       return null
     }
@@ -40,7 +35,7 @@ export function createProviderKeys(folder: string, secrets: Secrets) {
     const trimmed = key.trim()
     if (!trimmed) return deleteCloudProviderKey(providerId)
     const path = pathOf(providerId)
-    const stored = JSON.stringify(Buffer.from(await secrets.encryptString(trimmed)))
+    const stored = JSON.stringify(Buffer.from(await secrets.encrypt(trimmed)))
     // Without a key ring, and with the user's consent, this is plain text.
     replaceFileSync(path, stored, 0o600)
   }

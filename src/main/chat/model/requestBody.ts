@@ -1,12 +1,12 @@
 /** What a request to the model says beyond the conversation: each server gets its own dialect. */
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { servedModelName } from '../../../common/lib/models/modelLibrary.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 
 type Body = Record<string, unknown>
 
-/** A local server files its models under names without slashes. */
 export function wireModelId({ backend, modelId }: Pick<ChatModelConfig, 'backend' | 'modelId'>): string {
-  return backend === 'cloud' ? modelId : modelId.replaceAll('/', '---')
+  return backend === 'cloud' ? modelId : servedModelName(modelId)
 }
 
 export function applyRequestSettings(body: Body, config: ChatModelConfig, draftsTokens: boolean): Body {

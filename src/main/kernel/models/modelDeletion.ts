@@ -9,9 +9,10 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { COMFYUI_MIRRORED_PATH_KEYS, MODEL_SCAN_TARGETS } from '../../../common/lib/models/modelLibrary.ts'
 import type { ModelPaths } from '../../../common/types/models.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
+import type { Log } from '../../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
 import { pathInside, realPathOf } from './folderPaths.ts'
-import type { ScanLog } from './modelScans.ts'
+import { parseShardName } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 
 export type ResolvedModelPath = { path: string } | { error: string }
@@ -37,7 +38,7 @@ export async function deleteModel(
   paths: ModelPaths,
   path: string,
   comfyUiModels: string | undefined,
-  log: ScanLog
+  log: Pick<Log, 'warn'>
 ): Promise<IpcMutationResult> {
   const resolved = resolveModelPath(paths, path)
   if ('error' in resolved) return { success: false, ...resolved }
@@ -124,7 +125,7 @@ function holdsOtherModels(paths: ModelPaths, path: string): boolean {
   const models = new Set<string>()
   for (const { name, entry } of entriesBelow(path)) {
     const counts = entry.isFile() && !isUnfinished(name) && endings.some((ending) => name.endsWith(ending))
-    if (counts) models.add(name.replace(/-\d{5}-of-\d{5}(?=\.gguf$)/, ''))
+    if (counts) models.add(parseShardName(name)?.stem ?? name)
   }
   return models.size > (isModel ? 0 : 1)
 }

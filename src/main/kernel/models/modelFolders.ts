@@ -8,11 +8,12 @@ import { dirname, join, resolve } from 'node:path'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../../common/types/models.ts'
+import type { Log } from '../../observability/log.ts'
 import { replaceFileSync, setUnusableFileAside } from '../atomicFile.ts'
+import { isPackaged } from '../buildInfo.ts'
 import {
   canWrite,
   externalResourcesDir,
-  isPackaged,
   packagedResourcesRoot,
   writableConfigFile,
 } from '../resources/resourcesRoot.ts'
@@ -26,7 +27,7 @@ export interface ModelFoldersOptions {
   builtIn: Readonly<Record<string, string>>
   /** What relative folders are relative to. */
   baseFolder: string
-  log: { warn(message: string, source: string): void }
+  log: Pick<Log, 'warn'>
   tellUser(failure: CreateAppErrorInput): void
 }
 

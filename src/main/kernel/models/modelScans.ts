@@ -7,12 +7,9 @@ import { isAbsolute, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../../common/lib/models/modelLibrary.ts'
 import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../../common/types/models.ts'
+import type { Log } from '../../observability/log.ts'
 import { entriesBelow, type FolderEntry } from './entriesBelow.ts'
 import { isUnfinished } from './tempFolders.ts'
-
-export interface ScanLog {
-  warn(message: string, source: string): void
-}
 
 const SOURCE = 'host-backend'
 const SLICE_MS = 8
@@ -87,7 +84,7 @@ export async function scanEmbedding({ embedding }: ModelPaths): Promise<Download
 }
 
 /** Weight files of one kind, relative to their folder and written as the operating system does. */
-export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log: ScanLog): Promise<string[]> {
+export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log: Pick<Log, 'warn'>): Promise<string[]> {
   const folder = Object.hasOwn(paths, pathKey) ? paths[pathKey] : undefined
   if (!folder || !existsSync(folder)) return []
   const skip = (unreadable: string, error: unknown) =>
@@ -97,7 +94,7 @@ export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log:
 }
 
 /** Every model with its size and age. A folder that can't be read is reported and costs only its own models. */
-export async function scanModelLibrary(paths: ModelPaths, log: ScanLog): Promise<ModelLibraryScan> {
+export async function scanModelLibrary(paths: ModelPaths, log: Pick<Log, 'warn'>): Promise<ModelLibraryScan> {
   const pace = new Pace()
   const models: ScannedModel[] = []
   const failedPathKeys = new Set<string>()

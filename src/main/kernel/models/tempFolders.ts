@@ -5,13 +5,9 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { normalize } from 'node:path'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { Log } from '../../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
-
-export interface CleanupLog {
-  info(message: string, source: string): void
-  warn(message: string, source: string): void
-  error(message: string, source: string): void
-}
 
 export const TMP_FOLDER_PATTERN = /^[0-9a-f]{16}_tmp$/
 const SOURCE = 'tmpCleanup'
@@ -28,8 +24,8 @@ export function findTempFolders(baseDir: string): string[] {
 }
 
 /** Never throws, and touches nothing outside a tree called "models". */
-export async function cleanupTempFolders(baseDir: string, log: CleanupLog) {
-  const tell = (level: keyof CleanupLog, message: string) => log[level](`[tmpCleanup] ${message}`, SOURCE)
+export async function cleanupTempFolders(baseDir: string, log: Log) {
+  const tell = (level: keyof Log, message: string) => log[level](`[tmpCleanup] ${message}`, SOURCE)
   tell('info', `Attempting to clean up temp folders in: ${baseDir}`)
   if (!existsSync(baseDir)) return tell('warn', `Base directory does not exist: ${baseDir}`)
   if (!normalize(baseDir).split(/[\\/]/).includes('models')) {
@@ -47,6 +43,6 @@ export async function cleanupTempFolders(baseDir: string, log: CleanupLog) {
       )
     }
   } catch (error) {
-    log.error(`Fatal error in cleanupTempFolders: ${error instanceof Error ? error.message : error}`, SOURCE)
+    log.error(`Fatal error in cleanupTempFolders: ${extractMessage(error)}`, SOURCE)
   }
 }

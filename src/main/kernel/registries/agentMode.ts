@@ -8,6 +8,7 @@ import {
 import type { AgentMediaFileAction, AgentMediaFileRef } from '../../../common/types/media.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
+import type { Log } from '../../observability/log.ts'
 import { ipcErrorText, ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../ipc.ts'
 import type { AgentStoreInvokeName } from './agentStores.ts'
 import { demand, mutation, okWith, parseArgument } from './answers.ts'
@@ -31,7 +32,7 @@ export interface AgentModeDeps {
   openWorkspaceFolder(dir: string): Promise<void>
   listAgentCapabilities(options: AgentCapabilityListingOptions): Promise<AgentCapabilityInfo[]>
   submitAgentToolResult(requestId: string, result: unknown, error?: string): void
-  warn(message: string, source: string): void
+  warn: Log['warn']
 }
 
 const FILE_ACTIONS: readonly AgentMediaFileAction[] = ['open', 'reveal', 'drag', 'saveAs']

@@ -7,6 +7,7 @@ import {
   type ArtifactRunPayload,
   type ArtifactRunResult,
 } from '../../../common/types/media.ts'
+import type { Log } from '../../observability/log.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../ipc.ts'
 
 export interface ArtifactDeps {
@@ -16,7 +17,7 @@ export interface ArtifactDeps {
   cancelArtifactRun(runId: string): void
   cancelActiveArtifactRun(): void
   handleMediaResponse(payload: MediaResponsePayload): void
-  warn(message: string, source: string): void
+  warn: Log['warn']
 }
 
 export function buildArtifactRegistry(deps: ArtifactDeps): InvokeHandlerMap<DomainInvokeName<'artifact'>> {

@@ -6,14 +6,14 @@ import { startModelEndpoint, type ModelEndpoint } from '../../../../tests/fakes/
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import type { RequestContext } from '../../../shell/types.ts'
 import { fetchCloudUpstream } from '../../chat/model/cloudUpstream.ts'
-import { createProviderKeys, type Secrets } from '../../chat/model/providerKeys.ts'
+import { createProviderKeys } from '../../chat/model/providerKeys.ts'
 import { buildCloudProviderRegistry } from './cloudProvider.ts'
 
 const context = {} as RequestContext
 /** Good enough to see that nothing is stored in the clear. */
-const secrets: Secrets = {
-  encryptString: text => Buffer.from(text).toReversed(),
-  decryptString: async bytes => Buffer.from(bytes.toReversed()).toString(),
+const secrets = {
+  encrypt: async (text: string) => Buffer.from(text).toReversed(),
+  decrypt: async (bytes: Uint8Array) => Buffer.from(bytes.toReversed()).toString(),
 }
 
 let provider: ModelEndpoint

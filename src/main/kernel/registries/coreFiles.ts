@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
+import type { Log } from '../../observability/log.ts'
 import { AUDIO_ATTACHMENT_EXTENSIONS } from '../zmbxMedia.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../ipc.ts'
 import { pathInside } from '../models/folderPaths.ts'
@@ -16,7 +17,7 @@ export interface CoreFilesDeps {
   getAudioDir(): string
   saveGeneratedAudioFile(base64: string, name: string, options?: { overwrite?: boolean }): Promise<string>
   getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined
-  log: { error(message: string, source: string): void }
+  log: Pick<Log, 'error'>
 }
 
 type CoreFileName =

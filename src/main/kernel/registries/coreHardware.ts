@@ -4,6 +4,7 @@ import { promisify } from 'node:util'
 import { z } from 'zod'
 import type { ClassifiedGpuHardwareDevice, GpuHardwareDevice } from '../../../common/types/hardware.ts'
 import type { LocalSettings, ProductModeFile } from '../../../common/types/settings.ts'
+import type { Log } from '../../observability/log.ts'
 import type { InvokeHandlerMap } from '../ipc.ts'
 import { recommendMode } from '../settings/modeRecommendation.ts'
 
@@ -15,7 +16,7 @@ export interface CoreHardwareDeps {
   /** The firmware versions of the machine's disks as JSON; replaced in tests. */
   listDisks?(): Promise<string>
   platform?: NodeJS.Platform
-  log: { info(message: string, source: string): void; warn(message: string, source: string): void }
+  log: Pick<Log, 'info' | 'warn'>
 }
 
 type CoreHardwareName = 'detectHardwareForModeRecommendation' | 'detectTrevaneSsd'

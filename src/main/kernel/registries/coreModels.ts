@@ -1,6 +1,7 @@
 /** The model catalogue, the model folders, and revealing and deleting what lies in them. */
 import type { LocalSettings, SetupData } from '../../../common/types/settings.ts'
 import type { Model } from '../../../common/types/models.ts'
+import type { Log } from '../../observability/log.ts'
 import type { InvokeHandlerMap } from '../ipc.ts'
 import { deleteModel, resolveModelPath } from '../models/modelDeletion.ts'
 import type { PathsManager } from '../models/modelFolders.ts'
@@ -21,7 +22,7 @@ export interface CoreModelsDeps {
   revealInFolder(path: string): void
   /** ComfyUI's own model tree, once ComfyUI is known; it keeps second copies of some models. */
   comfyUiModels(): string | undefined
-  log: { warn(message: string, source: string): void }
+  log: Pick<Log, 'warn'>
 }
 
 type CoreModelName =

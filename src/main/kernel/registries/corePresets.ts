@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises'
 import type { PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
 import { resolveProductMode, type LocalSettings } from '../../../common/types/settings.ts'
+import type { Log } from '../../observability/log.ts'
 import type { InvokeHandlerMap } from '../ipc.ts'
 import type { PresetLoadConfig } from '../settings/productModes.ts'
 
@@ -27,7 +28,7 @@ export interface CorePresetsDeps {
     baseDir: string,
     modeDir: string
   ): Promise<UpdatePresetsFromDravixResult>
-  log: { info(message: string, source: string): void; error(message: string, source: string): void }
+  log: Pick<Log, 'info' | 'error'>
 }
 
 type CorePresetName =

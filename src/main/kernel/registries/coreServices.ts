@@ -15,7 +15,7 @@ import type { RequestContext } from '../../../shell/types.ts'
 import type { ApiService } from '../../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../../adapters/backends/apiServiceRegistry.ts'
 import { hintFromError } from '../../adapters/backends/applicationControl.ts'
-import type { Log } from '../../adapters/install/log.ts'
+import type { Log } from '../../observability/log.ts'
 import { ipcErrorText, ipcFail, typedSend, type InvokeHandlerMap } from '../ipc.ts'
 
 export interface CoreServicesDeps {

@@ -1,35 +1,17 @@
 /** The window's size and zoom, the operating system's dialogs, and what the window does with pictures and links. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Dialogs } from '../../../shell/system/dialogs.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../../../shell/types.ts'
-import type {
-  MessageBoxOptions,
-  MessageBoxResult,
-  OpenDialogOptions,
-  OpenDialogResult,
-  SaveDialogOptions,
-  SaveDialogResult,
-} from '../../../common/types/rows.ts'
+import type { Log } from '../../observability/log.ts'
 import { atomicWrite } from '../../persist/jsonFiles.ts'
 import { getAssetPathFromUrl, type AssetFolders } from '../assetPath.ts'
 import { documentsFolder } from '../documentsFolder.ts'
 import type { InvokeHandlerMap, SendHandlerMap } from '../ipc.ts'
 
-/** The operating system's dialogs; with a window they belong to it. */
-export interface Dialogs {
-  showOpenDialog(options: OpenDialogOptions, window: ShellWindow): Promise<OpenDialogResult>
-  showSaveDialog(options: SaveDialogOptions, window?: ShellWindow): Promise<SaveDialogResult>
-  showMessageBox(options: MessageBoxOptions, window: ShellWindow): Promise<MessageBoxResult>
-}
-
-interface WindowLog {
-  info(message: string, source: string): void
-  error(message: string, source: string): void
-}
-
 export interface CoreWindowDeps {
-  dialogs: Dialogs
-  log: WindowLog
+  dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'>
+  log: Pick<Log, 'info' | 'error'>
 }
 
 export interface CoreSendDeps extends AssetFolders {
@@ -46,7 +28,7 @@ export interface CoreSendDeps extends AssetFolders {
   externalRes: string
   handleChatTelemetryEvent(name: string, payload: string): void
   setVerboseAgentLogging(enabled: boolean): void
-  log: WindowLog
+  log: Pick<Log, 'info' | 'error'>
 }
 
 type CoreWindowName =
@@ -90,7 +72,7 @@ export function buildCoreWindowRegistry({ dialogs, log }: CoreWindowDeps): Invok
     },
     zoomIn: (context) => zoom(context, 1),
     zoomOut: (context) => zoom(context, -1),
-    showOpenDialog: ({ sender }, options) => dialogs.showOpenDialog(options, sender),
+    showOpenDialog: (_context, options) => dialogs.showOpenDialog(options),
     async showSaveDialog(_context, options) {
       try {
         return await dialogs.showSaveDialog(options)
@@ -99,7 +81,7 @@ export function buildCoreWindowRegistry({ dialogs, log }: CoreWindowDeps): Invok
         return undefined
       }
     },
-    showMessageBox: ({ sender }, options) => dialogs.showMessageBox(options, sender),
+    showMessageBox: (_context, options) => dialogs.showMessageBox(options),
   }
 }
 
@@ -135,14 +117,11 @@ export function buildCoreSendRegistry(deps: CoreSendDeps): SendHandlerMap<CoreSe
 
 async function saveImage(deps: CoreSendDeps, sender: ShellWindow, url: string) {
   if (sender.destroyed) return
-  const { canceled, filePath } = await deps.dialogs.showSaveDialog(
-    {
-      title: 'Save Image',
-      defaultPath: join(documentsFolder(), 'example.png'),
-      filters: [{ name: 'AIGC-Gennerate.png', extensions: ['png'] }],
-    },
-    sender
-  )
+  const { canceled, filePath } = await deps.dialogs.showSaveDialog({
+    title: 'Save Image',
+    defaultPath: join(documentsFolder(), 'example.png'),
+    filters: [{ name: 'AIGC-Gennerate.png', extensions: ['png'] }],
+  })
   if (canceled || !filePath) return
   await atomicWrite(filePath, await readImage(url, deps))
   deps.log.info(`File downloaded and saved: ${filePath}`, SOURCE)

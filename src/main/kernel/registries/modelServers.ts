@@ -6,7 +6,7 @@ import type { SpeechSynthesisRequest } from '../../../common/types/chat.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../../common/types/rows.ts'
 import type { ApiService } from '../../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../../adapters/backends/apiServiceRegistry.ts'
-import type { Log } from '../../adapters/install/log.ts'
+import type { Log } from '../../observability/log.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../ipc.ts'
 
 export interface ModelServersDeps {

@@ -1,5 +1,6 @@
 /** What the notifier needs from the window, and who sent a message that the user replied to on a channel. */
 import type { ChannelKind, ChannelMessageOwner, NotificationConfig } from '../../../common/types/homeAgent.ts'
+import type { Log } from '../../observability/log.ts'
 import {
   ipcErrorText,
   type DomainInvokeName,
@@ -10,7 +11,7 @@ import {
 
 export interface NotificationsDeps {
   channelMessageOwner(kind: ChannelKind, ref: string): Promise<ChannelMessageOwner | null>
-  warn(message: string, source: string): void
+  warn: Log['warn']
 }
 
 export function buildNotificationsRegistry(

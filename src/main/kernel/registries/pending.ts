@@ -4,7 +4,7 @@
  *
  * A channel stands either here or in a registry, never in both: registerAll demands a handler for every channel that is
  * missing here. So building a domain means writing its registry, removing its lines here and adding the registry in
- * main.ts. This table only shrinks.
+ * wiring/handlers.ts. This table only shrinks.
  */
 import type { InvokeChannelName } from '../../../common/types/channels.ts'
 import type { IpcFail } from '../../../common/types/rows.ts'
@@ -17,14 +17,12 @@ const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, curren
 
 /** Rejects the window's call. */
 function unavailable(): never {
-  throw new Error("This isn't available yet.")
+  throw new Error(notYet.error)
 }
 
 function nothing(): void {}
 
 export const pendingInvokes = {
-  /* backend services */
-
   /* reading documents ahead */
   warmupKVCacheForDocument: unavailable,
   cancelKmWarmup: () => ({ success: true }),
@@ -77,7 +75,7 @@ export const pendingInvokes = {
   'webBrowser:close': () => closedBrowser,
   'webBrowser:getState': () => closedBrowser,
 
-  /* ComfyUI, secrets */
+  /* ComfyUI */
   'comfyui:isGitInstalled': () => false,
   'comfyui:isComfyUIInstalled': () => false,
   'comfyui:getGitRef': () => undefined,

@@ -1,5 +1,5 @@
 /**
- * Registers an answer for every channel, once, before the window's document loads: the registries that main.ts built,
+ * Registers an answer for every channel, once, before the window's document loads: the registries of the wiring,
  * and the pending answers for the rest. The types refuse a channel without a handler and one with two.
  */
 import type { Ipc } from '../../../shell/types.ts'

@@ -8,6 +8,7 @@ import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LegacyLaunchSettingsSchema, type BackendLaunchSettings } from '../../../common/types/services.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import type { DemoProfile, EffectiveDemoConfig } from '../../../common/types/sharedUse.ts'
+import type { Log } from '../../observability/log.ts'
 import type { InvokeHandlerMap } from '../ipc.ts'
 import { touchesDemoModeKeys } from '../sharedUse/demoModeValues.ts'
 
@@ -27,7 +28,7 @@ export interface SettingsDeps {
   invalidatePresetCatalog(): void
   /** The services that the automatic start skips. */
   setDisabledBackends(serviceNames: LocalSettings['disabledBackends']): void
-  log: { info(message: string, source: string): void; warn(message: string, source: string): void }
+  log: Pick<Log, 'info' | 'warn'>
 }
 
 type SettingsInvokeName =

@@ -7,6 +7,7 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { lstatSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 
 export const INSTALL_CONFIG_KEY = 'HKLM\\SOFTWARE\\Zembrix'
 
@@ -103,7 +104,7 @@ function isPlainOrMissing(folder: string, probe: InstallConfigProbe): boolean {
   try {
     probe.lstat(folder)
   } catch (error) {
-    return error instanceof Error && 'code' in error && error.code === 'ENOENT'
+    return hasErrorCode(error, 'ENOENT')
   }
   return isPlainFolder(folder, probe)
 }
@@ -193,7 +194,7 @@ export function usersModifyIcaclsArgs(folder: string): string[] {
 export function grantUsersModifySync(folder: string): boolean {
   if (process.platform !== 'win32') return true
   const result = spawnSync('icacls', usersModifyIcaclsArgs(folder), { encoding: 'utf8', windowsHide: true })
-  if (result.error && 'code' in result.error && result.error.code === 'ENOENT') return true
+  if (hasErrorCode(result.error, 'ENOENT')) return true
   if (!result.error && result.status === 0) return true
   const detail = result.error?.message ?? (result.stderr.trim() || `exit ${result.status}`)
   console.error(`[zmbx] could not grant all users write access on ${folder}: ${detail}`)

@@ -7,7 +7,7 @@
 import { copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { buildInfo } from '../buildInfo.ts'
+import { buildInfo, isPackaged } from '../buildInfo.ts'
 import { grantUsersModifySync, installConfigAppliesTo, readInstallConfig, type InstallConfig } from './installConfig.ts'
 import { seedResources } from './seeding.ts'
 
@@ -127,11 +127,6 @@ export function canWrite(folder: string): boolean {
   } catch {
     return false
   }
-}
-
-/** Whether the application runs as its users get it, not from its source tree. */
-export function isPackaged(): boolean {
-  return process.env.ZMBX_PACKAGED === '1'
 }
 
 let processRoots: ResourceRoots | undefined

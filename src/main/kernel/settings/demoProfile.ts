@@ -5,11 +5,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { DemoProfileSchema, type DemoProfile } from '../../../common/types/sharedUse.ts'
+import type { Log } from '../../observability/log.ts'
 
-export interface ProfileLog {
-  warn(message: string, source: string): void
-  error(message: string, source: string): void
-}
+type ProfileLog = Pick<Log, 'warn' | 'error'>
 
 const SOURCE = 'demo-profile'
 const MEDIA_TYPES: Record<string, string> = {

@@ -7,23 +7,16 @@ import { existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
+import type { Log } from '../../observability/log.ts'
 import { appDataFolder } from '../appDataFolder.ts'
 import { keepUnusableFile, setUnusableFileAside } from '../atomicFile.ts'
-import {
-  externalResourcesDir,
-  isPackaged,
-  packagedResourcesRoot,
-  writableConfigRoot,
-} from '../resources/resourcesRoot.ts'
+import { isPackaged } from '../buildInfo.ts'
+import { externalResourcesDir, packagedResourcesRoot, writableConfigRoot } from '../resources/resourcesRoot.ts'
 import { readSettingsFile, writeLocalSettingsFile } from './settingsFile.ts'
-
-export interface SettingsLog {
-  info(message: string, source: string): void
-  error(message: string, source: string): void
-}
 
 /** A machine-wide Shared Use policy, which rules some fields of the live record but never gets into a user's file. */
 export interface SharedUseInForce {
@@ -32,7 +25,7 @@ export interface SharedUseInForce {
 }
 
 export interface MachineSettingsOptions {
-  log: SettingsLog
+  log: Pick<Log, 'info' | 'error'>
   tellUser(failure: CreateAppErrorInput): void
   /** Asked at each use, as it is built over this record. */
   sharedUse?(): SharedUseInForce | undefined
@@ -130,7 +123,7 @@ export class MachineSettings {
       return { success: true }
     } catch (error) {
       this.#options.log.error(`failed to persist local settings: ${error}`, SOURCE)
-      return { success: false, error: error instanceof Error ? error.message : String(error) }
+      return { success: false, error: extractMessage(error) }
     }
   }
 

@@ -10,6 +10,7 @@ import {
   type LocalSettings,
   type ProductModeFile,
 } from '../../../common/types/settings.ts'
+import type { Log } from '../../observability/log.ts'
 
 /** Where the shipped presets of a product mode lie, and what the mode takes of the base ones. */
 export interface PresetLoadConfig {
@@ -25,7 +26,7 @@ export interface PresetLoadConfig {
 
 export interface ProductModesOptions {
   modesDir: string
-  log: { warn(message: string, source: string): void }
+  log: Pick<Log, 'warn'>
 }
 
 export interface ProductModes {

@@ -5,11 +5,14 @@
  */
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { ShutdownCause } from '../../kernel/shutdown.ts'
-import { makeWriteChains, type StoreLogger } from '../jsonFiles.ts'
+import type { Log } from '../../observability/log.ts'
+import { makeWriteChains } from '../jsonFiles.ts'
 
 export interface StoreDeps {
   /** Whether this is a Shared Use run whose data isn't kept; asked anew for every operation. */
@@ -18,7 +21,7 @@ export interface StoreDeps {
   emitStored(kind: KernelStoredKind, id?: string): void
   /** Also reaches a user whose window is still on its way. */
   tellUser(failure: CreateAppErrorInput): void
-  logger: StoreLogger
+  logger: Pick<Log, 'warn'>
 }
 
 /** A store's folder, or its one file, on the side where an operation was called. */
@@ -140,10 +143,9 @@ export function makeStoreSide(store: {
 }
 
 function reasonOf(error: unknown): string {
-  const code = error instanceof Error && 'code' in error ? error.code : undefined
-  if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full.'
-  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') return 'Zembrix has no right to write there.'
-  return error instanceof Error ? error.message : String(error)
+  if (hasErrorCode(error, 'ENOSPC', 'EDQUOT')) return 'The disk is full.'
+  if (hasErrorCode(error, 'EACCES', 'EPERM', 'EROFS')) return 'Zembrix has no right to write there.'
+  return extractMessage(error)
 }
 
 /** A killed write of a single file leaves its temporary file beside it, with a visitor's data inside. */

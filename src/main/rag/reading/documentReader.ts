@@ -3,6 +3,7 @@
  * memory; then that thread ends, and neither the searches in this process nor other documents notice.
  */
 import { Worker } from 'node:worker_threads'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { DocumentFile, ReadDocument } from './readDocument.ts'
 
 export type ReadingResult = { document: ReadDocument } | { error: string }
@@ -50,7 +51,7 @@ async function readInThread(entry: string, file: DocumentFile, limits: ReaderLim
   })
   thread.on('error', error => {
     console.error(`A document reader failed: ${error}`)
-    fail('code' in error && error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? TOO_LARGE : "can't be read")
+    fail(hasErrorCode(error, 'ERR_WORKER_OUT_OF_MEMORY') ? TOO_LARGE : "can't be read")
   })
   thread.on('exit', () => fail("can't be read"))
   const timeLimit = setTimeout(() => fail('takes too long to be read'), TIME_LIMIT_MS)

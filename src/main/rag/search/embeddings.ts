@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
+import { servedModelName } from '../../../common/lib/models/modelLibrary.ts'
 
 export interface EmbeddingServer {
   baseUrl: string
@@ -51,7 +52,7 @@ async function request({ baseUrl, model }: EmbeddingServer, texts: string[]): Pr
     return await fetch(`${openAiApiBase(baseUrl)}/embeddings`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
-      body: JSON.stringify({ model: model.replaceAll('/', '---'), input: texts }),
+      body: JSON.stringify({ model: servedModelName(model), input: texts }),
     })
   } catch (error) {
     throw new Error(`The embedding server at ${baseUrl} can't be reached.`, { cause: error })

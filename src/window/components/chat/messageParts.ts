@@ -2,8 +2,9 @@
 import { reasoningTimingOf } from '../../../common/lib/chat/reasoningTimings.ts'
 import { isChatWebBrowseToolPart, toolPartNameOf } from '../../../common/lib/chat/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { textOf } from '../../../common/lib/textOf.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
-import type { ToolCall } from './toolCard.ts'
+import { isToolCall, type ToolCall } from './toolCard.ts'
 import type { WebBrowseEntry } from './webBrowse.ts'
 
 const MEDIA_IMAGE = /!\[[^\]]*\]\(zmbx-media:\/\/[^)]+\)/g
@@ -46,7 +47,7 @@ export function isFirstWebBrowsePart({ parts }: ZmbxUiMessage, index: number): b
 }
 
 export function webBrowseEntriesFor({ parts }: ZmbxUiMessage): WebBrowseEntry[] {
-  return parts.filter(isChatWebBrowseToolPart).map((part) => webBrowseEntry(part as ToolCall))
+  return parts.filter(isToolCall).filter(isChatWebBrowseToolPart).map(webBrowseEntry)
 }
 
 function webBrowseEntry(part: ToolCall): WebBrowseEntry {
@@ -72,10 +73,6 @@ function webBrowseEntry(part: ToolCall): WebBrowseEntry {
 
 export function toolInputRecord({ input }: Pick<ToolCall, 'input'>): Record<string, unknown> {
   return isRecord(input) ? input : {}
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined
 }
 
 function reasoningTimes({ parts }: ZmbxUiMessage, which: 'startedAt' | 'finishedAt'): number[] {

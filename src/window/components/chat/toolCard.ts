@@ -1,6 +1,7 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
-import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/toolParts.ts'
+import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 
 /** What the cards read of a tool part, whoever made it. */
 export interface ToolCall {
@@ -11,6 +12,10 @@ export interface ToolCall {
   input?: unknown
   output?: unknown
   errorText?: string
+}
+
+export function isToolCall(part: ZmbxUiMessagePart): part is Extract<ZmbxUiMessagePart, ToolCall> {
+  return toolPartNameOf(part) !== undefined
 }
 
 export interface ToolState {

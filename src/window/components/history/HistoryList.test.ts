@@ -3,9 +3,9 @@ import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
-import { aloneWindow, connectChatCollaborators, type AgentSession } from '../../store/chat/collaborators.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
 import { useHistorySessions } from '../../store/chat/history/historySessions.ts'
+import { aloneWindow, connectChatNeighbours, type AgentSession } from '../../store/chat/neighbours.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { useUIStore } from '../../store/ui.ts'
@@ -81,7 +81,7 @@ test('sessions tell their Task, which narrows the list to its own', async () => 
     updatedAt: NOW, taskId,
   }) as unknown as AgentSession
   const { list, rows, history } = await open()
-  connectChatCollaborators({
+  connectChatNeighbours({
     agentMode: reactive({
       ...aloneWindow().agentMode, sessionScoped: true, agentPresetName: 'Agent',
       sessions: { a: session('a', 't'), b: session('b') },

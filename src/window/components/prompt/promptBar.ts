@@ -10,11 +10,11 @@ import { useActivities } from '../../store/activities.ts'
 import { useConversations } from '../../store/chat/conversations.ts'
 import { useTextInference } from '../../store/chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
+import { isPromptLocked } from '../../store/demoMode/lock.ts'
 import { usePresets } from '../../store/presets.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { useDownloadGroup } from '../../store/prompt/downloadGroup.ts'
 import { promptNeighbours } from '../../store/prompt/neighbours.ts'
-import { isPromptLocked } from '../../store/prompt/sharedUse.ts'
 import { toast } from '../../store/toast.ts'
 
 export type PromptBar = ReturnType<typeof usePromptBar>

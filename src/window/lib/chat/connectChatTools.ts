@@ -1,5 +1,5 @@
 import { canRunTool } from '../../../common/lib/chat/runnableTools.ts'
-import { connectChatCollaborators } from '../../store/chat/collaborators.ts'
+import { connectChatNeighbours } from '../../store/chat/neighbours.ts'
 import { usePresets } from '../../store/presets.ts'
 import { createToolCatalogue } from './toolCatalogue.ts'
 import { homeAgentTools } from './toolDescriptions.ts'
@@ -12,7 +12,7 @@ export function connectChatTools(): void {
     isHidden: presets.isPresetHidden,
     sizesOf: () => [],
   })
-  connectChatCollaborators({
+  connectChatNeighbours({
     chatTools: {
       ...catalogue, homeAgentTools, canRun: canRunTool,
       zmbxTools: (choices) =>

@@ -2,9 +2,9 @@
 import type { ConfigChange, HomeAgentApplyResult } from '../../../common/types/asks.ts'
 import type { LlmBackend } from '../../../common/types/models.ts'
 import { useBackendServices } from '../../store/backendServices.ts'
+import { backendToService } from '../../store/chat/backends.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../../store/chat/conversationNames.ts'
 import { useTextInference } from '../../store/chat/textInference.ts'
-import { backendToService } from '../chatBackends.ts'
 
 /** In the order of the list: a model is looked for under the backend that came before it. */
 export async function applyHomeAgentChanges(targetBackend: LlmBackend, changes: ConfigChange[]): Promise<HomeAgentApplyResult> {
@@ -13,6 +13,7 @@ export async function applyHomeAgentChanges(targetBackend: LlmBackend, changes: 
   if (chat.activePreset?.name !== HOME_AGENT_CHAT_PRESET_NAME) {
     throw new Error('Home Agent settings can only be changed while the Home Agent preset is active.')
   }
+  const service = backendToService[targetBackend]
   let backendChanged = false
   for (const { field, value } of changes) {
     switch (field) {
@@ -23,7 +24,7 @@ export async function applyHomeAgentChanges(targetBackend: LlmBackend, changes: 
         chat.selectEmbeddingModel(chat.embeddingBackend, String(value))
         break
       case 'deviceId':
-        await selectDevice(targetBackend, String(value))
+        if (service) await useBackendServices().switchDevice(service, String(value))
         break
       case 'contextSize':
         chat.contextSize = Number(value)
@@ -36,19 +37,7 @@ export async function applyHomeAgentChanges(targetBackend: LlmBackend, changes: 
         chat.$patch({ [field]: value })
     }
     backendChanged ||= ['backend', 'model', 'contextSize'].includes(field)
-      || (field === 'deviceId' && backendToService[targetBackend] !== undefined)
+      || (field === 'deviceId' && service !== undefined)
   }
   return { backendChanged }
-}
-
-/** A running service keeps its device until it starts again. */
-async function selectDevice(backend: LlmBackend, deviceId: string): Promise<void> {
-  const services = useBackendServices()
-  const name = backendToService[backend]
-  if (!name) return
-  const isRunning = services.info.some(({ serviceName, status }) => serviceName === name && status === 'running')
-  await services.selectDevice(name, deviceId)
-  if (!isRunning) return
-  await services.stopService(name)
-  await services.startService(name)
 }

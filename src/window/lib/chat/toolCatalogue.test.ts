@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ComfyUiPresetSchema, type ComfyUiPreset, type Preset } from '../../../common/types/preset.ts'
-import type { MediaToolChoices } from '../../store/chat/collaborators.ts'
+import type { MediaToolChoices } from '../../store/chat/neighbours.ts'
 import { getAgentToolSpecs } from './agentToolSpecs.ts'
 import { createToolCatalogue } from './toolCatalogue.ts'
 

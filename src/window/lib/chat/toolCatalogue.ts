@@ -8,7 +8,7 @@ import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/c
 import type { MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { ComfyUiPreset, Preset, ResolutionConfig } from '../../../common/types/preset.ts'
-import type { MediaToolChoices } from '../../store/chat/collaborators.ts'
+import type { MediaToolChoices } from '../../store/chat/neighbours.ts'
 import { objectSchema, plainTools, text, type ToolDescription } from './toolDescriptions.ts'
 
 export interface ToolCatalogueCollaborators {

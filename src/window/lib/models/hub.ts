@@ -2,7 +2,7 @@
 export const HUB_URL = 'https://huggingface.co'
 export const HUB_HOST = new URL(HUB_URL).host
 
-/** Every access token of the hub begins so; anything else is never sent. */
+/** Every access token of the hub begins so. */
 export function isHubToken(token: string | undefined): token is string {
   return token?.startsWith('hf_') === true
 }

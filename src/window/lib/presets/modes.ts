@@ -23,6 +23,17 @@ export const MODE_TO_PRESET_TYPE: Record<ModeType, Preset['type']> = {
   video: 'comfy',
 }
 
+export function isWorkflowMode(mode: ModeType): mode is WorkflowModeType {
+  return MODE_TO_PRESET_TYPE[mode] === 'comfy'
+}
+
+/** They show the same conversations. */
+export const TRANSCRIPT_MODES = ['chat', 'audio'] as const satisfies ModeType[]
+
+export function isTranscriptMode(mode: ModeType): boolean {
+  return TRANSCRIPT_MODES.some((shown) => shown === mode)
+}
+
 export function presetToMode(preset: Preset): ModeType {
   if (preset.type === 'chat') {
     if (preset.agentPreset) return 'agent'

@@ -1,19 +1,18 @@
 /** The chat backends as the window names and explains them. Code that walks them uses the order of `llmBackendTypes`. */
+import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
 import type { LlmBackend } from '../../../common/types/models.ts'
+import type { BackendServiceName } from '../../../common/types/services.ts'
 
-export { backendToService } from '../../lib/chatBackends.ts'
-export { HYBRID_CLOUD_NAME }
+/** The service behind each backend; a cloud provider has none. */
+export const backendToService: Partial<Record<LlmBackend, BackendServiceName>> = LOCAL_LLM_SERVICES
 
-/** Backends that run on this computer. */
-export type LocalBackend = Exclude<LlmBackend, 'cloud'>
-
-export function isLocalBackend(backend: LlmBackend): backend is LocalBackend {
+export function isLocalBackend(backend: LlmBackend): backend is LocalLlmBackend {
   return backend !== 'cloud'
 }
 
 /** As downloads and the check for models on disk name them. */
-export const backendToZmbxBackendName = { karvex: 'karvex', llamaCPP: 'llama_cpp' } as const satisfies Record<LocalBackend, string>
+export const backendToZmbxBackendName = { karvex: 'karvex', llamaCPP: 'llama_cpp' } as const satisfies Record<LocalLlmBackend, string>
 
 /** Cloud models have no folder; their favourites are kept under this key. */
 export const CLOUD_MODEL_PATH_KEY = 'cloud'

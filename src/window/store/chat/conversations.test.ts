@@ -5,8 +5,8 @@ import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers } from '../../testing/hostApi.ts'
 import { useErrors } from '../errors.ts'
-import { aloneWindow, connectChatCollaborators } from './collaborators.ts'
 import { useConversations } from './conversations.ts'
+import { aloneWindow, connectChatNeighbours } from './neighbours.ts'
 
 const NOW = 1_800_000_000_000
 const DRAFT = String(NOW)
@@ -18,7 +18,7 @@ let saved: ConversationSaveRequest[]
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: NOW })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  connectChatCollaborators(aloneWindow())
+  connectChatNeighbours(aloneWindow())
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -102,7 +102,7 @@ test('what the user does is written, what a turn does is not', async () => {
 test('a deleted thread stays deleted, though a turn of it still ends', async () => {
   const { host, conversations, keys } = await open()
   const openChats = { retitle: vi.fn(), clear: vi.fn(), drop: vi.fn() }
-  connectChatCollaborators({ openChats })
+  connectChatNeighbours({ openChats })
   conversations.activeKey = '100000000001'
   await flushPromises()
   conversations.deleteConversation('100000000001')

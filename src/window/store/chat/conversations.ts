@@ -14,9 +14,9 @@ import { currentPresetName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
 import { demandSuccess, makeForwardPersist } from '../forwardPersist.ts'
-import { neighbours } from './collaborators.ts'
 import { readConversations } from './conversationBootstrap.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY } from './conversationNames.ts'
+import { chatNeighbours } from './neighbours.ts'
 
 export * from './conversationNames.ts'
 
@@ -83,8 +83,8 @@ export const useConversations = defineStore('conversations', () => {
   function deleteConversation(key: string): void {
     const [messages, meta, ragHashes] = [conversationList.value[key], getThreadMeta(key), conversationRagSelection.value[key]]
     deletedKeys.add(key)
-    neighbours.downloads.detachGroup(key)
-    neighbours.openChats.drop(key)
+    chatNeighbours.downloads.detachGroup(key)
+    chatNeighbours.openChats.drop(key)
     conversationList.value = without(conversationList.value, key)
     conversationThreadMeta.value = without(conversationThreadMeta.value, key)
     conversationRagSelection.value = without(conversationRagSelection.value, key)
@@ -108,7 +108,7 @@ export const useConversations = defineStore('conversations', () => {
   }
 
   function clearConversation(key: string): void {
-    neighbours.openChats.clear(key)
+    chatNeighbours.openChats.clear(key)
     setMessages(key, [])
     save(key)
   }
@@ -116,7 +116,7 @@ export const useConversations = defineStore('conversations', () => {
   function renameConversationTitle(key: string, title: string): void {
     const [first, ...others] = conversationList.value[key] ?? []
     if (!first) return
-    neighbours.openChats.retitle(key, title)
+    chatNeighbours.openChats.retitle(key, title)
     setMessages(key, [{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others])
     save(key)
   }
@@ -136,7 +136,7 @@ export const useConversations = defineStore('conversations', () => {
     if (deletedKeys.has(key)) return
     conversationRagSelection.value = { ...conversationRagSelection.value, [key]: [...new Set(hashes)] }
     save(key)
-    neighbours.openChats.storeAgain?.(key)
+    chatNeighbours.openChats.storeAgain?.(key)
   }
 
   /** The time in milliseconds, which is stored nowhere else; never one that a thread has or had. */

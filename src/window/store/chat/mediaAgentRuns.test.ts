@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { MediaItem } from '../../../common/types/media.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
-import { connectChatCollaborators, type ToolMediaView } from './collaborators.ts'
 import { useMediaAgentRuns } from './mediaAgentRuns.ts'
+import { connectChatNeighbours, type ToolMediaView } from './neighbours.ts'
 
 const picture = { id: 'p', type: 'image', state: 'done', imageUrl: 'zmbx-media://media/p.png' } as MediaItem
 let live: Record<string, ToolMediaView>
@@ -10,7 +10,7 @@ let runs: ReturnType<typeof useMediaAgentRuns>
 beforeEach(() => {
   freshWindow()
   live = {}
-  connectChatCollaborators({
+  connectChatNeighbours({
     artifactRuns: {
       viewFor: (toolCallId) => live[toolCallId] ?? { items: [] },
       labelFor: ({ phase, progress }) => phase && `${phase} ${progress?.current ?? ''}`.trim(),

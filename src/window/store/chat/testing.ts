@@ -13,8 +13,8 @@ import { service } from '../../testing/services.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { usePresets } from '../presets.ts'
 import { useProductMode } from '../productMode.ts'
-import { aloneWindow, connectChatCollaborators, type ChatCollaborators } from './collaborators.ts'
 import { useConversations } from './conversations.ts'
+import { aloneWindow, connectChatNeighbours, type ChatNeighbours } from './neighbours.ts'
 import type { ListedModel } from './settings/models.ts'
 import { useTextInference } from './textInference.ts'
 
@@ -23,7 +23,7 @@ export interface ChatWindowOptions {
   models?: ListedModel[]
   services?: ApiServiceInformation[]
   answers?: Answers
-  neighbours?: Partial<ChatCollaborators>
+  neighbours?: Partial<ChatNeighbours>
   /** Of the preferences file. */
   stored?: Record<string, unknown>
   /** Runs before the stores are made, when the browser's storage is still empty. */
@@ -68,7 +68,7 @@ export async function openChatWindow({
     getLocalSettings: () => LocalSettingsSchema.parse({ productMode: 'studio' }),
     ...answers,
   })
-  connectChatCollaborators({
+  connectChatNeighbours({
     ...aloneWindow(),
     models: { models, checkModelAlreadyLoaded: vi.fn(async () => []) },
     ...neighbours,

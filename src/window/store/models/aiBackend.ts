@@ -5,7 +5,7 @@ import { useBackendServices } from '../backendServices.ts'
 
 /** Whatever else listens on this computer must never be handed a hub token, so there is no address to fall back to. */
 function addressOf(path: string): string {
-  const service = useBackendServices().info.find(({ serviceName }) => serviceName === 'ai-backend')
+  const service = useBackendServices().find('ai-backend')
   if (!service?.baseUrl) throw new Error('ZMBX Backend not running')
   return service.baseUrl + path
 }

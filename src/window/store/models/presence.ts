@@ -2,7 +2,7 @@
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { HUB_HOST } from '../../lib/models/hub.ts'
-import type { CheckedModel, ModelReference } from '../chat/collaborators.ts'
+import type { CheckedModel, ModelReference } from '../chat/neighbours.ts'
 import { bearer, getFromAiBackend, postToAiBackend, readMember } from './aiBackend.ts'
 
 type GetModelPath = (type: string, backend: DownloadModelParam['backend']) => string

@@ -3,10 +3,10 @@ import { fakeAiBackend } from '../../testing/aiBackend.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
 import { useBackendServices } from '../backendServices.ts'
-import { aloneWindow, connectChatCollaborators, neighbours } from '../chat/collaborators.ts'
+import { aloneWindow, chatNeighbours, connectChatNeighbours } from '../chat/neighbours.ts'
 import { startModels } from './startModels.ts'
 
-afterEach(() => connectChatCollaborators(aloneWindow()))
+afterEach(() => connectChatNeighbours(aloneWindow()))
 
 const [chat, eyes, other] = ['own/chat.gguf', 'own/mmproj.gguf', 'own/other.gguf'].map((name) =>
   ({ repo_id: name, type: 'ggufLLM', backend: 'llama_cpp' as const }))
@@ -19,7 +19,7 @@ async function open(answers: Parameters<typeof fakeAiBackend>[0]) {
 }
 
 const missing = async (...models: (typeof chat)[]) =>
-  (await neighbours.models.checkModelAlreadyLoaded(models)).flatMap(({ repo_id: id, already_loaded: isThere }) =>
+  (await chatNeighbours.models.checkModelAlreadyLoaded(models)).flatMap(({ repo_id: id, already_loaded: isThere }) =>
     isThere ? [] : [id],
   )
 

@@ -2,7 +2,7 @@
  * Puts the models into their place in the window: the chat stores find them, downloads have their service, and prompts
  * of the main process are answered. Once per page load, before the stores have their data.
  */
-import { connectChatCollaborators, type CheckedModel, type ModelReference } from '../chat/collaborators.ts'
+import { connectChatNeighbours, type CheckedModel, type ModelReference } from '../chat/neighbours.ts'
 import { connectUpperStores } from '../upperStores.ts'
 import { requestDownload, requestVramWarning } from './consent.ts'
 import { downloadPercent } from './downloads/figures.ts'
@@ -15,7 +15,7 @@ import { startPermissionsAdapter } from './prompts/adapter.ts'
 export function startModels(): void {
   const models = useModels()
   connectUpperStores({ initModelPaths: models.initPaths, confirmMemoryUse: requestVramWarning })
-  connectChatCollaborators({
+  connectChatNeighbours({
     models: {
       get models() { return models.models },
       checkModelAlreadyLoaded: checkForChat,

@@ -90,7 +90,7 @@ export function setUpSelection(presets: Ref<Preset[]>) {
     return backends.sort((a, b) => Number(b === DEFAULT_BACKEND) - Number(a === DEFAULT_BACKEND))
   }
 
-  function getVariantsForBackend(name: string, backend: string): PresetVariant[] {
+  function getVariantsForBackend(name: string, backend: string | undefined): PresetVariant[] {
     return variantsOf(name).filter((variant) => backendOf(variant) === backend)
   }
 

@@ -7,8 +7,10 @@ import { defineStore } from 'pinia'
 import { computed } from 'vue'
 import { validFileExtensions } from '../../../common/types/rag.ts'
 import { downscaleImageTo1MP, fileToDataUri, saveAudioToMediaInput, saveImageToMediaInput } from '../../lib/images.ts'
+import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { allowsAttachments, isPromptLocked } from '../demoMode/lock.ts'
 import { useErrors } from '../errors.ts'
 import { usePromptStore } from '../prompt.ts'
 import { toast } from '../toast.ts'
@@ -17,7 +19,6 @@ import { useDownloadGroup } from './downloadGroup.ts'
 import { documentType, sortFiles, type SortedFiles } from './fileKinds.ts'
 import { promptNeighbours } from './neighbours.ts'
 import { useReferenceImage } from './referenceImage.ts'
-import { allowsAttachments, isPromptLocked } from './sharedUse.ts'
 
 const STORABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp']
 
@@ -29,7 +30,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const isOpen = computed(() => !isPromptLocked() && !downloadGroup.value)
   const isChat = computed(() => prompt.currentMode === 'chat')
   const isAgent = computed(() => prompt.currentMode === 'agent')
-  const isImageMode = computed(() => !isChat.value && !isAgent.value && prompt.currentMode !== 'audio')
+  const isImageMode = computed(() => isWorkflowMode(prompt.currentMode))
   const canAttachImages = computed(() => (isChat.value ? settings.modelSupportsVision : prompt.currentMode !== 'audio'))
   const canAttachDocuments = computed(() => isChat.value && settings.activePreset?.enableRAG === true)
   const canAttachAudio = computed(() => isChat.value && chat.canTranscribeAttachments)

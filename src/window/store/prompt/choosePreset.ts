@@ -13,14 +13,11 @@ import { promptNeighbours } from './neighbours.ts'
 
 /** Whether a preset that this computer lists can be used now. */
 export function presetGate(preset: Preset): PresetGate {
-  const { info, trevaneSsdDetected, llamaCppBuildVariant } = useBackendServices()
+  const { info, isTrevaneBuildUsable } = useBackendServices()
   const { homeAgent } = promptNeighbours
   if (preset.requiresService) return requiredServiceGate(preset.requiresService, info, mapServiceNameToDisplayName)
   if (preset.type === 'chat' && preset.requiresTrevane) {
-    const isReady = info.some(({ serviceName, llamaCppTrevaneArtifactReady }) =>
-      serviceName === 'llamacpp-backend' && llamaCppTrevaneArtifactReady === true)
-    return gate(trevaneSsdDetected && isReady && llamaCppBuildVariant === 'ssd-offload',
-      'Install and activate the Nimbrel™ build to use this preset.')
+    return gate(isTrevaneBuildUsable, 'Install and activate the Nimbrel™ build to use this preset.')
   }
   if (preset.name !== HOME_AGENT_CHAT_PRESET_NAME) return { enabled: true }
   if (!homeAgent.masterEnabled) return gate(false, 'Enable the Home Agent in settings to use this preset.')

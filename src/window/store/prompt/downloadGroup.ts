@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { isChatLikeMode } from '../../lib/promptBusy.ts'
-import { neighbours } from '../chat/collaborators.ts'
 import { useConversations } from '../chat/conversations.ts'
+import { chatNeighbours } from '../chat/neighbours.ts'
 import { usePromptStore } from '../prompt.ts'
 import { promptNeighbours } from './neighbours.ts'
 
@@ -12,6 +12,6 @@ export function useDownloadGroup(): ComputedRef<string | undefined> {
   return computed(() => {
     const mode = prompt.currentMode
     const key = mode === 'agent' ? promptNeighbours.agentMode.openSessionId : conversations.activeKey
-    return isChatLikeMode(mode) && key && neighbours.downloads.downloadOf(key) ? key : undefined
+    return isChatLikeMode(mode) && key && chatNeighbours.downloads.downloadOf(key) ? key : undefined
   })
 }

@@ -7,8 +7,7 @@ import type {
   ApiServiceInformation, BackendServiceName, BackendStatus, ErrorDetails, LlamaCppBuildVariant, SetupProgress,
 } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
-import type { ServiceState } from '../../components/widgets/serviceState.ts'
-import { mapServiceNameToDisplayName, mapToDisplayStatus, serviceStateOf } from '../../lib/labels.ts'
+import { mapServiceNameToDisplayName, mapToDisplayStatus, serviceStateOf, type ServiceState } from '../../lib/labels.ts'
 import { t } from '../../lib/texts.ts'
 import type { BackendVersion, VersionState } from '../backends/launchSettings.ts'
 import { allBackendServiceNames } from '../backends/names.ts'

@@ -3,12 +3,13 @@
  * commit also moves every chat preset and every chat backend to it. Part of the set-up store.
  */
 import { computed, ref } from 'vue'
+import { namesOverlap } from '../../../common/lib/compute/figures.ts'
 import { deviceCategories, type DeviceCategory } from '../../../common/types/hardware.ts'
 import type { ChatPreset } from '../../../common/types/preset.ts'
 import type { BackendServiceName, InferenceDevice } from '../../../common/types/services.ts'
 import type { PreferredDevice } from '../../../common/types/settings.ts'
-import { backendToService } from '../../lib/chatBackends.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { backendToService } from '../chat/backends.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { usePresets } from '../presets.ts'
 import { useProductMode } from '../productMode.ts'
@@ -52,13 +53,11 @@ export function setUpDefaultDevice() {
     return (saved[name] ?? saved[`${name}:${presets.activeVariantName[name]}`])?.backend
   }
 
-  const find = (name: BackendServiceName) => backends.info.find(({ serviceName }) => serviceName === name)
-
   async function overwritePresetDeviceSelections(preferred: PreferredDevice): Promise<void> {
     const chatPresets = presets.presets.filter((preset) => preset.type === 'chat')
     const services = new Set(chatPresets.flatMap((preset) => preset.backends.flatMap((backend) => backendToService[backend] ?? [])))
     for (const name of services) {
-      const service = find(name)
+      const service = backends.find(name)
       if (service?.isSetUp && service.devices.length === 0) {
         await backends.detectDevices(name).catch((error: unknown) => console.warn(`The devices of ${name} are unknown:`, error))
       }
@@ -66,20 +65,15 @@ export function setUpDefaultDevice() {
     for (const preset of chatPresets) {
       const service = serviceOfPreset(preset, savedBackendOf(preset.name))
       if (!service) continue
-      const match = matchDevice(find(service)?.devices ?? [], preferred)
+      const match = matchDevice(backends.find(service)?.devices ?? [], preferred)
       const uuid = match?.uuid ?? preferred.uuid
       // The UUID alone binds the preset to its device as soon as the backend lists it.
       if (match) presets.saveSettingsForPreset(preset.name, { selectedDeviceId: match.id, selectedDeviceUuid: uuid })
       else if (uuid) presets.saveSettingsForPreset(preset.name, { selectedDeviceUuid: uuid })
     }
     for (const name of services) {
-      const service = find(name)
-      const match = matchDevice(service?.devices ?? [], preferred)
-      if (!match || match.selected) continue
-      await backends.selectDevice(name, match.id)
-      if (service?.status !== 'running') continue
-      await backends.stopService(name)
-      await backends.startService(name)
+      const match = matchDevice(backends.find(name)?.devices ?? [], preferred)
+      if (match && !match.selected) await backends.switchDevice(name, match.id)
     }
   }
 
@@ -100,7 +94,7 @@ export function matchDevice(devices: readonly InferenceDevice[], { uuid, name }:
   return (
     (uuid ? devices.find((device) => device.uuid === uuid) : undefined) ??
     devices.find((device) => device.name === name) ??
-    devices.find((device) => device.name.includes(name) || name.includes(device.name)) ??
+    devices.find((device) => namesOverlap(device.name, name)) ??
     devices.find(({ id }) => id.toUpperCase().includes('GPU')) ??
     devices[0]
   )

@@ -21,8 +21,7 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
   const installSelection = ref<ReadonlySet<BackendServiceName>>(new Set())
   const disabledBackends = ref<ReadonlySet<BackendServiceName>>(new Set())
 
-  const find = (name: BackendServiceName) => backends.info.find(({ serviceName }) => serviceName === name)
-  const known = () => allBackendServiceNames.map(find).filter((service) => service !== undefined)
+  const known = () => allBackendServiceNames.map(backends.find).filter((service) => service !== undefined)
 
   async function restoreDisabledBackends(): Promise<void> {
     try {
@@ -70,7 +69,7 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
   }
 
   async function startAtRest(name: BackendServiceName): Promise<void> {
-    const service = find(name)
+    const service = backends.find(name)
     if (service?.isSetUp && AT_REST.includes(service.status) && !isOnDemandBackend(name)) await backends.startService(name)
   }
 
@@ -80,7 +79,7 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
     choose(name, on)
     try {
       if (on) await startAtRest(name)
-      else if (find(name)?.status === 'running') await backends.stopService(name)
+      else if (backends.find(name)?.status === 'running') await backends.stopService(name)
     } finally {
       persistDisabledBackends()
     }

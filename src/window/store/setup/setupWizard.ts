@@ -8,9 +8,9 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
 import type { BackendServiceName, ErrorDetails } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
-import { backendToService } from '../../lib/chatBackends.ts'
 import { t } from '../../lib/texts.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
+import { backendToService } from '../chat/backends.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { isSettingsLocked } from '../demoMode/lock.ts'
 import { useErrors } from '../errors.ts'
@@ -84,8 +84,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   let stopWaiting = () => {}
 
   /** Until the required service has looked at itself, its record says nothing about it. */
-  const isSettled = () =>
-    backends.info.some(({ serviceName, status }) => serviceName === 'ai-backend' && status !== 'uninitializedStatus')
+  const isSettled = () => (backends.find('ai-backend')?.status ?? 'uninitializedStatus') !== 'uninitializedStatus'
 
   /** Decides what the window opens on. */
   async function initialize(): Promise<void> {
@@ -182,7 +181,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   function startWork(): void {
     setup.loadingState = 'running'
     for (const name of allBackendServiceNames) {
-      const service = backends.info.find(({ serviceName }) => serviceName === name)
+      const service = backends.find(name)
       const isWanted = service?.isRequired || selection.installSelection.value.has(name)
       if (!service?.isSetUp || !isWanted || service.status === 'running' || isOnDemandBackend(name)) continue
       backends.startService(name).catch((failure: unknown) =>
@@ -269,8 +268,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   function needsChannel(): boolean {
     const { homeAgent } = setupNeighbours
     if (!homeAgent || Object.values(homeAgent.channelPrefs).some(({ verified }) => verified)) return false
-    const isSetUp = backends.info.some((service) => service.serviceName === 'home-agent-backend' && service.isSetUp)
-    return isSetUp && !selection.disabledBackends.value.has('home-agent-backend')
+    return backends.find('home-agent-backend')?.isSetUp === true && !selection.disabledBackends.value.has('home-agent-backend')
   }
 
   return {

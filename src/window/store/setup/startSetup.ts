@@ -1,5 +1,5 @@
 /** Puts Hybrid Cloud, set-up and the remembered permissions into their place in the window. Once per page load. */
-import { connectChatCollaborators } from '../chat/collaborators.ts'
+import { connectChatNeighbours } from '../chat/neighbours.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { isSettingsLocked } from '../demoMode/lock.ts'
 import { useDeveloperSettings } from '../developerSettings.ts'
@@ -9,7 +9,7 @@ import { useSetupWizard } from './setupWizard.ts'
 
 export function startSetup(): void {
   const cloudMode = useCloudMode()
-  connectChatCollaborators({ cloudMode, developerSettings: useDeveloperSettings() })
+  connectChatNeighbours({ cloudMode, developerSettings: useDeveloperSettings() })
   // Visitors of a locked station can do nothing about what is missing, so nobody asks them.
   if (!isSettingsLocked()) connectUpperStores({ openSetup: () => void useSetupWizard().openWizard() })
   connectUpperStores({

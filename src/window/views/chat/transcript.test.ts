@@ -5,7 +5,7 @@ import {
   getMessageTextForCopy, mergedReasoningText, messageHasVisibleContent, reasoningFinishedAtFor, reasoningStartedAtFor,
 } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
-import { connectChatCollaborators, neighbours } from '../../store/chat/collaborators.ts'
+import { chatNeighbours, connectChatNeighbours } from '../../store/chat/neighbours.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
@@ -120,7 +120,7 @@ test('while the models of a question are looked for, it stands below the last an
   engine.say(key, ...answerChunks('turn1', 'So.'))
   engine.end(key)
   await flushPromises()
-  connectChatCollaborators({ models: { ...neighbours.models, checkModelAlreadyLoaded: () => new Promise(() => {}) } })
+  connectChatNeighbours({ models: { ...chatNeighbours.models, checkModelAlreadyLoaded: () => new Promise(() => {}) } })
   prompt.submitPrompt('And how?')
   chat.startBackendPreparation()
   await flushPromises()

@@ -6,11 +6,13 @@ import { existsSync, renameSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import type { Log } from '../../../observability/log.ts'
 import { linuxHasVulkanLoader } from '../../hardware/deviceDetection.ts'
 import { downloadArchive, type ArchiveFormat, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
-import type { Log } from '../../install/log.ts'
 import { codeHost } from '../../install/outsideAddresses.ts'
 import { binary, extract, findFile, removeTree } from '../../install/tools.ts'
+import type { InstallationStep } from '../recordInstallation.ts'
 import { archiveFormat } from './variants.ts'
 
 export function platformTag(platform = process.platform, hasVulkanLoader = linuxHasVulkanLoader): string {
@@ -36,13 +38,6 @@ export interface Installation {
   beforeReplacing(): Promise<void>
 }
 
-export interface InstallationProgress {
-  step: 'download' | 'extract'
-  message: string
-  /** Of the download, from 0 to 1; unknown when the server doesn't tell its size. */
-  share?: number
-}
-
 /** Tells each step before it is done, and how the download gets on. Whoever stops listening ends the download. */
 export async function* installBuild({
   address,
@@ -52,7 +47,7 @@ export async function* installBuild({
   source,
   stopped,
   beforeReplacing,
-}: Installation): AsyncGenerator<InstallationProgress> {
+}: Installation): AsyncGenerator<InstallationStep> {
   yield { step: 'download', message: 'downloading LlamaCPP' }
   const abandoned = new AbortController()
   try {
@@ -94,10 +89,9 @@ async function downloadLlamaCpp(address: string, archive: string, options: Downl
     await rm(archive, { force: true })
     await downloadArchive(address, archive, options)
   } catch (error) {
-    const { message, cause } = error as Error
-    throw new Error(`Failed to download Llamacpp: ${cause instanceof Error ? cause.message : message}`, {
-      cause: error,
-    })
+    // A failed request says why only in its cause.
+    const reason = error instanceof Error ? (error.cause ?? error) : error
+    throw new Error(`Failed to download Llamacpp: ${extractMessage(reason)}`, { cause: error })
   }
 }
 

@@ -22,7 +22,7 @@ import { ownedPids } from '../../install/ownedProcesses.ts'
 import type { ProcessSignature } from '../../install/staleProcesses.ts'
 import { removeTree } from '../../install/tools.ts'
 import { selectOnly, ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
-import { createEnhancedErrorDetails } from '../errorDetails.ts'
+import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
 import { detectDevices } from './devices.ts'
 import { installBuild, releaseAddress, restoreInterruptedReplacement } from './installation.ts'
 import { modelFilePath } from './modelFiles.ts'
@@ -173,21 +173,23 @@ export class LlamaCppBackendService implements ApiService {
     this.updateStatus()
   }
 
-  async *set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    const record = (status: SetupProgress['status'], debugMessage: string): SetupProgress => ({
-      serviceName: this.name,
-      step,
-      status,
-      debugMessage,
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
+    return recordInstallation({
+      service: this,
+      log: this.#host.log,
+      subject: 'LlamaCPP service',
+      steps: this.#installationSteps(stopped),
+      stopped,
+      isSetUpNow: () => this.isSetUp,
     })
+  }
+
+  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     const variant = this.#variant
-    let step = 'start'
-    this.setStatus('installing')
-    this.#info('setting up service')
     try {
-      yield record('executing', 'starting to set up LlamaCPP service')
+      yield { step: 'start', message: 'starting to set up LlamaCPP service' }
       await mkdir(this.#serviceFolder, { recursive: true })
-      const installation = installBuild({
+      yield* installBuild({
         address: this.#downloadAddress(variant),
         archive: getZipPathForVariant(this.#serviceFolder, variant),
         tree: this.#tree(variant),
@@ -197,28 +199,9 @@ export class LlamaCppBackendService implements ApiService {
         // Windows can't replace a program that runs.
         beforeReplacing: () => this.#servers.stop(),
       })
-      for await (const progress of installation) {
-        step = progress.step
-        yield { ...record('executing', progress.message), progress: progress.share }
-      }
-    } catch (error) {
+    } finally {
       this.#readSetUpFlags()
-      if (stopped?.aborted) {
-        this.setStatus(this.isSetUp ? 'notYetStarted' : 'notInstalled')
-        return yield record('failed', 'Installation stopped')
-      }
-      this.#host.log.warn(`Set up of service failed due to ${error}`, this.name, true)
-      this.setStatus('installationFailed')
-      yield {
-        ...record('failed', `Failed to setup LlamaCPP service due to ${error}`),
-        errorDetails: createEnhancedErrorDetails(error, `${step} operation`),
-      }
-      return
     }
-    this.#readSetUpFlags()
-    this.setStatus('notYetStarted')
-    step = 'end'
-    yield record('success', 'service set up completely')
   }
 
   async start(): Promise<BackendStatus> {

@@ -4,7 +4,7 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
-import type { Log } from '../../install/log.ts'
+import type { Log } from '../../../observability/log.ts'
 import { spawnBackend } from '../../install/ownedProcesses.ts'
 import {
   hasEnded,

@@ -4,9 +4,9 @@
  */
 import { dirname } from 'node:path'
 import type { BackendServiceName, InferenceDevice } from '../../../../common/types/services.ts'
+import type { Log } from '../../../observability/log.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { canListen, findFreePort } from '../../install/freePort.ts'
-import type { Log } from '../../install/log.ts'
 import { existingModelFile, findProjector } from './modelFiles.ts'
 import { ModelServer, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
 import {

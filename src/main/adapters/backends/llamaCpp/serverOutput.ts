@@ -3,7 +3,7 @@
  * The last lines are kept, since a server that fails to load a model often ends with a bare exit code.
  */
 import type { ChildProcess } from 'node:child_process'
-import type { Log } from '../../install/log.ts'
+import type { Log } from '../../../observability/log.ts'
 
 const tailLines = 12
 

@@ -2,7 +2,7 @@
  * The rules by which the operating system's GPU counters become the figures that Windows' own Task Manager shows, and by which
  * the GPU tools complete them. Adapters have no name in the counters; a key made of their identifier joins the two.
  */
-import { DISCRETE_DEDICATED_MIB } from '../../../../common/lib/compute/figures.ts'
+import { DISCRETE_DEDICATED_MIB, namesOverlap } from '../../../../common/lib/compute/figures.ts'
 import type { GpuSample, GpuVendor } from '../../../../common/types/compute.ts'
 import { DRAVIX_PCI_VENDOR } from '../makerData.ts'
 
@@ -80,11 +80,6 @@ export function aggregatePdhEngineUtil(rows: readonly CounterValue[]): Map<strin
   const busiest = new Map<string, number>()
   for (const { adapter, sum } of engines.values()) busiest.set(adapter, Math.min(100, Math.max(busiest.get(adapter) ?? 0, sum)))
   return busiest
-}
-
-export function namesOverlap(one: string, other: string): boolean {
-  const [a, b] = [one.trim().toLowerCase(), other.trim().toLowerCase()]
-  return a !== '' && b !== '' && (a.includes(b) || b.includes(a))
 }
 
 /** The counters' rows with the clock and the power that only a tool knows. Memory and load stay the counters'. */

@@ -4,6 +4,7 @@
  * whose last process hasn't ended isn't started again.
  */
 import { dirname, isAbsolute } from 'node:path'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
 import { ProcessError } from '../../install/osProcessHelper.ts'
 import {
@@ -174,7 +175,7 @@ export function createProbes({ platform, commands, vexmonPath, now, report, log 
 }
 
 function describeFailure(error: unknown): string {
-  if (!(error instanceof ProcessError)) return error instanceof Error ? error.message : String(error)
+  if (!(error instanceof ProcessError)) return extractMessage(error)
   const { exitCode, stderr, stdout } = error.result
   const detail = (stderr || stdout).trim().split('\n').slice(0, 3).join(' | ')
   return `exit ${exitCode}${detail && `: ${detail}`}`

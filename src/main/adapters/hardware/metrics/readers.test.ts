@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
+import { namesOverlap } from '../../../../common/lib/compute/figures.ts'
 import type { GpuSample } from '../../../../common/types/compute.ts'
 import {
-  aggregatePdhEngineUtil, applyGpuMemoryRollup, luidKey, namesOverlap, omitSmiUtilization, overlaySmiOntoWddm, parsePdhGpuInstance,
+  aggregatePdhEngineUtil,
+  applyGpuMemoryRollup,
+  luidKey,
+  omitSmiUtilization,
+  overlaySmiOntoWddm,
+  parsePdhGpuInstance,
 } from './gpuCounters.ts'
 import { computeAttributes, computeMetadata } from './traceFigures.ts'
 import {

@@ -3,6 +3,7 @@
  * and traces ask what happened since they began. One collection runs at a time; a slow tool makes samples rarer, never more.
  */
 import { freemem, totalmem } from 'node:os'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { integrateGpuEnergyWh, summarizeWindow } from '../../../../common/lib/compute/summaries.ts'
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
 import type { ComputeSnapshot, ComputeSource, ComputeWindowStats, GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
@@ -111,7 +112,7 @@ export function createComputeMetricsSampler({
       else if (loadError !== undefined) wddm.lastError = loadError
       return rows
     } catch (error) {
-      wddm.lastError = error instanceof Error ? error.message : String(error)
+      wddm.lastError = extractMessage(error)
       return []
     }
   }

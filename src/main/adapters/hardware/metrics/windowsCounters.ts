@@ -3,6 +3,7 @@
  * and without a program to run. The calls block for a moment, and the load is a rate, so it is missing in the first answer.
  * A machine without the counters, or without the libraries, gives no rows; the log says why, once.
  */
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { GpuSample } from '../../../../common/types/compute.ts'
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
 import type { Handle } from '../../../../shell/win32/libraries.ts'
@@ -67,7 +68,7 @@ export function createWindowsCounters({ loadApi, log }: WindowsCountersOptions) 
       query ??= openQuery(libraries)
       return readGpus(libraries, adapters, query)
     } catch (error) {
-      warnOnce(`wddm probe failed: ${error instanceof Error ? error.message : error}`)
+      warnOnce(`wddm probe failed: ${extractMessage(error)}`)
       return []
     }
   }
@@ -80,7 +81,7 @@ export function createWindowsCounters({ loadApi, log }: WindowsCountersOptions) 
       if (failed(result) && result !== RPC_E_CHANGED_MODE) warnOnce(`wddm: CoInitializeEx failed: ${hex(result)}`)
       return (api = loaded)
     } catch (error) {
-      loadError = error instanceof Error ? error.message : String(error)
+      loadError = extractMessage(error)
       warnOnce(`wddm: failed to load DXGI/PDH: ${loadError}`)
       return undefined
     }

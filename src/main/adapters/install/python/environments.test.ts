@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import {
   checkBackend,
@@ -21,7 +21,7 @@ let fake: ReturnType<typeof installFakeUv>
 let venv: string
 
 beforeEach(async () => {
-  const root = await mkdtemp(join(tmpdir(), 'zmbx-uv-'))
+  const root = temporaryFolder()
   uv = {
     root,
     tools: join(root, 'tools'),
@@ -31,10 +31,7 @@ beforeEach(async () => {
   fake = installFakeUv(uv.tools)
   venv = venvFolder(uv, 'service')
 })
-afterEach(async () => {
-  vi.unstubAllEnvs()
-  await rm(uv.root, { recursive: true, force: true })
-})
+afterEach(() => void vi.unstubAllEnvs())
 
 const commands = () => fake.calls().map(({ args }) => args.join(' ').replaceAll(uv.root, '<root>'))
 

@@ -2,6 +2,7 @@
 import { constants } from 'node:fs'
 import { access, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
 import { retryWithoutCache, type InstallOptions } from './environments.ts'
 import { assertUv, uvOrThrow, type UvTools } from './uv.ts'
 
@@ -40,8 +41,8 @@ export async function installWheel(uv: UvTools, project: string, wheel: string):
 export async function installExtraWheels(uv: UvTools, project: string, folder: string): Promise<void> {
   const source = `uv.wheels.${project}`
   uv.log.info(`Scanning for extra wheels in ${folder}`, source)
-  const entries = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error
+  const entries = await readdir(folder).catch((error: unknown) => {
+    if (!hasErrorCode(error, 'ENOENT')) throw error
     uv.log.info(`No extra wheels directory found at ${folder}`, source)
     return []
   })

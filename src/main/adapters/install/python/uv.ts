@@ -2,8 +2,9 @@
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Log } from '../log.ts'
+import type { Log } from '../../../observability/log.ts'
 import { signalGroup, spawnOwned } from '../ownedProcesses.ts'
+import { NO_PIP_CONFIG } from '../tools.ts'
 
 /** Where uv and the projects are. A project is a folder below the root; its environment is `.venv` inside it. */
 export interface UvTools {
@@ -52,7 +53,7 @@ export function uvEnvironment(uv: UvTools, extra: NodeJS.ProcessEnv = {}): NodeJ
     UV_NO_ENV_FILE: '1',
     UV_NO_CONFIG: '1',
     UV_PYTHON_INSTALL_DIR: join(uv.root, 'python-interpreter'),
-    PIP_CONFIG_FILE: process.platform === 'win32' ? 'nul' : '/dev/null',
+    ...NO_PIP_CONFIG,
     ...extra,
     // A file that uv links from its cache keeps the cache's access list, which shuts out the other accounts.
     ...(uv.isSharedInstall() && { UV_LINK_MODE: 'copy' }),

@@ -3,10 +3,12 @@
  * look like an environment and be none: a husk that an uninstaller left, or the environment of another account, whose
  * Python this account can't read.
  */
-import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { canWrite } from '../../../kernel/resources/resourcesRoot.ts'
 import { spawnProcessAsync } from '../osProcessHelper.ts'
 import { restoreTreeWritePermissions } from '../tools.ts'
 
@@ -15,7 +17,7 @@ export function venvInterpreterPath(venv: string): string {
 }
 
 export function venvIsUsable(venv: string): boolean {
-  return existsSync(venvInterpreterPath(venv)) && isWritable(venv) && baseInterpreterIsReadable(venv)
+  return existsSync(venvInterpreterPath(venv)) && canWrite(venv) && baseInterpreterIsReadable(venv)
 }
 
 export function requireUsableVenv(venv: string): void {
@@ -25,17 +27,6 @@ export function requireUsableVenv(venv: string): void {
     throw new Error(
       `Virtual environment at ${venv} is not writable by this account, or its base Python is not readable`,
     )
-}
-
-function isWritable(folder: string): boolean {
-  const probe = join(folder, `.zmbx-write-probe-${process.pid}`)
-  try {
-    writeFileSync(probe, '')
-    rmSync(probe, { force: true })
-    return true
-  } catch {
-    return false
-  }
 }
 
 /** One entry of `pyvenv.cfg`, such as `home`, the folder of the Python that the environment was made from. */
@@ -107,7 +98,7 @@ export async function removeVenvTree(venv: string): Promise<void> {
       return await rm(process.platform === 'win32' ? toWindowsLongPath(venv) : venv, { recursive: true, force: true })
     } catch (error) {
       if (attempt === 5) throw error
-      if (['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) await unlock()
+      if (hasErrorCode(error, 'EACCES', 'EPERM')) await unlock()
       await delay(200 * attempt)
     }
   }

@@ -1,5 +1,6 @@
 /** A model that the user adds: what was typed of it, the checks, and everything that follows from a yes. */
 import { ref } from 'vue'
+import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
   modelEntryId,
   pathKeyForCatalogModel,
@@ -8,7 +9,6 @@ import {
 import type { Model } from '../../../../common/types/models.ts'
 import { pickDefined } from '../../../lib/models/capabilityLayers.ts'
 import { t, type MessageKey } from '../../../lib/texts.ts'
-import type { LocalBackend } from '../../../store/chat/backends.ts'
 import { useTextInference } from '../../../store/chat/textInference.ts'
 import { useErrors } from '../../../store/errors.ts'
 import { useModelLibrary } from '../../../store/models/library/modelLibrary.ts'
@@ -18,7 +18,7 @@ import { useProductMode } from '../../../store/productMode.ts'
 type AddUseCase = 'llm' | 'embedding'
 
 /** A model of llama.cpp is a file within a repository, one of Karvex a whole repository. */
-const isReference: Record<LocalBackend, (name: string) => boolean> = {
+const isReference: Record<LocalLlmBackend, (name: string) => boolean> = {
   llamaCPP: (name) => name.split('/').length >= 3,
   karvex: (name) => name.split('/').length === 2,
 }
@@ -29,7 +29,7 @@ export function useNewModel() {
   const library = useModelLibrary()
 
   const useCase = ref<AddUseCase>('llm')
-  const backend = ref<LocalBackend>(
+  const backend = ref<LocalLlmBackend>(
     chat.backend === 'karvex' && !useProductMode().isVoriduModeSelected ? 'karvex' : 'llamaCPP',
   )
   const reference = ref('')
@@ -45,7 +45,7 @@ export function useNewModel() {
   }
 
   /** What the other backend's form doesn't show must not be kept unseen. */
-  function chooseBackend(wanted: LocalBackend): void {
+  function chooseBackend(wanted: LocalLlmBackend): void {
     backend.value = wanted
     capabilities.value = { ...capabilities.value, npuSupport: undefined, toolParser: undefined, mmproj: undefined }
   }
@@ -65,7 +65,7 @@ export function useNewModel() {
       : undefined
   }
 
-  async function record(model: Model, on: LocalBackend): Promise<void> {
+  async function record(model: Model, on: LocalLlmBackend): Promise<void> {
     await models.addModel(model)
     // Never at the price of another chat backend.
     if (model.type === 'embedding') chat.selectEmbeddingModel(on, model.name)

@@ -2,9 +2,9 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TRADE_SHOW_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
-import { aloneWindow, connectChatCollaborators } from '../../../store/chat/collaborators.ts'
-import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
+import { aloneWindow, connectChatNeighbours } from '../../../store/chat/neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../../store/chat/testing.ts'
+import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { toast } from '../../../store/toast.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
@@ -28,7 +28,7 @@ const withCloud: ChatWindowOptions = {
     const cloudMode = useCloudMode()
     cloudMode.isFeatureEnabled = true
     cloudMode.providers = [{ id: 'custom', name: 'Mine', baseUrl: 'https://example.org/v1', models: [] }]
-    connectChatCollaborators({ cloudMode })
+    connectChatNeighbours({ cloudMode })
   },
 }
 

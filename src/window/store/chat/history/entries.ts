@@ -4,15 +4,14 @@
  */
 import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
 import { extractToolMedia } from '../../../../common/lib/chat/toolMedia.ts'
-import { is3D, isVideo } from '../../../../common/lib/mediaItems.ts'
 import type { PauseReason } from '../../../../common/types/lifecycle.ts'
 import type { MediaItem } from '../../../../common/types/media.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { ModeType } from '../../../../common/types/preset.ts'
-import type { WorkflowModeType } from '../../../lib/presets/modes.ts'
+import { isTranscriptMode } from '../../../lib/presets/modes.ts'
 import { currentPresetName } from '../../../lib/presets/names.ts'
-import type { AgentSessionTurn, HeldAnswer } from '../collaborators.ts'
 import type { ThreadKind } from '../conversations.ts'
+import type { AgentSessionTurn, HeldAnswer } from '../neighbours.ts'
 
 type Messages = readonly ZmbxUiMessage[]
 
@@ -101,10 +100,6 @@ export function agentSessionStatus(
   return { status: turn.state, ...(turn.state === 'paused' && turn.pauseReason && { pauseReason: turn.pauseReason }) }
 }
 
-export function isWorkflowMode(mode: ModeType): mode is WorkflowModeType {
-  return mode === 'imageGen' || mode === 'imageEdit' || mode === 'video'
-}
-
 export function conversationMode(presetMode: ModeType | undefined): 'audio' | 'chat' {
   return presetMode === 'audio' ? 'audio' : 'chat'
 }
@@ -118,11 +113,6 @@ export function conversationTimes(key: string, messages: Messages): Pick<EntryFi
   const time = Number(key)
   const createdAt = Number.isFinite(time) && time > 0 ? time : (messages[0]?.metadata?.timestamp ?? 0)
   return { createdAt, updatedAt: Math.max(createdAt, messages.at(-1)?.metadata?.timestamp ?? 0) }
-}
-
-export function mediaUrl(item: MediaItem): string {
-  if (isVideo(item)) return item.videoUrl
-  return is3D(item) ? item.model3dUrl : item.imageUrl
 }
 
 /** Items of older versions have none. */
@@ -185,7 +175,7 @@ export function matchesTask(entry: HistoryEntry, taskId: string): boolean {
 
 /** So that only one row is marked as open: chat and audio show the same transcript. */
 export function entryRuntimeShown(entry: HistoryEntry, currentMode: ModeType): boolean {
-  if (entry.kind === 'conversation') return currentMode === 'chat' || currentMode === 'audio'
+  if (entry.kind === 'conversation') return isTranscriptMode(currentMode)
   return currentMode === entry.mode
 }
 

@@ -6,7 +6,7 @@ import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
 import { usePromptStore } from '../../prompt.ts'
 import { useUIStore } from '../../ui.ts'
-import { aloneWindow, type AgentSession } from '../collaborators.ts'
+import { aloneWindow, type AgentSession } from '../neighbours.ts'
 import { openChatWindow } from '../testing.ts'
 import { useHistorySessions } from './historySessions.ts'
 

@@ -4,18 +4,18 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, watch } from 'vue'
-import { hasDisplayableMedia } from '../../../../common/lib/mediaItems.ts'
+import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/mediaItems.ts'
 import type { ModeType } from '../../../../common/types/preset.ts'
-import { presetToMode, type WorkflowModeType } from '../../../lib/presets/modes.ts'
+import { isTranscriptMode, isWorkflowMode, presetToMode, type WorkflowModeType } from '../../../lib/presets/modes.ts'
 import { usePresets } from '../../presets.ts'
 import { usePresetSwitching } from '../../presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
 import { useUIStore } from '../../ui.ts'
-import { neighbours, type AgentSession } from '../collaborators.ts'
 import { useConversations } from '../conversations.ts'
+import { chatNeighbours, type AgentSession } from '../neighbours.ts'
 import {
   agentSessionStatus, collectToolMediaUrls, conversationMode, conversationTimes, conversationTitle, entryRuntimeShown, isEmptyDraft,
-  isWorkflowMode, matchesFilter, matchesTask, mediaSettings, mediaTimes, mediaTitle, mediaUrl, searchEntries, sortEntries,
+  matchesFilter, matchesTask, mediaSettings, mediaTimes, mediaTitle, searchEntries, sortEntries,
   type AgentEntry, type ConversationEntry, type HistoryEntry, type HistoryFilter, type MediaEntry,
 } from './entries.ts'
 
@@ -46,7 +46,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
   const gameNames = shallowRef<Record<string, string>>({})
 
   const currentMode = computed(() => prompt.currentMode)
-  const isTranscriptShown = computed(() => currentMode.value === 'chat' || currentMode.value === 'audio')
+  const isTranscriptShown = computed(() => isTranscriptMode(currentMode.value))
   /** On a Home Agent thread the other conversations are as far away as images. */
   const conversationScope = computed(() => (isTranscriptShown.value ? conversations.getThreadKind(conversations.activeKey) : 'main'))
 
@@ -55,7 +55,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
   const conversationEntries = computed(() => {
     const modes = new Map(presets.presets.map((preset) => [preset.name, presetToMode(preset)]))
     const live = presets.activePreset
-    const draftPreset = live && ['chat', 'audio'].includes(presetToMode(live)) ? live.name : undefined
+    const draftPreset = live && isTranscriptMode(presetToMode(live)) ? live.name : undefined
     return Object.entries(conversations.conversationList).map(([key, messages]): ConversationEntry => {
       const meta = conversations.getThreadMeta(key)
       const threadKind = conversations.getThreadKind(key)
@@ -71,31 +71,31 @@ export const useHistorySessions = defineStore('historySessions', () => {
     })
   })
 
-  const agentEntries = computed(() => Object.values(neighbours.agentMode.sessions).map(toAgentEntry))
+  const agentEntries = computed(() => Object.values(chatNeighbours.agentMode.sessions).map(toAgentEntry))
 
   function toAgentEntry({ id, title, presetName, workspaceDir, capabilities, messages, createdAt, updatedAt, taskId }: AgentSession): AgentEntry {
-    const { sessionTurns, unseenTurns, heldAnswers } = neighbours.agentMode
+    const { sessionTurns, unseenTurns, heldAnswers } = chatNeighbours.agentMode
     return {
       kind: 'agent', mode: 'agent', id, presetName, workspaceDir, capabilities, messages, createdAt, updatedAt,
       title: gameNames.value[workspaceDir]?.trim() || title,
       ...(taskId !== undefined && { taskId }),
       ...(heldAnswers[id] && { heldAnswer: heldAnswers[id] }),
-      ...agentSessionStatus(sessionTurns[id], unseenTurns[id], neighbours.downloads.downloadOf(id)),
+      ...agentSessionStatus(sessionTurns[id], unseenTurns[id], chatNeighbours.downloads.downloadOf(id)),
     }
   }
 
   /** The same set as long as nothing comes or goes: sessions change with every piece of an answer. */
   const shownByTranscripts = computed((before?: Set<string>) => {
-    const transcripts = [...Object.values(conversations.conversationList), ...Object.values(neighbours.agentMode.sessions).map(({ messages }) => messages)]
+    const transcripts = [...Object.values(conversations.conversationList), ...Object.values(chatNeighbours.agentMode.sessions).map(({ messages }) => messages)]
     const urls = collectToolMediaUrls(transcripts)
     return before?.size === urls.size && urls.values().every((url) => before.has(url)) ? before : urls
   })
 
   const mediaEntries = computed(() => {
     const now = Date.now()
-    return neighbours.gallery.generatedImages.flatMap((media): MediaEntry[] => {
+    return chatNeighbours.gallery.generatedImages.flatMap((media): MediaEntry[] => {
       if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
-      const origin = shownByTranscripts.value.has(mediaUrl(media)) ? 'tool' : 'canvas'
+      const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
       return [{
         kind: 'media', id: media.id, title: mediaTitle(media), presetName: mediaSettings(media).preset, mode: media.mode, origin, media,
         ...mediaTimes(media, now),
@@ -108,7 +108,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
   const matching = computed(() => {
     const taskId = taskFilter.value?.id
     const context = {
-      filter: filter.value, currentMode: currentMode.value, agentPresetName: neighbours.agentMode.agentPresetName,
+      filter: filter.value, currentMode: currentMode.value, agentPresetName: chatNeighbours.agentMode.agentPresetName,
       threadScope: conversationScope.value, activeConversationId: conversations.activeKey,
     }
     const listed = entries.value.filter((entry) => (taskId === undefined ? matchesFilter(entry, context) : matchesTask(entry, taskId)))
@@ -117,18 +117,18 @@ export const useHistorySessions = defineStore('historySessions', () => {
 
   /* Tasks */
 
-  const tasksAvailable = computed(() => currentMode.value === 'agent' && neighbours.agentMode.sessionScoped)
+  const tasksAvailable = computed(() => currentMode.value === 'agent' && chatNeighbours.agentMode.sessionScoped)
   const taskFilter = computed(() => findTask(taskFilterId.value))
 
   function findTask(id: string | null | undefined): TaskRef | null {
-    const task = neighbours.agentTasks.tasks.find((item) => item.id === id)
+    const task = chatNeighbours.agentTasks.tasks.find((item) => item.id === id)
     return task ? { id: task.id, name: task.name } : null
   }
 
   const taskPickerEntries = computed((): TaskPickerEntry[] => {
     if (!tasksAvailable.value) return []
-    const sessions = Object.values(neighbours.agentMode.sessions)
-    return neighbours.agentTasks.tasks
+    const sessions = Object.values(chatNeighbours.agentMode.sessions)
+    return chatNeighbours.agentTasks.tasks
       .map(({ id, name }) => ({ id, name, sessionCount: sessions.filter(({ taskId }) => taskId === id).length }))
       .sort((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }))
   })
@@ -163,8 +163,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
   function isActive(entry: HistoryEntry): boolean {
     if (!entryRuntimeShown(entry, currentMode.value)) return false
     if (entry.kind === 'conversation') return entry.id === conversations.activeKey
-    if (entry.kind === 'agent') return entry.id === neighbours.agentMode.openSessionId
-    return entry.id === neighbours.gallery[SELECTIONS[entry.media.mode]]
+    if (entry.kind === 'agent') return entry.id === chatNeighbours.agentMode.openSessionId
+    return entry.id === chatNeighbours.gallery[SELECTIONS[entry.media.mode]]
   }
 
   /** Brings the window to where the entry belongs. */
@@ -181,27 +181,27 @@ export const useHistorySessions = defineStore('historySessions', () => {
       await wake(entry.mode, entry.presetName, entry.variant)
       conversations.activeKey = entry.id
     } else if (entry.kind === 'agent') {
-      const preset = entry.presetName ?? neighbours.agentMode.agentPresetName ?? 'Agent'
+      const preset = entry.presetName ?? chatNeighbours.agentMode.agentPresetName ?? 'Agent'
       if (currentMode.value !== 'agent' && presets.presets.some(({ name }) => name === preset)) await wake('agent', preset)
-      await neighbours.agentMode.switchSession(entry.id)
+      await chatNeighbours.agentMode.switchSession(entry.id)
     } else selectMedia(entry)
   }
 
   function selectMedia({ id, media, presetName }: MediaEntry): void {
-    neighbours.gallery[SELECTIONS[media.mode]] = id
+    chatNeighbours.gallery[SELECTIONS[media.mode]] = id
     // Choosing the same one again changes nothing by itself.
-    if (currentMode.value === media.mode) neighbours.gallery.syncSelectedReferenceImage()
+    if (currentMode.value === media.mode) chatNeighbours.gallery.syncSelectedReferenceImage()
     else void wake(media.mode, presetName, mediaSettings(media).variant)
   }
 
   function selectNewMedia(): void {
-    if (isWorkflowMode(currentMode.value)) neighbours.gallery[SELECTIONS[currentMode.value]] = 'new'
+    if (isWorkflowMode(currentMode.value)) chatNeighbours.gallery[SELECTIONS[currentMode.value]] = 'new'
   }
 
   async function remove(entry: HistoryEntry): Promise<void> {
     if (entry.kind === 'conversation') conversations.deleteConversation(entry.id)
-    else if (entry.kind === 'agent') await neighbours.agentMode.deleteSession(entry.id)
-    else neighbours.gallery.deleteImage(entry.id)
+    else if (entry.kind === 'agent') await chatNeighbours.agentMode.deleteSession(entry.id)
+    else chatNeighbours.gallery.deleteImage(entry.id)
   }
 
   const canRename = (entry: HistoryEntry) => entry.kind === 'conversation' && entry.messages.length > 0
@@ -209,7 +209,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
   async function startNew(): Promise<void> {
     if (currentMode.value === 'agent') {
       clearTaskFilter()
-      await neighbours.agentMode.startNew()
+      await chatNeighbours.agentMode.startNew()
     } else if (isWorkflowMode(currentMode.value)) selectNewMedia()
     else conversations.addNewConversation()
   }
@@ -228,16 +228,16 @@ export const useHistorySessions = defineStore('historySessions', () => {
     visibleEntries: computed(() => matching.value.filter((entry) => !isEmptyDraft(entry))),
     pinnedDraft: computed(() => matching.value.find(isEmptyDraft) ?? null),
     newMediaSelected: computed(() =>
-      isWorkflowMode(currentMode.value) && [null, 'new'].includes(neighbours.gallery[SELECTIONS[currentMode.value]])),
+      isWorkflowMode(currentMode.value) && [null, 'new'].includes(chatNeighbours.gallery[SELECTIONS[currentMode.value]])),
     refreshGameNames, isActive, select, selectNewMedia, remove, canRename, startNew, taskMarker, setTaskFilter, clearTaskFilter, showTaskSessions,
     rename(entry: HistoryEntry, title: string): void {
       if (entry.kind === 'conversation') conversations.renameConversationTitle(entry.id, title)
     },
     clearCurrentModeMedia(): void {
-      if (isWorkflowMode(currentMode.value)) neighbours.gallery.deleteAllImagesForMode(currentMode.value)
+      if (isWorkflowMode(currentMode.value)) chatNeighbours.gallery.deleteAllImagesForMode(currentMode.value)
     },
     discardHeldAnswer(entry: HistoryEntry): void {
-      if (entry.kind === 'agent') neighbours.agentMode.discardHeldAnswer(entry.id)
+      if (entry.kind === 'agent') chatNeighbours.agentMode.discardHeldAnswer(entry.id)
     },
   }
 })

@@ -5,7 +5,7 @@ import { allToolsOff } from '../../../../common/lib/chat/toolEnablement.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useBackendServices } from '../../backendServices.ts'
-import { connectChatCollaborators } from '../collaborators.ts'
+import { connectChatNeighbours } from '../neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { DEFAULT_SYSTEM_PROMPT, type SettingsBag } from './chatSettings.ts'
 import type { SessionSettingsBinding } from './sessionSettings.ts'
@@ -100,7 +100,7 @@ test('what a preset prefers is found as soon as models and services are known', 
 
   const devices = [{ id: 'GPU.0', name: 'One', selected: true }, { id: 'GPU.1', name: 'Two', selected: false }]
   const models = ['first', 'preferred'].map((name) => ({ name, type: 'llamaCPP', supportsToolCalling: true }))
-  connectChatCollaborators({ models: { models, checkModelAlreadyLoaded: async () => [] } })
+  connectChatNeighbours({ models: { models, checkModelAlreadyLoaded: async () => [] } })
   useBackendServices().info = [service('llamacpp-backend', { devices })]
   await flushPromises()
   expect([chat.activeModel, host.callsOf('selectDevice'), chat.settingsPerPreset.Assistant]).toEqual(

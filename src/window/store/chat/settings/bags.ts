@@ -3,6 +3,7 @@
  * change goes back to the preset that is active then. Part of the chat settings store.
  */
 import { computed, nextTick, ref, shallowRef, toRaw, watch } from 'vue'
+import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
   readLegacyToolEnablement, seedToolEnablementPerPreset, TOOL_ENABLEMENT_KEY, type ToolEnablement,
 } from '../../../../common/lib/chat/toolEnablement.ts'
@@ -15,8 +16,8 @@ import { makeFileBackedPreference } from '../../fileBackedPreference.ts'
 import { captureLegacyFields } from '../../legacyFields.ts'
 import { usePresets } from '../../presets.ts'
 import { useProductMode } from '../../productMode.ts'
-import { backendToService, isLocalBackend, type LocalBackend } from '../backends.ts'
-import { neighbours } from '../collaborators.ts'
+import { backendToService, isLocalBackend } from '../backends.ts'
+import { chatNeighbours } from '../neighbours.ts'
 import type { ChatSettings, SettingsBag } from './chatSettings.ts'
 import { serviceOf } from './inference.ts'
 import { STORAGE_KEY, type LiveSettings } from './live.ts'
@@ -75,7 +76,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     selectDevice(loaded.deviceId, loaded.isDeviceSaved)
 
     if (!session) return
-    const { providers, selectProvider } = neighbours.cloudMode
+    const { providers, selectProvider } = chatNeighbours.cloudMode
     if (loaded.cloudProviderId !== undefined && providers.some(({ id }) => id === loaded.cloudProviderId)) {
       selectProvider(loaded.cloudProviderId)
     }
@@ -109,7 +110,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
 
   function sessionBag(): SettingsBag {
-    return { ...currentBag(), cloudProviderId: neighbours.cloudMode.selectedProviderId }
+    return { ...currentBag(), cloudProviderId: chatNeighbours.cloudMode.selectedProviderId }
   }
 
   /** Fields that other stores keep there stay. */
@@ -136,7 +137,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     const switches = productMode.productMode === null ? {} : { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement }
     merge(key, { ...others, ...switches })
   }
-  watch([settings, () => neighbours.cloudMode.selectedProviderId], save, { deep: true })
+  watch([settings, () => chatNeighbours.cloudMode.selectedProviderId], save, { deep: true })
 
   /** Preferred models and stored devices can only be found once there are any. */
   watch([() => world.models.length > 0, () => world.services.length > 0], loadSettingsForActivePreset)
@@ -196,7 +197,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   function inferenceForSettings(presetName: string, sessionSettings: AgentSessionSettings): StoredSessionInference {
     const base = findSettingsForPreset(presetName) ?? {}
     const bag = sessionSettingsToBag(sessionSettings, base, inference.value.embeddingBackend)
-    const { providers, selectedProviderId } = neighbours.cloudMode
+    const { providers, selectedProviderId } = chatNeighbours.cloudMode
     const provider = providers.find(({ id }) => id === (bag.cloudProviderId ?? selectedProviderId))
     const preset = presets.presets.find((item): item is ChatPreset => item.type === 'chat' && item.name === presetName)
     const defaults = { toolsOffByDefault: false, legacyToolEnablement: legacyToolEnablement.value }
@@ -206,7 +207,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   /** What can be served now: a sent session is checked against it. */
   const settingsAvailability = computed(() => {
     const nameAndType = ({ name, type }: { name: string; type: string }) => ({ name, type })
-    const locals: LocalBackend[] = ['llamaCPP', 'karvex']
+    const locals: LocalLlmBackend[] = ['llamaCPP', 'karvex']
     return {
       models: world.models.map(nameAndType),
       embeddingModels: world.embeddingModels.map(nameAndType),
@@ -215,7 +216,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
         return service ? [{ backend, isSetUp: service.isSetUp, devices: service.devices }] : []
       }),
       cloudEnabled: world.isCloudOn,
-      cloudProviderIds: neighbours.cloudMode.providers.map(({ id }) => id),
+      cloudProviderIds: chatNeighbours.cloudMode.providers.map(({ id }) => id),
       embeddingBackend: inference.value.embeddingBackend,
     }
   })

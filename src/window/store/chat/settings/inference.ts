@@ -2,14 +2,15 @@
  * What chat settings come to on this computer: the model that answers, the window it gets, what its request says. The live
  * settings and the copy that a turn takes go through the same rules, so both always mean the same.
  */
+import { ksrvMtpRequestFields } from '../../../../common/lib/chat/draftDecoding.ts'
+import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
   boundMaxOutputTokens, recommendedReasoningEffort, resolveSampling, toRequestBody,
 } from '../../../../common/lib/chat/sampling.ts'
-import { ksrvMtpRequestFields } from '../../../../common/lib/chat/draftDecoding.ts'
 import { npuPromptLen, type LlmBackend, type ReasoningEffort, type SamplingProfile } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import type { ApiServiceInformation, InferenceDevice, LlamaCppBuildVariant } from '../../../../common/types/services.ts'
-import { backendToService, isLocalBackend, type LocalBackend } from '../backends.ts'
+import { backendToService, isLocalBackend } from '../backends.ts'
 import { providerBaseUrl, type CloudProvider } from '../cloudProviders.ts'
 import type { ChatSettings } from './chatSettings.ts'
 import { chosenModel, type OfferedModel } from './models.ts'
@@ -36,7 +37,7 @@ export interface ChatInference {
   modelSupportsVision: boolean
   modelSupportsThinkingToggle: boolean
   /** Documents are always embedded on this computer. */
-  embeddingBackend: LocalBackend
+  embeddingBackend: LocalLlmBackend
   activeEmbeddingModel: string | undefined
 
   /** The one selected on the backend's service. */
@@ -137,11 +138,11 @@ export function boundContextSize(requested: number, { maxContextSizeFromModel, e
 }
 
 /** Under a cloud model, the local backend that is readiest to embed. */
-function embeddingBackendFor(backend: LlmBackend, world: ChatWorld): LocalBackend {
+function embeddingBackendFor(backend: LlmBackend, world: ChatWorld): LocalLlmBackend {
   if (isLocalBackend(backend)) return backend
-  const candidates: LocalBackend[] = ['llamaCPP', 'karvex']
-  const isSetUp = (candidate: LocalBackend) => serviceOf(candidate, world)?.isSetUp === true
-  const hasModel = (candidate: LocalBackend) => world.embeddingModels.some(({ type }) => type === candidate)
+  const candidates: LocalLlmBackend[] = ['llamaCPP', 'karvex']
+  const isSetUp = (candidate: LocalLlmBackend) => serviceOf(candidate, world)?.isSetUp === true
+  const hasModel = (candidate: LocalLlmBackend) => world.embeddingModels.some(({ type }) => type === candidate)
   return (
     candidates.find((candidate) => isSetUp(candidate) && hasModel(candidate)) ??
     candidates.find(hasModel) ??

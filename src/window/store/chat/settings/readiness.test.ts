@@ -5,7 +5,7 @@ import { service } from '../../../testing/services.ts'
 import { useActivities } from '../../activities.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { toast } from '../../toast.ts'
-import { aloneWindow, type CheckedModel, type ModelReference } from '../collaborators.ts'
+import { aloneWindow, type CheckedModel, type ModelReference } from '../neighbours.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 
 const EYES = { repo_id: 'own/eyes/eyes.gguf', type: 'ggufLLM', backend: 'llama_cpp', model_path: '/models' }

@@ -5,6 +5,8 @@
 import { computed, reactive, shallowReactive } from 'vue'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { claimKsrvMtpStaleNotice } from '../../../../common/lib/chat/draftDecoding.ts'
+import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
+import { HYBRID_CLOUD_NAME } from '../../../../common/lib/chat/openAiApi.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ReadinessOptions } from '../../../../common/types/services.ts'
@@ -15,9 +17,9 @@ import { useDialogStore } from '../../dialog.ts'
 import { toast } from '../../toast.ts'
 import { useUIStore } from '../../ui.ts'
 import {
-  backendToService, backendToZmbxBackendName, HYBRID_CLOUD_NAME, isLocalBackend, textInferenceBackendDisplayName, type LocalBackend,
+  backendToService, backendToZmbxBackendName, isLocalBackend, textInferenceBackendDisplayName,
 } from '../backends.ts'
-import { neighbours, type ModelReference } from '../collaborators.ts'
+import { chatNeighbours, type ModelReference } from '../neighbours.ts'
 import type { ChatTurnSettings } from '../turns/request/turnSettings.ts'
 import { noChoices, type ModelChoices } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
@@ -37,7 +39,7 @@ export interface TurnModelNeeds extends ModelNeeds {
 /** What tells whether a backend has to load anew. */
 type Load = Pick<ChatTurnSettings, 'settings' | 'activeModel' | 'contextSizeSettingSupported'>
 
-const MODEL_FOLDER_TYPES: Record<LocalBackend, string> = { karvex: 'karvexLLM', llamaCPP: 'ggufLLM' }
+const MODEL_FOLDER_TYPES: Record<LocalLlmBackend, string> = { karvex: 'karvexLLM', llamaCPP: 'ggufLLM' }
 
 export function setUpReadiness({ world, settings: liveSettings, inference }: LiveSettings, liveTurn: () => ChatTurnSettings) {
   const activities = useActivities()
@@ -51,7 +53,7 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
 
   /* Model files */
 
-  function llmModelRefs(backend: LocalBackend, name: string, { needsVision = false }: ModelNeeds = {}): ModelReference[] {
+  function llmModelRefs(backend: LocalLlmBackend, name: string, { needsVision = false }: ModelNeeds = {}): ModelReference[] {
     const projector = world.models.find((model) => model.type === backend && model.name === name)?.mmproj
     const place = { type: MODEL_FOLDER_TYPES[backend], backend: backendToZmbxBackendName[backend] }
     return [{ repo_id: name, ...place }, ...(needsVision && projector ? [{ repo_id: projector, ...place }] : [])]
@@ -59,12 +61,12 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
 
   async function missing(models: ModelReference[]): Promise<DownloadModelParam[]> {
     if (models.length === 0) return []
-    const checked = await neighbours.models.checkModelAlreadyLoaded(models)
+    const checked = await chatNeighbours.models.checkModelAlreadyLoaded(models)
     return checked.flatMap(({ already_loaded: isThere, ...model }) => (isThere ? [] : [model]))
   }
 
   async function getMissingLlmModels(
-    backend: LocalBackend,
+    backend: LocalLlmBackend,
     name: string | undefined,
     needs: ModelNeeds = {}
   ): Promise<DownloadModelParam[]> {
@@ -83,7 +85,7 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
   /** Asks for what is missing, once for everything, and settles when it is there; a refusal rejects as a cancellation. */
   async function requestMissing(lists: DownloadModelParam[][], conversationKey?: string): Promise<void> {
     const models = lists.flat().filter(({ repo_id: id }, index, all) => all.findIndex(({ repo_id }) => repo_id === id) === index)
-    if (models.length > 0) await neighbours.downloads.requestDownload(models, conversationKey ? { conversationKey } : undefined)
+    if (models.length > 0) await chatNeighbours.downloads.requestDownload(models, conversationKey ? { conversationKey } : undefined)
   }
 
   async function checkModelAvailability({ conversationKey, turn = liveTurn(), ...needs }: TurnModelNeeds = {}): Promise<void> {
@@ -150,21 +152,21 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
     await withToast(() => backends.ensureBackendReadiness(
       serviceName, activeModel, load?.embeddingModelName, load?.contextSize, load?.modelArgs,
       // Who keeps models loaded doesn't wait for the GPU either.
-      neighbours.developerSettings.keepModelsLoaded, options))
+      chatNeighbours.developerSettings.keepModelsLoaded, options))
     if (settings.backend === 'karvex') offerMtpNotice()
     await startHomeAgent()
   }
 
   /** A model that could answer faster if its copy were newer; said once for each. */
   function offerMtpNotice(): void {
-    const model = backends.info.find(({ serviceName }) => serviceName === 'karvex-backend')?.ksrvMtpStaleModel
+    const model = backends.find('karvex-backend')?.ksrvMtpStaleModel
     if (!model || !claimKsrvMtpStaleNotice(model, localStorage)) return
     useDialogStore().showWarningDialog(t('KSRV_MTP_STALE_MODEL', { model }), () => useUIStore().openModelManager())
   }
 
   async function startHomeAgent(): Promise<void> {
-    const service = backends.info.find(({ serviceName }) => serviceName === 'home-agent-backend')
-    if (neighbours.homeAgent.isHomeAgentActive && service?.isSetUp && service.status !== 'running') {
+    const service = backends.find('home-agent-backend')
+    if (chatNeighbours.homeAgent.isHomeAgentActive && service?.isSetUp && service.status !== 'running') {
       await backends.startService('home-agent-backend')
     }
   }

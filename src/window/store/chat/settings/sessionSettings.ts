@@ -3,11 +3,11 @@
  * registers how; here is which presets do so, which fields go with the session, and what a session that isn't open would
  * run on.
  */
+import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
+import { isRecord } from '../../../../common/lib/isRecord.ts'
 import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import { llmBackendTypes, type LlmBackend } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
-import { isRecord } from '../../../../common/lib/isRecord.ts'
-import type { LocalBackend } from '../backends.ts'
 import { initialChatSettings, type ChatSettings, type SettingsBag } from './chatSettings.ts'
 import { inferChat, serviceOf, type ChatInference, type ChatWorld } from './inference.ts'
 import { settingsOfPreset, type PresetDefaults } from './presetSettings.ts'
@@ -15,12 +15,12 @@ import { settingsOfPreset, type PresetDefaults } from './presetSettings.ts'
 /** What the agent mode store does with the settings of its open session. */
 export interface SessionSettingsBinding {
   /** The session's settings over the preset's; null while it has none. */
-  load(defaults: SettingsBag, embeddingBackend: LocalBackend): SettingsBag | null
-  save(bag: SettingsBag, embeddingBackend: LocalBackend): void
+  load(defaults: SettingsBag, embeddingBackend: LocalLlmBackend): SettingsBag | null
+  save(bag: SettingsBag, embeddingBackend: LocalLlmBackend): void
   /** Already sent: what it stored must not be swapped for something else. */
   pinned(): boolean
   /** What a pinned session's settings came to, which tells the user's later edits from replacements made here. */
-  loaded(bag: SettingsBag, embeddingBackend: LocalBackend): void
+  loaded(bag: SettingsBag, embeddingBackend: LocalLlmBackend): void
 }
 
 const SESSION_OWNED_KEYS = new Set([
@@ -38,7 +38,7 @@ export function withoutSessionOwnedKeys(bag: SettingsBag): SettingsBag {
 }
 
 /** A new bag: the session's settings laid over the base. Choices for backends that the session doesn't use stay. */
-export function sessionSettingsToBag(settings: AgentSessionSettings, base: SettingsBag, embeddingBackend?: LocalBackend): SettingsBag {
+export function sessionSettingsToBag(settings: AgentSessionSettings, base: SettingsBag, embeddingBackend?: LocalLlmBackend): SettingsBag {
   const { backend, model, device, embeddingModel, contextSize, capabilities: _, planningThinkingOnly: _planning, ...sameNames } = settings
   const embedsOn = backend && backend !== 'cloud' ? backend : embeddingBackend
   const choose = (key: string, slot: LlmBackend, name: string) => ({ [key]: { ...(isRecord(base[key]) && base[key]), [slot]: name } })

@@ -2,7 +2,7 @@
 import { computed } from 'vue'
 import { useBackendServices } from '../../backendServices.ts'
 import type { CloudProvider } from '../cloudProviders.ts'
-import { neighbours } from '../collaborators.ts'
+import { chatNeighbours } from '../neighbours.ts'
 import type { ChatWorld } from './inference.ts'
 import { offeredChatModels, offeredEmbeddingModels } from './models.ts'
 
@@ -13,24 +13,24 @@ export interface LiveWorld extends ChatWorld {
 
 export function setUpWorld(): LiveWorld {
   const backends = useBackendServices()
-  const isFavorite = (pathKey: string, name: string) => neighbours.modelPreferences.flagsFor(pathKey, name).favorite
+  const isFavorite = (pathKey: string, name: string) => chatNeighbours.modelPreferences.flagsFor(pathKey, name).favorite
   const cloudProvider = computed(() => {
-    const { providers, selectedProviderId } = neighbours.cloudMode
+    const { providers, selectedProviderId } = chatNeighbours.cloudMode
     return providers.find(({ id }) => id === selectedProviderId)
   })
-  const modelsWith = (provider: CloudProvider | undefined) => offeredChatModels(neighbours.models.models, provider, isFavorite)
-  const models = computed(() => modelsWith(neighbours.cloudMode.isFeatureEnabled ? cloudProvider.value : undefined))
-  const embeddingModels = computed(() => offeredEmbeddingModels(neighbours.models.models, isFavorite))
+  const modelsWith = (provider: CloudProvider | undefined) => offeredChatModels(chatNeighbours.models.models, provider, isFavorite)
+  const models = computed(() => modelsWith(chatNeighbours.cloudMode.isFeatureEnabled ? cloudProvider.value : undefined))
+  const embeddingModels = computed(() => offeredEmbeddingModels(chatNeighbours.models.models, isFavorite))
 
   return {
     get models() { return models.value },
     get embeddingModels() { return embeddingModels.value },
     get services() { return backends.info },
     get llamaCppBuildVariant() { return backends.llamaCppBuildVariant },
-    get isCloudOn() { return neighbours.cloudMode.isFeatureEnabled },
+    get isCloudOn() { return chatNeighbours.cloudMode.isFeatureEnabled },
     get cloudProvider() { return cloudProvider.value },
     get homeAgentProxyUrl() {
-      return neighbours.homeAgent.isHomeAgentActive ? neighbours.homeAgent.homeAgentBaseUrl || undefined : undefined
+      return chatNeighbours.homeAgent.isHomeAgentActive ? chatNeighbours.homeAgent.homeAgentBaseUrl || undefined : undefined
     },
     withProvider(provider) {
       return {

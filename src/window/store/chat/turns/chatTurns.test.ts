@@ -10,7 +10,7 @@ import { useConfirmations } from '../../confirmations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
 import { connectUpperStores } from '../../upperStores.ts'
-import { aloneWindow, type ChatCollaborators } from '../collaborators.ts'
+import { aloneWindow, type ChatNeighbours } from '../neighbours.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { useOpenAiCompatibleChat } from './openAiCompatibleChat.ts'
 
@@ -98,7 +98,7 @@ test('what the model does is told from its chunks', async () => {
 })
 
 const refusing = (error: unknown) => ({ downloads: { ...aloneWindow().downloads, requestDownload: async () => { throw error } } })
-const missingModel: Partial<ChatCollaborators> = {
+const missingModel: Partial<ChatNeighbours> = {
   models: { models: localModels, checkModelAlreadyLoaded: async (models) => models.map((model) => ({ ...model, model_path: '', already_loaded: false })) },
 }
 

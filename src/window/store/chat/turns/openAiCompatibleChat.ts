@@ -9,12 +9,12 @@ import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { useProductMode } from '../../productMode.ts'
-import { connectChatCollaborators, neighbours } from '../collaborators.ts'
 import { useConversations } from '../conversations.ts'
+import { chatNeighbours, connectChatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
-import { buildChatModelConfig } from './request/modelConfig.ts'
 import { followMainTurns } from './mainTurns.ts'
 import { createOpenChat, type OpenChat } from './openChat.ts'
+import { buildChatModelConfig } from './request/modelConfig.ts'
 import { resumeTurns } from './resumeTurns.ts'
 import { ask, askAgain } from './runTurn.ts'
 
@@ -120,7 +120,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     return reply.data
   }
 
-  connectChatCollaborators({
+  connectChatNeighbours({
     openChats: {
       retitle(key, title) {
         const chat = chats.get(key)
@@ -160,7 +160,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     usedTokens: computed(() => (contextUsage.value?.inputTokens ?? 0) + (contextUsage.value?.outputTokens ?? 0)),
     canTranscribeAttachments: computed(() =>
       useProductMode().toolCallingAllowed && settings.modelSupportsToolCalling && settings.zmbxToolsEnabled &&
-      settings.isBuiltinToolEnabled('transcribeAudio') && neighbours.speech.transcriptionAvailable),
+      settings.isBuiltinToolEnabled('transcribeAudio') && chatNeighbours.speech.transcriptionAvailable),
     processing: computed(() => current.value?.isBusy.value ?? false),
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),

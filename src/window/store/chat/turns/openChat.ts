@@ -11,8 +11,8 @@ import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { createKernelChatTransport } from '../../../lib/chatTransport.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
-import { neighbours } from '../collaborators.ts'
 import { useConversations } from '../conversations.ts'
+import { chatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
 import { ChatThread } from './chatThread.ts'
 import { createChunkObserver } from './chunkObserver.ts'
@@ -162,7 +162,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   function stop(): void {
-    neighbours.downloads.detachGroup(key)
+    chatNeighbours.downloads.detachGroup(key)
     for (const operation of running) operation.abort(createCancellation())
     running.clear()
     void thread.stop()

@@ -11,10 +11,10 @@ import { useBackendServices } from '../../backendServices.ts'
 import { toast } from '../../toast.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
 import { useTextInference } from '../textInference.ts'
+import { orStopped, type OpenChat } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
 import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
-import { orStopped, type OpenChat } from './openChat.ts'
 import { refuseDuringWarmup, refuseImages, refuseWithoutBackend, reportPreparationFailure } from './turnFailures.ts'
 
 export interface TurnInput {
@@ -121,7 +121,7 @@ async function exchange(
 }
 
 function missingBackend({ settings: { backend } }: ChatTurnSettings): BackendServiceName | undefined {
-  const service = useBackendServices().info.find(({ serviceName }) => serviceName === backendToService[backend])
+  const service = useBackendServices().find(backendToService[backend])
   return service?.isSetUp === false ? service.serviceName : undefined
 }
 

@@ -44,7 +44,7 @@ export function reportPreparationFailure(failure: unknown, conversationKey: stri
 
 /** Who sits here is offered to install it; that is no failure, and the prompt waits in the field meanwhile. */
 export function refuseWithoutBackend(service: BackendServiceName, conversationKey: string, surface: AppErrorSurface): AppError {
-  const isOnItsWay = useBackendServices().info.some(({ serviceName, status }) => serviceName === service && status === 'installing')
+  const isOnItsWay = useBackendServices().find(service)?.status === 'installing'
   const message = t(isOnItsWay ? 'CHAT_BACKEND_INSTALLING' : 'CHAT_BACKEND_MISSING', { name: mapServiceNameToDisplayName(service) })
   if (surface === 'toast' && upperStores.openSetup) {
     useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, upperStores.openSetup)

@@ -3,6 +3,7 @@
  * time. A second download request would end the first, so nobody but the download queue may call `runModelDownload`.
  */
 import { isRecord } from '../../../../common/lib/isRecord.ts'
+import { textOf } from '../../../../common/lib/textOf.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import { bearer, getFromAiBackend, postToAiBackend, readMember } from '../aiBackend.ts'
 import { readRecords } from './records.ts'
@@ -134,8 +135,4 @@ function classify(record: Record<string, unknown>): ModelDownloadError {
     case 'runtime_error': return failure(record.err_type, 'A runtime error occurred.')
     default: return failure('unknown_exception', 'An unknown error occurred during download.')
   }
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined
 }

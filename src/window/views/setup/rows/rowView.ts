@@ -1,5 +1,5 @@
 /** What a row of the component list shows. Only the first four fields are always there. */
-import type { ServiceState } from '../../../components/widgets/serviceState.ts'
+import type { ServiceState } from '../../../lib/labels.ts'
 
 export interface SetupWizardRowView {
   displayName: string

@@ -14,7 +14,7 @@ export function describeForHomeAgent(turn: ChatTurnSettings): HomeAgentInference
     .map(({ name, downloaded, maxContextSize, supportsToolCalling = false, supportsVision = false }) =>
       ({ name, downloaded, maxContextSize, supportsToolCalling, supportsVision }))
   const devicesOf = (type: LlmBackend) =>
-    useBackendServices().info.find(({ serviceName }) => serviceName === backendToService[type])?.devices.map((device) => ({ ...device })) ?? []
+    useBackendServices().find(backendToService[type])?.devices.map((device) => ({ ...device })) ?? []
   const embeddingNames = [...new Set(llmEmbeddingModels.map(({ name }) => name))]
   return {
     backend,

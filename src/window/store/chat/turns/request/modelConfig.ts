@@ -1,5 +1,6 @@
 /** What a turn tells the main process about its model and its documents. */
 import { chatTemplateKwargs } from '../../../../../common/lib/chat/sampling.ts'
+import { servedModelName } from '../../../../../common/lib/models/modelLibrary.ts'
 import type { ChatModelConfig, ChatRagRequest, ChatTraceContext } from '../../../../../common/types/chat.ts'
 import { backendToService } from '../../backends.ts'
 import { CLOUD_DEFAULT_MODEL } from '../../cloudProviders.ts'
@@ -12,8 +13,7 @@ export function buildChatModelConfig(turn: ChatTurnSettings): ChatModelConfig {
   const isCloud = settings.backend === 'cloud'
   return {
     backend: settings.backend,
-    // Local servers name a model after its folder.
-    modelId: isCloud ? activeModel : activeModel.replaceAll('/', '---'),
+    modelId: isCloud ? activeModel : servedModelName(activeModel),
     baseUrl: turn.currentBackendUrl,
     omitModelInBody: isCloud && activeModel === CLOUD_DEFAULT_MODEL,
     cloud: turn.cloud,

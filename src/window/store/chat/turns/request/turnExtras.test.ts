@@ -4,7 +4,7 @@ import type { ZmbxToolName } from '../../../../../common/types/message.ts'
 import { chatPreset } from '../../../../testing/presets.ts'
 import { service } from '../../../../testing/services.ts'
 import { useActivities } from '../../../activities.ts'
-import { aloneWindow, type ChatCollaborators } from '../../collaborators.ts'
+import { aloneWindow, type ChatNeighbours } from '../../neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../testing.ts'
 import { buildTurnExtras, type TurnContext } from './turnExtras.ts'
 
@@ -18,7 +18,7 @@ const workflows = { names: ['Draft'], defaultWorkflow: 'Draft' }
 const specialist = { system: 'Draw.', toolSpecs: [] }
 
 /** Every tool is there; only new pictures have a workflow. */
-const chatTools: ChatCollaborators['chatTools'] = {
+const chatTools: ChatNeighbours['chatTools'] = {
   canRun: () => true,
   zmbxTools: () => Object.fromEntries(names.map((name) => [name, { description: `Does ${name}.` }])),
   homeAgentTools: { configureHomeAgent: {} },

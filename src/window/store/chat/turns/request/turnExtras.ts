@@ -8,8 +8,8 @@ import type { ZmbxUiMessage } from '../../../../../common/types/message.ts'
 import { t } from '../../../../lib/texts.ts'
 import { useActivities } from '../../../activities.ts'
 import { useI18N } from '../../../i18n.ts'
-import { neighbours } from '../../collaborators.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../../conversations.ts'
+import { chatNeighbours } from '../../neighbours.ts'
 import { describeForHomeAgent } from './homeAgentPicture.ts'
 import { buildChatModelConfig, buildChatRagRequest } from './modelConfig.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
@@ -27,7 +27,7 @@ export interface TurnContext {
 
 export async function buildTurnExtras(turn: ChatTurnSettings, { ragQuery, messages }: TurnContext): Promise<ChatTurnExtras> {
   const { conversationKey, settings, screenshotWindow } = turn
-  const { chatTools, developerSettings, speech } = neighbours
+  const { chatTools, developerSettings, speech } = chatNeighbours
   const conversations = useConversations()
   const isHomeAgent = turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME
 

@@ -9,8 +9,8 @@ import type { ChatToolSpec } from '../../../../../common/types/chat.ts'
 import type { McpServerInfo } from '../../../../../common/types/mcp.ts'
 import type { ZmbxToolName } from '../../../../../common/types/message.ts'
 import { useProductMode } from '../../../productMode.ts'
-import { neighbours } from '../../collaborators.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../../conversationNames.ts'
+import { chatNeighbours } from '../../neighbours.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 
 /** Tools of a modelling program's server that need accounts elsewhere, and would only fill the context. */
@@ -25,14 +25,14 @@ export async function resolveTurnTools(turn: ChatTurnSettings): Promise<ChatTool
 }
 
 function builtInTools(turn: ChatTurnSettings): Record<string, DescribedTool> {
-  const { zmbxTools, homeAgentTools } = neighbours.chatTools
+  const { zmbxTools, homeAgentTools } = chatNeighbours.chatTools
   const isOffered = offeredTools(turn)
   const tools = Object.entries(zmbxTools(turn.settings)).filter(([name]) => isOffered[name])
   return { ...Object.fromEntries(tools), ...(turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME && homeAgentTools) }
 }
 
 function offeredTools({ settings, modelSupportsVision, screenshotWindow }: ChatTurnSettings): Record<string, boolean> {
-  const { chatTools, speech } = neighbours
+  const { chatTools, speech } = chatNeighbours
   const isOn = (name: ZmbxToolName) => isToolEnabled(settings.builtinToolEnablement, name)
   const creates = isOn('comfyUI') && chatTools.createToolRepairData(settings) !== undefined
   const edits = isOn('comfyUiImageEdit') && chatTools.createEditToolRepairData(settings) !== undefined

@@ -26,7 +26,7 @@ export type MediaToolChoices = Pick<
   'builtinToolEnablement' | 'builtinToolPresetEnablement' | 'builtinToolDefaultPresets'
 >
 
-export interface ChatCollaborators {
+export interface ChatNeighbours {
   models: {
     models: readonly ListedModel[]
     /** One answer for each model, in their order. */
@@ -133,7 +133,7 @@ export interface HeldAnswer {
   channel: ChannelKind
 }
 
-export function aloneWindow(): ChatCollaborators {
+export function aloneWindow(): ChatNeighbours {
   return {
     models: { models: [], checkModelAlreadyLoaded: async () => [] },
     modelPreferences: { flagsFor: () => ({ favorite: false }) },
@@ -169,8 +169,8 @@ export function aloneWindow(): ChatCollaborators {
 }
 
 /** Read a neighbour where it is used: it may connect late. */
-export const neighbours = shallowReactive(aloneWindow())
+export const chatNeighbours = shallowReactive(aloneWindow())
 
-export function connectChatCollaborators(part: Partial<ChatCollaborators>): void {
-  Object.assign(neighbours, part)
+export function connectChatNeighbours(part: Partial<ChatNeighbours>): void {
+  Object.assign(chatNeighbours, part)
 }
