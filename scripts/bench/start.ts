@@ -7,9 +7,11 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
-import { createFolders, finishSetup, freePort, startMain, type AppFolders } from '../../tests/e2e/app.ts'
+import {
+  browserProfile, connectToBrowser, createFolders, finishSetup, startMain, type AppFolders,
+} from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
 
 const ROUNDS = 9
@@ -43,34 +45,32 @@ export async function bench(): Promise<BenchRow[]> {
 }
 
 async function timeApplication(folders: AppFolders): Promise<number> {
-  const port = await freePort()
   const start = Date.now()
-  const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port) })
-  const shown = await readContentTime(port, url => url === 'https://zembrix.localhost/')
+  const main = startMain(folders)
+  const shown = await readContentTime(browserProfile(folders), url => url === 'https://zembrix.localhost/')
   main.process.kill()
   await main.exited
   return shown - start
 }
 
 async function timeEmptyPage(profile: string, page: string): Promise<number> {
-  const port = await freePort()
   const start = Date.now()
   const browser = spawn(findBrowser() ?? '', [
     '--headless=new', '--no-first-run', '--no-default-browser-check', '--disable-background-networking',
     '--disable-gpu', '--disable-component-update', '--disable-sync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    `--user-data-dir=${profile}`, `--remote-debugging-port=${port}`, `--app=file://${page}`,
+    `--user-data-dir=${profile}`, '--remote-debugging-port=0', `--app=file://${page}`,
   ], { stdio: 'ignore' })
   const exited = new Promise(resolve => browser.on('exit', resolve))
-  const shown = await readContentTime(port, url => url.startsWith('file:'))
+  const shown = await readContentTime(profile, url => url.startsWith('file:'))
   browser.kill()
   await exited
   return shown - start
 }
 
 /** When the page had drawn its main content, as the page itself noted it: looking at it costs the figure nothing. */
-async function readContentTime(port: number, isWanted: (url: string) => boolean): Promise<number> {
+async function readContentTime(profile: string, isWanted: (url: string) => boolean): Promise<number> {
   await delay(1500)
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const browser = await connectToBrowser(profile)
   const page = browser.contexts()[0].pages().find((open: Page) => isWanted(open.url()))
   if (!page) throw new Error('The page did not open in time')
   const time: number = await page.evaluate(`new Promise(resolve => new PerformanceObserver(list =>
@@ -81,7 +81,7 @@ async function readContentTime(port: number, isWanted: (url: string) => boolean)
 }
 
 async function measureRest(folders: AppFolders) {
-  const main = startMain(folders, {})
+  const main = startMain(folders)
   await main.printed('startup step: ready')
   await delay(15_000)
   const before = await cpuMilliseconds(main.process.pid)

@@ -4,8 +4,7 @@
  * `page`, and calls the main process as the window does through `hostApi`.
  */
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { createServer, type AddressInfo } from 'node:net'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -29,6 +28,8 @@ export interface AppFolders {
   games: string
   /** The installation's shipped files, a copy for this run. */
   resources: string
+  /** What the application and its browser take for the system's folder of temporary files. */
+  temporary: string
 }
 
 export interface AppOptions {
@@ -64,18 +65,23 @@ export interface App {
 
 export async function startApp({ env = {}, fresh = false, prepare }: AppOptions = {}): Promise<App> {
   const folders = await createFolders()
-  await prepare?.(folders)
-  if (!fresh) await finishSetup(folders)
-  return openApp(folders, env)
+  try {
+    await prepare?.(folders)
+    if (!fresh) await finishSetup(folders)
+    return await openApp(folders, env)
+  } catch (error) {
+    await removeFolders(folders)
+    throw error
+  }
 }
 
 async function openApp(folders: AppFolders, env: Record<string, string>): Promise<App> {
-  const port = await freePort()
-  const main = startMain(folders, { ZMBX_DEBUGGING_PORT: String(port), ...env })
+  await rm(portFile(browserProfile(folders)), { force: true })
+  const main = startMain(folders, env)
   try {
     // Under Shared Use a first browser gives way to one without a way out; only from here on it is the window's own.
     await main.printed('startup step: initializing event handlers')
-    const browser = await connect(port, main.process)
+    const browser = await connect(folders, main.process)
     const page = await findWindow(browser)
 
     async function end() {
@@ -101,10 +107,11 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
         await between?.()
         return openApp(folders, env)
       },
-      stop: () => end().finally(() => rm(folders.home, { recursive: true, force: true, maxRetries: 5 })),
+      stop: () => end().finally(() => removeFolders(folders)),
     }
   } catch (error) {
     main.process.kill('SIGKILL')
+    await main.exited
     throw new Error(`The application did not start:\n${main.output()}`, { cause: error })
   }
 }
@@ -115,7 +122,14 @@ export async function createFolders(): Promise<AppFolders> {
   const resources = join(home, 'install', 'resources')
   // Not a copy of release/resources: whoever has started the application here has settings and models in it.
   await copyShippedResources(repository, resources)
-  return { home, userData, media: join(userData, 'media'), games: join(userData, 'games'), resources }
+  const temporary = join(home, 'tmp')
+  await mkdir(temporary)
+  return { home, userData, media: join(userData, 'media'), games: join(userData, 'games'), resources, temporary }
+}
+
+/** Also while the last processes of a killed application still write there. */
+async function removeFolders({ home }: AppFolders): Promise<void> {
+  await rm(home, { recursive: true, force: true, maxRetries: 5 })
 }
 
 /** What set-up leaves behind: a product mode, and the required service in an environment of its own. */
@@ -126,7 +140,7 @@ export async function finishSetup({ resources }: AppFolders): Promise<void> {
   await promisify(execFile)('python3', ['-m', 'venv', '--without-pip', join(resources, 'service', '.venv')])
 }
 
-export function startMain(folders: AppFolders, env: Record<string, string>) {
+export function startMain(folders: AppFolders, env: Record<string, string> = {}) {
   const child = spawn(process.execPath, [join(dist, 'main.js')], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
@@ -136,7 +150,9 @@ export function startMain(folders: AppFolders, env: Record<string, string>) {
       XDG_DATA_HOME: join(folders.home, '.local', 'share'),
       XDG_CACHE_HOME: join(folders.home, '.cache'),
       XDG_RUNTIME_DIR: folders.home,
+      TMPDIR: folders.temporary,
       ZMBX_PACKAGED: '1',
+      ZMBX_DEBUGGING_PORT: '0',
       ZMBX_RESOURCES_PATH: folders.resources,
       ...env,
     },
@@ -166,15 +182,29 @@ function hasEnded({ exitCode, signalCode }: ChildProcess): boolean {
   return exitCode !== null || signalCode !== null
 }
 
-async function connect(port: number, main: ChildProcess): Promise<Browser> {
+async function connect(folders: AppFolders, main: ChildProcess): Promise<Browser> {
   for (;;) {
     try {
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true })
+      return await connectToBrowser(browserProfile(folders))
     } catch (error) {
       if (hasEnded(main)) throw error
       await delay(50)
     }
   }
+}
+
+/** The browser has taken a free port and written it down: one that a test chose could be gone before the browser starts. */
+export async function connectToBrowser(profile: string): Promise<Browser> {
+  const [port] = (await readFile(portFile(profile), 'utf8')).split('\n')
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true })
+}
+
+export function browserProfile({ home }: AppFolders): string {
+  return join(home, '.config', 'zembrix', 'browser')
+}
+
+function portFile(profile: string): string {
+  return join(profile, 'DevToolsActivePort')
 }
 
 async function findWindow(browser: Browser): Promise<Page> {
@@ -209,12 +239,4 @@ function remoteHostApi(page: Page, path: string[] = []): HostApi {
       ? remoteHostApi(page, [...path, name])
       : Reflect.get(target, name),
   }) as unknown as HostApi
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  await new Promise(resolve => server.close(resolve))
-  return port
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
@@ -83,12 +83,13 @@ test('a second start brings the first window back and ends', async () => {
   await expect.poll(windowState).toBe('normal')
 })
 
-test('closing the window quits in good order', async () => {
+test('closing the window quits in good order, and leaves no temporary file', async () => {
   app = await startApp()
   await app.closeWindow()
 
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.output()).toContain('Teardown finished')
+  expect(await readdir(app.folders.temporary)).toEqual([])
 })
 
 test('the window hears what happens in the main process', async () => {

@@ -65,6 +65,8 @@ function inPage(code: string): Promise<unknown> {
 beforeEach(() => {
   vi.stubEnv('DISPLAY', undefined)
   vi.stubEnv('WAYLAND_DISPLAY', undefined)
+  // A browser that is killed leaves its temporary files behind.
+  vi.stubEnv('TMPDIR', folder)
 })
 afterEach(async () => {
   await shell.close()

@@ -30,11 +30,12 @@ const sendAll = (...pieces: (string | Uint8Array)[]) => async (response: ServerR
 const answerWith = (status: number, type: string, body: string) => (response: ServerResponse) =>
   response.writeHead(status, { 'content-type': type }).end(body)
 
-/** Piles up nothing: the next piece is written when this one has left. */
+/** A word, then events without one. Piles up nothing: the next piece is written when this one has left. */
 async function sendWithoutEnd(response: ServerResponse, status = 200) {
   response.writeHead(status, { 'content-type': 'text/event-stream' })
+  response.write(hello)
   while (!response.destroyed) {
-    if (!response.write(hello.repeat(100))) await new Promise(resolve => response.once('drain', resolve).once('close', resolve))
+    if (!response.write('data: {"choices":[]}\n\n'.repeat(1000))) await new Promise(resolve => response.once('drain', resolve).once('close', resolve))
     await new Promise(resolve => setImmediate(resolve))
   }
 }
@@ -67,7 +68,7 @@ test.each<[string, Answer, text: string, error?: string]>([
   ['a failure with its reason', answerWith(400, 'application/json', '{"error":{"message":"context too long"}}'), '', 'context too long'],
   ['a failure in another shape', answerWith(422, 'application/json', '{"message":"no such model"}'), '', 'no such model'],
   ['a failure without end', response => sendWithoutEnd(response, 500), '', 'The server answered with HTTP 500 Internal Server Error.'],
-  ['an answer without end', response => sendWithoutEnd(response), 'Hello'.repeat(50_040), ENDLESS],
+  ['an answer without end', response => sendWithoutEnd(response), 'Hello', ENDLESS],
 ])('the server sends %s', async (_, answer, text, error) => {
   endpoint = await startModelEndpoint(answer)
   world = createChatWorld({ localServer: () => endpoint.url })

@@ -5,13 +5,13 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { extractMessage } from '../../common/lib/appErrors.ts'
 import { cloneForIpc } from '../../common/lib/cloneForIpc.ts'
 import { TRADE_SHOW_OPTIONS, pickSharedUseOptions } from '../../common/lib/sharedUse/options.ts'
 import { isHashedDemoPasscode, verifyDemoPasscode } from '../../common/lib/sharedUse/passcode.ts'
 import type { IpcFail, IpcMutationResult } from '../../common/types/rows.ts'
 import type { SharedUseOptions } from '../../common/types/settings.ts'
 import type { DemoConfigSaveResult, DemoConfigUpdate, DemoModeSettings, DemoProfile } from '../../common/types/sharedUse.ts'
+import { answerOf } from '../lib/answerOf.ts'
 import { sharedUseOptions } from '../lib/demoAwareStorage.ts'
 import { t, type MessageKey } from '../lib/texts.ts'
 import { applyDemoModeExplicitDefaults } from './demoMode/demoDefaults.ts'
@@ -100,7 +100,7 @@ export const useDemoMode = defineStore('demoMode', () => {
   async function succeeds<Result extends IpcMutationResult | DemoConfigSaveResult>(
     ask: () => Promise<Result>, code: string, message: MessageKey,
   ): Promise<Exclude<Result, IpcFail> | null> {
-    const result = await ask().catch((failure: unknown): IpcFail => ({ success: false, error: extractMessage(failure) }))
+    const result = await answerOf(ask())
     if (result.success) return result as Exclude<Result, IpcFail>
     useErrors().report(result.error, { code, category: 'setup', surface: 'toast', userMessage: t(message) })
     return null

@@ -3,7 +3,7 @@
  * once before the window mounts; the copy that an older version kept in the browser's storage is uploaded once, when
  * the file never had the section; from then on each change is written a moment later.
  */
-import { readonly, ref, watch, type Ref } from 'vue'
+import { onScopeDispose, readonly, ref, watch, type Ref } from 'vue'
 import { cloneForIpc } from '../../common/lib/cloneForIpc.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../common/types/rows.ts'
@@ -45,6 +45,7 @@ export interface FileBackedPreference {
   /** Resolves when the file has every change so far, or has refused it. */
   save(): Promise<void>
   hydrated: Readonly<Ref<boolean>>
+  /** Happens by itself when the store ends that made it. */
   dispose(): void
   /** What the browser's storage held under the legacy key when the store was made. */
   legacyRaw: string | null
@@ -200,16 +201,19 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
 
   const stopWatching = watch(Object.values(refs), scheduleWrite, { deep: true })
   window.addEventListener('beforeunload', writeNow)
+  onScopeDispose(dispose, true)
+
+  function dispose() {
+    stopWatching()
+    clearTimeout(timer)
+    window.removeEventListener('beforeunload', writeNow)
+  }
 
   return {
     init: () => (initialising ??= hydrate()),
     save,
     hydrated: readonly(hydrated),
     legacyRaw: legacy?.raw ?? null,
-    dispose() {
-      stopWatching()
-      clearTimeout(timer)
-      window.removeEventListener('beforeunload', writeNow)
-    },
+    dispose,
   }
 }

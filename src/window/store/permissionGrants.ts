@@ -5,10 +5,10 @@
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { z } from 'zod'
-import { extractMessage } from '../../common/lib/appErrors.ts'
 import { vramWarningGrantKey } from '../../common/lib/grantKeys.ts'
 import { PermissionGrantSchema, type PermissionGrant, type PermissionGrantOrigin } from '../../common/types/permissions.ts'
 import type { IpcFail, IpcOk } from '../../common/types/rows.ts'
+import { answerOf } from '../lib/answerOf.ts'
 import { demoAwareStorage, isDemoModeActive } from '../lib/demoAwareStorage.ts'
 
 export interface GrantBatchResult {
@@ -38,7 +38,7 @@ export const usePermissionGrants = defineStore('permissionGrants', () => {
   async function write(key: string, grant: PermissionGrant | undefined, tell: () => Promise<IpcOk | IpcFail>): Promise<IpcOk | IpcFail> {
     const before = grants.value[key]
     put(key, grant)
-    const answer = await tell().catch((error: unknown): IpcFail => ({ success: false, error: extractMessage(error) }))
+    const answer = await answerOf(tell())
     if (!answer.success) put(key, before)
     return answer
   }

@@ -3,9 +3,10 @@
  * the page: a new window opens in the mode of its active preset.
  */
 import { defineStore } from 'pinia'
-import { ref, watch } from 'vue'
+import { ref } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
 import { isWorkflowMode, presetToMode } from '../lib/presets/modes.ts'
+import { whenever } from '../lib/whenever.ts'
 import { useBackendServices } from './backendServices.ts'
 import { useDialogStore } from './dialog.ts'
 import { usePresets } from './presets.ts'
@@ -119,14 +120,4 @@ function lacksComfyUi(mode: ModeType): boolean {
   if (!comfyUi || comfyUi.isSetUp) return false
   useDialogStore().showWarningDialog(COMFYUI_NOTICE, upperStores.openSetup)
   return true
-}
-
-/** At once, or as soon as the condition holds. */
-function whenever(condition: () => boolean, run: () => void): void {
-  if (condition()) return run()
-  const stop = watch(condition, (holds) => {
-    if (!holds) return
-    stop()
-    run()
-  })
 }

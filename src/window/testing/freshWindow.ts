@@ -1,5 +1,5 @@
 /** A window on a fresh computer: nothing installed, nothing stored, Shared Use off. Tests change what they are about. */
-import { createPinia, setActivePinia } from 'pinia'
+import { createPinia, disposePinia, getActivePinia, setActivePinia } from 'pinia'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { upperStores } from '../store/upperStores.ts'
 import { fakeHostApi, kernelSnapshot, type Answers, type FakeHostApi } from './hostApi.ts'
@@ -44,6 +44,9 @@ export function freshWindow(answers: Answers = {}): FakeHostApi {
   globalThis.__ZMBX_DEMO_MODE__ = false
   globalThis.__ZMBX_SHARED_USE__ = null
   for (const name of Object.keys(upperStores)) Reflect.deleteProperty(upperStores, name)
+  // The last test's stores would go on reacting, and write into this one's files.
+  const earlier = getActivePinia()
+  if (earlier) disposePinia(earlier)
   setActivePinia(createPinia())
   return fakeHostApi({ ...freshAnswers, ...answers })
 }

@@ -1,8 +1,13 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { loadHighlighter } from '../../lib/markdown/highlight.ts'
 import MarkdownRenderer from './MarkdownRenderer.vue'
+
+/** The grammar engine unpacks itself through a stream, which this test's page lacks. The first code that is drawn loads it. */
+beforeAll(async () => {
+  vi.stubGlobal('Blob', (await vi.importActual<{ Blob: typeof Blob }>('node:buffer')).Blob)
+})
 
 test('text that grows leaves what stands there alone', async () => {
   const view = mount(MarkdownRenderer, { props: { content: 'one\n\n- a\n- b\n' } })
@@ -25,8 +30,6 @@ test('tags are text, a single line break breaks, and code names its language', (
 })
 
 test('code is coloured while it is written, and copied as it was written', async () => {
-  // The grammar engine unpacks itself through a stream, which this test's page lacks.
-  vi.stubGlobal('Blob', (await vi.importActual<{ Blob: typeof Blob }>('node:buffer')).Blob)
   await loadHighlighter('python')
   // As on a busy machine: each line takes so long that colouring has to make breaks.
   vi.useFakeTimers({ toFake: ['setTimeout'] })

@@ -1,6 +1,5 @@
 /** A window that can chat: presets, models and services as a test wants them, and the chat stores on top. */
 import { flushPromises } from '@vue/test-utils'
-import { disposePinia, getActivePinia } from 'pinia'
 import { vi } from 'vitest'
 import type { ConversationSaveRequest } from '../../../common/types/chat.ts'
 import type { Preset } from '../../../common/types/preset.ts'
@@ -41,9 +40,6 @@ export async function openChatWindow({
   presets = [chatPreset('Assistant', { enableRAG: true })], models = localModels, services = [service('llamacpp-backend')],
   answers, neighbours, stored = {}, before,
 }: ChatWindowOptions = {}) {
-  // The last test's stores would go on reacting, and write into this one's storage.
-  const earlier = getActivePinia()
-  if (earlier) disposePinia(earlier)
   const saved: ConversationSaveRequest[] = []
   const host = freshWindow({
     getServices: () => services,

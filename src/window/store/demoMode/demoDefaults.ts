@@ -1,6 +1,6 @@
 /** What a guided Shared Use station opens with, whatever the last visitor has left. */
-import { watch } from 'vue'
 import type { DemoProfile } from '../../../common/types/sharedUse.ts'
+import { whenever } from '../../lib/whenever.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { usePresets } from '../presets.ts'
 import { usePresetSwitching } from '../presetSwitching.ts'
@@ -30,12 +30,6 @@ export async function applyDemoModeExplicitDefaults(profile: DemoProfile | null)
   chat.selectModel('llamaCPP', defaults?.chatModel ?? DEMO_CHAT_MODEL)
 }
 
-function until(holds: () => boolean): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = watch(holds, (now) => {
-      if (!now) return
-      resolve()
-      queueMicrotask(() => stop())
-    }, { immediate: true })
-  })
+function until(condition: () => boolean): Promise<void> {
+  return new Promise((resolve) => whenever(condition, resolve))
 }

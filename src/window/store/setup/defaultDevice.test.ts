@@ -57,3 +57,14 @@ test('on request every chat preset and every chat backend moves to the chosen GP
   expect(host.callsOf('selectDevice').slice(-2)).toEqual([['llamacpp-backend', 'GPU1'], ['karvex-backend', 'GPU1']])
   expect([host.callsOf('stopService'), host.callsOf('startService')]).toEqual([[['karvex-backend']], [['karvex-backend']]])
 })
+
+test('a variant keeps the backend that was chosen for it, also when its preset has a device already', async () => {
+  const { chat, presets } = await openChatWindow({
+    presets: [chatPreset('Assistant'), chatPreset('Poet', { backends: ['llamaCPP', 'karvex'], variants: [{ name: 'long', overrides: {} }] })],
+    services: [service('llamacpp-backend', { devices, status: 'stopped' }), service('karvex-backend', { devices: [{ id: 'GPU.7', name: 'Card', selected: true }] })],
+  })
+  presets.setActiveVariant('Poet', 'long')
+  Object.assign(chat.settingsPerPreset, { Poet: { selectedDeviceId: 'GPU0' }, 'Poet:long': { backend: 'karvex' } })
+  await useSetupWizard().overwritePresetDeviceSelections(card)
+  expect(chat.settingsPerPreset['Poet:long']).toMatchObject({ backend: 'karvex', selectedDeviceId: 'GPU.7' })
+})

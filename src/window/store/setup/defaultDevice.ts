@@ -47,10 +47,10 @@ export function setUpDefaultDevice() {
     pendingPreferredDevice.value = isOffered ? stored : (preferredDeviceOptions.value[0]?.value ?? null)
   }
 
-  /** Chat settings are kept by preset, or by preset and variant. */
+  /** Chat settings are kept by preset, or by preset and variant; then those of the preset may hold a device only. */
   function savedBackendOf(name: string): unknown {
     const saved = useTextInference().settingsPerPreset
-    return (saved[name] ?? saved[`${name}:${presets.activeVariantName[name]}`])?.backend
+    return saved[`${name}:${presets.activeVariantName[name]}`]?.backend ?? saved[name]?.backend
   }
 
   async function overwritePresetDeviceSelections(preferred: PreferredDevice): Promise<void> {

@@ -3,11 +3,10 @@
  * conversation, and the check marks show the choice of the one on screen. Part of the chat settings store.
  */
 import { computed, shallowRef, type ShallowRef } from 'vue'
-import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type {
   EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument, TrevaneKmIngestConfig,
 } from '../../../../common/types/rag.ts'
-import type { IpcFail } from '../../../../common/types/rows.ts'
+import { answerOf } from '../../../lib/answerOf.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../fileBackedPreference.ts'
 import { backendToService } from '../backends.ts'
 import { useConversations } from '../conversations.ts'
@@ -128,7 +127,7 @@ function makeDocumentFile(documents: ShallowRef<IndexedDocument[]>): FileBackedP
   let isUnread = false
   return {
     async read() {
-      const answer = await hostApi.ragDocuments.read().catch((error: unknown): IpcFail => ({ success: false, error: extractMessage(error) }))
+      const answer = await answerOf(hostApi.ragDocuments.read())
       if (!answer.success) {
         isUnread = true
         return answer

@@ -4,10 +4,10 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { createAppError, extractMessage } from '../../../../common/lib/appErrors.ts'
+import { createAppError } from '../../../../common/lib/appErrors.ts'
 import { normalizeModelKey, type ModelCapabilityValues } from '../../../../common/lib/models/modelLibrary.ts'
 import type { ScannedModel } from '../../../../common/types/models.ts'
-import type { IpcMutationResult } from '../../../../common/types/rows.ts'
+import { answerOf } from '../../../lib/answerOf.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
@@ -162,6 +162,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
       for (const id of ids) {
         const entry = byId(id)
         if (!entry?.absolutePath) continue
+        // One bad model never ends the work on the others.
         const answer = await answerOf(hostApi.deleteModelPath(entry.absolutePath))
         if (answer.success) {
           count.deleted += 1
@@ -210,12 +211,3 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     downloadSelected: () => download(shown.selectedDownloadable.value),
   }
 })
-
-/** A call that fails is an answer too: one bad model never ends the work on the others. */
-async function answerOf(call: Promise<IpcMutationResult>): Promise<IpcMutationResult> {
-  try {
-    return await call
-  } catch (failure) {
-    return { success: false, error: extractMessage(failure) }
-  }
-}

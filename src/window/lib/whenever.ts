@@ -1,0 +1,11 @@
+import { watch } from 'vue'
+
+/** Runs once: now, or as soon as the condition holds. */
+export function whenever(condition: () => boolean, run: () => void): void {
+  if (condition()) return run()
+  const stop = watch(condition, (holds) => {
+    if (!holds) return
+    stop()
+    run()
+  })
+}
