@@ -3,13 +3,14 @@ import { defineConfig } from 'vitest/config'
 
 /** Room for a machine that is busy with something else; a test that hangs still ends. */
 const testTimeout = 20_000
+const setupFiles = ['tests/endOfWorker.ts']
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
-          name: 'main', environment: 'node', testTimeout,
+          name: 'main', environment: 'node', testTimeout, setupFiles,
           include: ['src/{common,main,shell}/**/*.test.ts', 'scripts/**/*.test.ts', 'tests/services/**/*.test.ts'],
         },
       },
@@ -17,7 +18,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e', environment: 'node', include: ['tests/e2e/**/*.test.ts'],
-          fileParallelism: false, testTimeout: 60_000, hookTimeout: 60_000,
+          fileParallelism: false, testTimeout: 60_000, hookTimeout: 60_000, setupFiles,
         },
       },
     ],

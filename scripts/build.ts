@@ -57,7 +57,7 @@ function nodeProgram(entries: Record<string, string>): InlineConfig {
     define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
     ssr: { noExternal: true, external: [...builtinModules] },
     build: {
-      ssr: true, outDir: dist, emptyOutDir: false, target: 'node24', minify: false, sourcemap: true,
+      ssr: true, outDir: dist, emptyOutDir: false, target: 'node24', minify: false, sourcemap: true, chunkSizeWarningLimit: Infinity,
       rolldownOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },
     },
   }

@@ -35,9 +35,9 @@ export async function bench(): Promise<BenchRow[]> {
   const [started, empty] = [median(application), median(reference)]
   return [
     {
-      name: 'From the command to the window',
+      name: 'From the command to a window that answers a click',
       value: `${started} ms`,
-      reference: `empty page ${empty} ms, ${(started / empty).toFixed(2)} times`,
+      reference: `empty page ${empty} ms, ${(started / empty).toFixed(2)} times (at most 1.5)`,
     },
     { name: 'Main process at rest, of one core', value: `${rest.cpuPercent.toFixed(2)} %`, reference: 'at most 0.5 %' },
     { name: 'Main process at rest, memory', value: `${rest.megabytes} MB`, reference: 'at most 150 MB' },
@@ -67,15 +67,19 @@ async function timeEmptyPage(profile: string, page: string): Promise<number> {
   return shown - start
 }
 
-/** When the page had drawn its main content, as the page itself noted it: looking at it costs the figure nothing. */
+/**
+ * When the page had drawn its main content and, if it is the window, answered clicks, as the page itself noted it: looking at
+ * it costs the figure nothing.
+ */
 async function readContentTime(profile: string, isWanted: (url: string) => boolean): Promise<number> {
   await delay(1500)
   const browser = await connectToBrowser(profile)
   const page = browser.contexts()[0].pages().find((open: Page) => isWanted(open.url()))
   if (!page) throw new Error('The page did not open in time')
-  const time: number = await page.evaluate(`new Promise(resolve => new PerformanceObserver(list =>
-    resolve(performance.timeOrigin + list.getEntries().at(-1).startTime)
-  ).observe({ type: 'largest-contentful-paint', buffered: true }))`)
+  const time: number = await page.evaluate(`new Promise(resolve => new PerformanceObserver(list => {
+    const noted = [...list.getEntries().slice(-1), ...performance.getEntriesByName('window-open')]
+    resolve(performance.timeOrigin + Math.max(...noted.map(({ startTime }) => startTime)))
+  }).observe({ type: 'largest-contentful-paint', buffered: true }))`)
   await browser.close()
   return time
 }

@@ -4,6 +4,7 @@
  * moment they are created.
  */
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../shell/index.ts'
 import { showErrorBox } from '../shell/system/dialogs.ts'
@@ -34,6 +35,9 @@ import { retrievalWorker } from './wiring/retrieval.ts'
 import { createSharedUse } from './wiring/sharedUse.ts'
 import { createUserFolders, wireStores } from './wiring/userData.ts'
 import { createClose, followWindow } from './wiring/work.ts'
+
+/** What the window takes to open once its document has loaded, with room to spare. */
+const OPENING_MS = 500
 
 export async function startApplication(started: Shell, shellOptions: ShellOptions, instance: InstanceLock) {
   log.writeTo(writableConfigRoot(), appDataFolder())
@@ -78,8 +82,11 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   })
 
   announce('initializing service registry')
-  const backendsStarted = startBackends(machineSettings)
+  await startBackends(machineSettings)
+  // A key ring may ask the user for its password first. Only plain text has to be chosen before anything reads secrets.
+  if (settings.allowPlaintextSecretStorage) await secretsChecked
 
+  // Nothing else may come between: the window has nothing to show before its document.
   announce('creating window')
   const window = await createMainWindow({
     createShellWindow: shell.createWindow,
@@ -99,14 +106,13 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   window.on('closed', quit.quitApp)
   window.on('pageDestroyed', sharedUse.documentGone)
   shell.onWorkAreaChanged(area => fitToScreen(window, area))
-  await backendsStarted
-  // A key ring may ask the user for its password first. Only plain text has to be chosen before anything reads secrets.
-  if (settings.allowPlaintextSecretStorage) await secretsChecked
 
   announce('loading app window')
   await window.load(shell.documentUrl)
 
-  // From here on nothing is left that the window waits for.
+  // The document is there, and its stores still ask: starting programs would hold up their answers.
+  await delay(OPENING_MS)
+  if (appShutdown.isShuttingDown()) return
   startSampling()
   onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')

@@ -29,7 +29,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const { devTools, exited } = launchBrowser(browser, {
     address: emptyPageUrl(FIRST_WINDOW.number), size: FIRST_WINDOW, switches: optionSwitches(options),
   })
-  answerRequests(devTools.browser, options)
+  const answers = answerRequests(devTools.browser, options)
   const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined
   const frame = onX11 ? dropFrame(emptyPageUrl(FIRST_WINDOW.number)) : undefined
   frame?.catch(error => log('warn', `The window keeps the system's frame: ${error}`))
@@ -40,6 +40,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const windows = createWindows({
     devTools, ipc, log, workArea, first: FIRST_WINDOW, kiosk: options.kiosk === true, canDropFrame: headless || onX11,
     bridgeScript: options.bridgeScript, envVars: options.envVars, documentOrigin: new URL(documentUrl).origin,
+    holdAnswers: answers.hold,
     open(address, { width, height }) {
       if (!headless) openAppWindow(browser, { address, size: { width, height } })
       else devTools.browser.tell('Target.createTarget', { url: address, newWindow: true, width, height })

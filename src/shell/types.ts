@@ -69,6 +69,11 @@ export interface WindowOptions {
   frame: boolean
   /** Only the application's own document gets the bridge. */
   bridge: boolean
+  /**
+   * Channels that every document asks first, without arguments. The bridge asks them before the document's scripts have
+   * loaded, and hands the answers over when they do.
+   */
+  firstQuestions?: readonly string[]
   /** A picture's path. */
   icon?: string
 }

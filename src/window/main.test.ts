@@ -8,6 +8,7 @@ const gone = () => Promise.reject(new Error('gone'))
 beforeEach(() => {
   for (const level of ['debug', 'info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   vi.stubGlobal('envVars', { productVersion: '1.4.0', gitTag: '', gitCommit: '', platformTitle: '', debugToolsEnabled: false })
+  vi.stubGlobal('requestIdleCallback', () => {})
   vi.resetModules()
 })
 

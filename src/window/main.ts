@@ -22,6 +22,7 @@ import { useBackendServices } from './store/backendServices.ts'
 import { useConversations } from './store/chat/conversations.ts'
 import { startQueueActivityProjection } from './store/chat/queueActivities.ts'
 import { useTextInference } from './store/chat/textInference.ts'
+import { loadChatClient } from './store/chat/turns/chatThread.ts'
 import { useOpenAiCompatibleChat } from './store/chat/turns/openAiCompatibleChat.ts'
 import { initDebugSettings } from './store/debugSettings.ts'
 import { startDemoMode } from './store/demoMode/startDemoMode.ts'
@@ -41,7 +42,8 @@ import { useTheme } from './store/theme.ts'
 import { toast } from './store/toast.ts'
 import { connectUpperStores } from './store/upperStores.ts'
 import App from './views/App.vue'
-import { loadChatView, modeViews } from './views/modeViews.ts'
+import { loadTranscript } from './views/chat/loadTranscript.ts'
+import { modeViews } from './views/modeViews.ts'
 import SharedUseUnknown from './views/SharedUseUnknown.vue'
 
 const ROOT = '#app'
@@ -103,9 +105,8 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   startDemoMode()
 
   const language = useI18N().init()
-  const chatView = loadChatView().catch((failure: unknown) => console.error('[start] The chat could not be loaded:', failure))
   // Asks for running turns before the threads are read, so that no answer falls in between.
-  useOpenAiCompatibleChat()
+  const chat = useOpenAiCompatibleChat()
   // The others depend on the open conversation and on the product mode.
   await Promise.all([
     hydrate(() => useConversations().init()),
@@ -125,11 +126,13 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   startQueueActivityProjection()
   startKernelLedgerProjection()
   await language
-  // Else the window would open on a chat that takes no prompt yet, or can't answer it.
-  const decided = Promise.all([useSetupWizard().initialize(), useModels().whenReady(), chatView])
+  // Else the window would open on a chat that can't answer yet, or without the messages that it has.
+  const decided = Promise.all([useSetupWizard().initialize(), useModels().whenReady(), chat.messages?.length && loadTranscript()])
   await Promise.race([decided, new Promise((resolve) => setTimeout(resolve, QUICK_DECISION_MS))])
   app.mount(ROOT)
   performance.mark('window-open')
+  // The first prompt needs them.
+  requestIdleCallback(() => void Promise.allSettled([loadChatClient(), loadTranscript()]))
   tellWhatWentWrong()
 }
 

@@ -17,7 +17,8 @@ const repository = join(import.meta.dirname, '..', '..')
 /** Another build can be tested by naming its folder. */
 const dist = process.env.ZMBX_TEST_DIST || join(repository, 'dist')
 const DOCUMENT = 'https://zembrix.localhost/'
-const START_TIMEOUT_MS = 20_000
+/** Less than a test may take, so that an application that hangs is ended and its output shown. */
+const START_TIMEOUT_MS = 40_000
 const STOP_TIMEOUT_MS = 20_000
 
 export interface AppFolders {
@@ -55,8 +56,8 @@ export interface App {
   printed(text: string): Promise<void>
   /** Closes the window as the window system does: the application may refuse. */
   closeWindow(): Promise<void>
-  /** Starts the application a second time, as a second click on its icon does. Whoever starts it ends it. */
-  startAgain(): ReturnType<typeof startMain>
+  /** Starts the application a second time, as a second click on its icon does. */
+  startAgain(): MainProcess
   /** Ends the application, lets a test look at its folders, and starts it in them again. */
   restart(between?: () => Promise<void> | void): Promise<App>
   /** Ends the application, as the system does, unless it has ended by itself, and removes its folders. */
@@ -78,6 +79,8 @@ export async function startApp({ env = {}, fresh = false, prepare }: AppOptions 
 async function openApp(folders: AppFolders, env: Record<string, string>): Promise<App> {
   await rm(portFile(browserProfile(folders)), { force: true })
   const main = startMain(folders, env)
+  const startedAgain: MainProcess[] = []
+  const deadline = setTimeout(() => main.process.kill('SIGKILL'), START_TIMEOUT_MS)
   try {
     // Under Shared Use a first browser gives way to one without a way out; only from here on it is the window's own.
     await main.printed('startup step: initializing event handlers')
@@ -86,10 +89,7 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
 
     async function end() {
       const endedBefore = hasEnded(main.process)
-      main.process.kill('SIGTERM')
-      const deadline = setTimeout(() => main.process.kill('SIGKILL'), STOP_TIMEOUT_MS)
-      const { code, signal } = await main.exited
-      clearTimeout(deadline)
+      const [{ code, signal }] = await Promise.all([main, ...startedAgain].map(endMain))
       await browser.close()
       if (code !== 0 && !endedBefore) throw new Error(`The application ended with ${signal ?? code}:\n${main.output()}`)
     }
@@ -101,7 +101,11 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
         const session = await page.context().newCDPSession(page)
         await session.send('Page.close')
       },
-      startAgain: () => startMain(folders, env),
+      startAgain() {
+        const next = startMain(folders, env)
+        startedAgain.push(next)
+        return next
+      },
       async restart(between) {
         await end()
         await between?.()
@@ -113,7 +117,17 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
     main.process.kill('SIGKILL')
     await main.exited
     throw new Error(`The application did not start:\n${main.output()}`, { cause: error })
+  } finally {
+    clearTimeout(deadline)
   }
+}
+
+async function endMain({ process: main, exited }: MainProcess): Promise<ExitState> {
+  main.kill('SIGTERM')
+  const deadline = setTimeout(() => main.kill('SIGKILL'), STOP_TIMEOUT_MS)
+  const state = await exited
+  clearTimeout(deadline)
+  return state
 }
 
 export async function createFolders(): Promise<AppFolders> {
@@ -140,6 +154,8 @@ export async function finishSetup({ resources }: AppFolders): Promise<void> {
   await promisify(execFile)('python3', ['-m', 'venv', '--without-pip', join(resources, 'service', '.venv')])
 }
 
+export type MainProcess = ReturnType<typeof startMain>
+
 export function startMain(folders: AppFolders, env: Record<string, string> = {}) {
   const child = spawn(process.execPath, [join(dist, 'main.js')], {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -161,8 +177,8 @@ export function startMain(folders: AppFolders, env: Record<string, string> = {})
   const keep = (part: string) => { text += part }
   for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', keep)
   const exited = new Promise<ExitState>(resolve => child.on('close', (code, signal) => resolve({ code, signal })))
-  // A test that ends early doesn't leave the application behind.
-  const endWithTest = () => void child.kill('SIGKILL')
+  // A test that ends early doesn't leave the application behind, which takes its servers along.
+  const endWithTest = () => void child.kill('SIGTERM')
   process.once('exit', endWithTest)
   void exited.then(() => process.off('exit', endWithTest))
   return {
@@ -209,10 +225,9 @@ function portFile(profile: string): string {
 
 async function findWindow(browser: Browser): Promise<Page> {
   const [context] = browser.contexts()
-  const giveUpAt = performance.now() + START_TIMEOUT_MS
   let page: Page | undefined
   while (!(page = context.pages().find(open => open.url() === DOCUMENT))) {
-    if (performance.now() > giveUpAt) throw new Error('The window did not load its document')
+    if (!browser.isConnected()) throw new Error('The browser ended before the window had loaded its document')
     await delay(20)
   }
   await page.waitForLoadState()

@@ -42,10 +42,10 @@ async function newDocument(change: () => Promise<unknown>) {
   await field().waitFor()
 }
 
-/** Everything that the application has stored below the user's folder, by file. */
+/** Everything that the application has stored below the user's folder, by file. What it is writing just now lies beside its place. */
 async function storedFiles(): Promise<Record<string, string>> {
   const entries = await readdir(app.folders.userData, { recursive: true, withFileTypes: true })
-  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
+  const paths = entries.filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp')).map((entry) => join(entry.parentPath, entry.name))
   return Object.fromEntries(await Promise.all(paths.map(async (path) =>
     [path.slice(app.folders.userData.length + 1), await readFile(path, 'utf8')] as const)))
 }
@@ -66,10 +66,10 @@ test('whoever turns Shared Use on keeps the answer that still runs, and visitors
   expect(files[conversation]).toMatch(/\d{13} \d{13}/)
 })
 
-/** Every start notes the conversation that it opens, so the index changes. */
+/** Without what visitors leave. Every start notes the conversation that it opens, so the index changes. */
 async function ownersFiles(): Promise<Record<string, string>> {
   const files = Object.entries(await storedFiles())
-  return Object.fromEntries(files.filter(([name]) => !/^conversations(-demo\/|\/index)/.test(name)))
+  return Object.fromEntries(files.filter(([name]) => !/-demo[/.]|^conversations\/index/.test(name)))
 }
 
 let before: Record<string, string>

@@ -73,6 +73,18 @@ afterEach(async () => {
   vi.unstubAllEnvs()
 })
 
+test('what every document asks first is asked before its scripts run, and answered once', async () => {
+  let asked = 0
+  shell = await startShell(options)
+  answers = Promise.withResolvers()
+  shell.ipc.on('openUrl', (_context, value) => answers.resolve(value))
+  shell.ipc.handle('getInitSetting', () => ++asked)
+  window = await shell.createWindow({ title: 'Test', width: 1000, height: 700, frame: false, bridge: true, firstQuestions: ['getInitSetting'] })
+  await window.load(shell.documentUrl)
+  expect([await nextAnswer(), asked]).toEqual(['ready', 1])
+  expect(await inPage('return [await hostApi.getInitSetting(), await hostApi.getInitSetting()]')).toEqual([1, 2])
+})
+
 test('calls are answered in order, whatever they carry, and failures name their channel', async () => {
   await open()
   shell.ipc.handle('existsPath', (_context, value) => value)

@@ -6,7 +6,7 @@
 import { z } from 'zod'
 import { ChatReadinessSchema, MediaAgentCatalogSchema } from './chat.ts'
 import { channelKinds } from './homeAgent.ts'
-import { llmBackendTypes } from './models.ts'
+import { llmBackendTypes } from '../lib/models/choices.ts'
 
 const nonEmpty = z.string().min(1)
 const openRecord = z.record(z.string(), z.unknown())

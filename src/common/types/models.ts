@@ -4,33 +4,12 @@
  * ("owner/repo" or "owner/repo/file.gguf"), never by their place on disk.
  */
 import { z } from 'zod'
+import { ksrvReasoningParsers, ksrvToolParsers, llmBackendTypes, reasoningEfforts } from '../lib/models/choices.ts'
 
-/** `karvex` and `llamaCPP` run on this machine; `cloud` is any remote OpenAI-compatible provider. */
-export const llmBackendTypes = ['karvex', 'llamaCPP', 'cloud'] as const
 export type LlmBackend = (typeof llmBackendTypes)[number]
-
-export const ksrvToolParsers = [
-  'llama3',
-  'hermes3',
-  'phi4',
-  'mistral',
-  'gptoss',
-  'qwen3coder',
-  'devstral',
-  'lfm2',
-  'gemma4',
-] as const
 export type KsrvToolParser = (typeof ksrvToolParsers)[number]
-
-export const ksrvReasoningParsers = ['qwen3', 'gptoss', 'lfm2', 'gemma4', 'onyx'] as const
 export type KsrvReasoningParser = (typeof ksrvReasoningParsers)[number]
-
-/** Cheapest first. Chat templates fail the whole request on any other depth, so no other is ever offered. */
-export const reasoningEfforts = ['low', 'medium', 'xhigh'] as const
 export type ReasoningEffort = (typeof reasoningEfforts)[number]
-
-/** An NPU compiles a graph for its whole prompt window up front, so the window must stay small there. */
-export const KARVEX_NPU_MAX_PROMPT_LEN = 8192
 
 const samplingFields = {
   temperature: z.number().optional(),
@@ -153,9 +132,4 @@ export interface LlamaCppVramInputs {
   weightsBytes: number
   /** 0 without a projector, and when its size is unknown. */
   mmprojBytes: number
-}
-
-/** The prompt length a model server gets on an NPU for the context size that was asked for. */
-export function npuPromptLen(contextSize?: number): number {
-  return Math.min(contextSize ?? KARVEX_NPU_MAX_PROMPT_LEN, KARVEX_NPU_MAX_PROMPT_LEN)
 }

@@ -5,18 +5,18 @@
  */
 import { z } from 'zod'
 import { isRecord } from '../lib/isRecord.ts'
-import { llmBackendTypes } from './models.ts'
+import { llmBackendTypes } from '../lib/models/choices.ts'
 import { backendServiceNames } from './services.ts'
 
 /** The modes of the window; agent mode has no button of its own. */
 export type ModeType = 'chat' | 'agent' | 'audio' | 'imageGen' | 'imageEdit' | 'video'
 
-export const AUDIO_CATEGORY = 'audio'
-
 /** A preset file as it travels to the window: its text, and its picture as a data URI. */
 export interface PresetFile {
   content: string
   image: string | null
+  /** What the text says, when the main process has found it valid. */
+  preset?: Preset
 }
 
 export type UpdatePresetsFromDravixResult =

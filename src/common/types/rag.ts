@@ -3,7 +3,6 @@
  * consecutive chunks so that the language server can reuse its cache. A warm-up and a later question must produce the
  * same text byte for byte; that is why the two functions at the end are shared by everybody.
  */
-import { z } from 'zod'
 import type { ChatModelConfig } from './chat.ts'
 
 export const validFileExtensions = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
@@ -64,8 +63,7 @@ export interface IndexedDocument {
 }
 
 /** The list of indexed documents as the window reads and writes it; the store never looks inside a document. */
-export const RagDocumentSectionSchema = z.object({ ragList: z.array(z.unknown()) })
-export type RagDocumentSection = z.infer<typeof RagDocumentSectionSchema>
+export interface RagDocumentSection { ragList: unknown[] }
 
 export interface EmbedInquiry {
   prompt: string

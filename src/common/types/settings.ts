@@ -4,6 +4,7 @@
  * in the file.
  */
 import { z } from 'zod'
+import { TRADE_SHOW_OPTIONS } from '../lib/sharedUse/options.ts'
 import { BackendVersionSchema, backendServiceNames, llamaCppBuildVariants } from './services.ts'
 import type { ClassifiedGpuHardwareDevice } from './hardware.ts'
 import type { ModelLists, ModelPaths } from './models.ts'
@@ -14,24 +15,40 @@ export type ProductMode = (typeof productModes)[number]
 export const sharedUseTemplates = ['tradeShow', 'classroom', 'custom'] as const
 export type SharedUseTemplate = (typeof sharedUseTemplates)[number]
 
-/** What Shared Use locks and allows. The defaults are the Trade-show template, so an older file keeps its meaning. */
-export const SharedUseOptionsSchema = z.object({
-  demoModeTemplate: z.enum(sharedUseTemplates).default('tradeShow'),
-  demoModePromptDisabled: z.boolean().default(false),
-  demoModeKiosk: z.boolean().default(true),
-  demoModeLockSettings: z.boolean().default(true),
-  demoModeAllowAttachments: z.boolean().default(false),
-  demoModeSafetyLocked: z.boolean().default(true),
-  demoModeSafetyStrength: z.number().min(0).max(1).default(0.93),
-  demoModePreviewDisabled: z.boolean().default(true),
-  demoModeToolCallingDisabled: z.boolean().default(true),
+/** What Shared Use locks and allows. */
+export interface SharedUseOptions {
+  demoModeTemplate: SharedUseTemplate
+  demoModePromptDisabled: boolean
+  demoModeKiosk: boolean
+  demoModeLockSettings: boolean
+  demoModeAllowAttachments: boolean
+  demoModeSafetyLocked: boolean
+  demoModeSafetyStrength: number
+  demoModePreviewDisabled: boolean
+  demoModeToolCallingDisabled: boolean
   /** null: the template's own default. */
-  demoModeDisabledPresets: z.array(z.string()).nullable().default(null),
-  demoModeGuidance: z.boolean().default(true),
-  demoModeSamplePrompts: z.boolean().default(true),
-  demoModeEphemeral: z.boolean().default(true),
+  demoModeDisabledPresets: string[] | null
+  demoModeGuidance: boolean
+  demoModeSamplePrompts: boolean
+  demoModeEphemeral: boolean
+}
+
+/** An option left out is the Trade-show template's, so an older file keeps its meaning. */
+export const SharedUseOptionsSchema = z.object({
+  demoModeTemplate: z.enum(sharedUseTemplates).default(TRADE_SHOW_OPTIONS.demoModeTemplate),
+  demoModePromptDisabled: z.boolean().default(TRADE_SHOW_OPTIONS.demoModePromptDisabled),
+  demoModeKiosk: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeKiosk),
+  demoModeLockSettings: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeLockSettings),
+  demoModeAllowAttachments: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeAllowAttachments),
+  demoModeSafetyLocked: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeSafetyLocked),
+  demoModeSafetyStrength: z.number().min(0).max(1).default(TRADE_SHOW_OPTIONS.demoModeSafetyStrength),
+  demoModePreviewDisabled: z.boolean().default(TRADE_SHOW_OPTIONS.demoModePreviewDisabled),
+  demoModeToolCallingDisabled: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeToolCallingDisabled),
+  demoModeDisabledPresets: z.array(z.string()).nullable().default(TRADE_SHOW_OPTIONS.demoModeDisabledPresets),
+  demoModeGuidance: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeGuidance),
+  demoModeSamplePrompts: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeSamplePrompts),
+  demoModeEphemeral: z.boolean().default(TRADE_SHOW_OPTIONS.demoModeEphemeral),
 })
-export type SharedUseOptions = z.infer<typeof SharedUseOptionsSchema>
 
 /** The GPU that the user picked in the setup wizard, told apart as well as the probe allowed. */
 export const PreferredDeviceSchema = z.object({

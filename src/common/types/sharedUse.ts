@@ -3,10 +3,8 @@
  * setup page sends and shows. The options themselves stand with the machine settings.
  */
 import { z } from 'zod'
+import { isHashedDemoPasscode } from '../lib/sharedUse/passcode.ts'
 import { SharedUseOptionsSchema, type LocalSettings, type SharedUseOptions } from './settings.ts'
-
-/** A passcode in its stored form: prefix, iteration count, salt and hash. It must pass a registry write as it is. */
-export const HASHED_DEMO_PASSCODE = /^pbkdf2\$[1-9][0-9]{0,7}\$[A-Za-z0-9+/]+={0,2}\$[A-Za-z0-9+/]+={0,2}$/
 
 export const demoProfileModes = ['chat', 'imageGen', 'imageEdit', 'video'] as const
 export type DemoProfileMode = (typeof demoProfileModes)[number]
@@ -70,7 +68,7 @@ export type DemoModeSettings = EffectiveDemoConfig & { profile: DemoProfile | nu
 /** An option left out takes its Trade-show default, not the stored value. */
 export const DemoConfigUpdateSchema = z.object({
   isDemoModeEnabled: z.boolean(),
-  demoModePasscode: z.string().regex(HASHED_DEMO_PASSCODE).optional(),
+  demoModePasscode: z.string().refine(isHashedDemoPasscode).optional(),
   demoModeResetInSeconds: z.number().int().min(1).nullable(),
   ...SharedUseOptionsSchema.shape,
 })

@@ -84,6 +84,12 @@ export function listSharedUsePresets(catalog: PresetCatalog): SharedUsePresetEnt
   ]
 }
 
+/** Spares the window the check of what is valid, and with it the schemas at its start. */
+export function withPreset(file: PresetFile): PresetFile {
+  const { data: preset } = PresetSchema.safeParse(parsed(file))
+  return preset ? { ...file, preset } : file
+}
+
 function parsed({ content }: PresetFile): unknown {
   try {
     return JSON.parse(content)

@@ -4,6 +4,7 @@
  * asked, so creating it first settles all open questions.
  */
 import { isRecord } from '../../common/lib/isRecord.ts'
+import type { InvokeChannelName } from '../../common/types/channels.ts'
 import type { ShellWindow, WindowOptions } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 import { createConsoleRelay } from './consoleRelay.ts'
@@ -25,6 +26,15 @@ export interface MainWindowDeps {
   showErrorBox(title: string, message: string): Promise<void>
 }
 
+/**
+ * What the stores read while the window opens: the answers are there when its scripts are. Conversations aren't among
+ * them: they have to be read after the window knows which turns are running.
+ */
+const FIRST_QUESTIONS: InvokeChannelName[] = [
+  'getDemoModeSettings', 'getInitialPage', 'getLocalSettings', 'getLocaleSettings', 'getInitSetting', 'preferences:read',
+  'reloadPresets', 'loadUserPresets', 'loadModels', 'getDownloadedGGUFLLMs',
+  'getDownloadedKarvexLLMModels', 'getDownloadedEmbeddingModels', 'getBackendLaunchSettings', 'permissions:list', 'ragDocuments:read',
+]
 const LOG_ATTACH_DELAY_MS = 100
 const DEVELOPER_TOOLS_DELAY_MS = 500
 /** The page went elsewhere before it had loaded: no failure. */
@@ -33,6 +43,7 @@ const NAVIGATION_CANCELLED = -3
 export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindow> {
   const window = await deps.createShellWindow({
     title: 'ZEMBRIX', width: 1440, height: 951, frame: false, bridge: true, icon: deps.icon,
+    firstQuestions: FIRST_QUESTIONS,
   })
   deps.onCreated(window)
   window.setCloseHandler(deps.mayClose)

@@ -4,7 +4,7 @@
  * takes its place.
  */
 import { z } from 'zod'
-import { RagDocumentSectionSchema, type RagDocumentSection } from '../../common/types/rag.ts'
+import type { RagDocumentSection } from '../../common/types/rag.ts'
 import type { ShutdownCause } from '../kernel/shutdown.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
@@ -14,6 +14,7 @@ const UNREADABLE = 'rag documents file unreadable'
 
 /** The window's order and its items, which nobody looks into here. */
 const RagDocumentsFileSchema = z.object({ schemaVersion: z.literal(1), documents: z.array(z.unknown()) })
+const SectionSchema = z.object({ ragList: z.array(z.unknown()) })
 type RagDocumentsFile = z.infer<typeof RagDocumentsFileSchema>
 
 const side = makeStoreSide({
@@ -63,7 +64,7 @@ export function resetRagDocumentFiles(): void {
 }
 
 function parseSection(payload: unknown): RagDocumentsFile {
-  const section = RagDocumentSectionSchema.safeParse(payload)
+  const section = SectionSchema.safeParse(payload)
   if (section.success) return { schemaVersion: 1, documents: section.data.ragList }
   throw new Error('invalid rag document section: expected { ragList: [...] }')
 }

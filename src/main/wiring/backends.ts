@@ -57,7 +57,7 @@ export async function stopChatServicesForMedia(): Promise<void> {
   }
 }
 
-/** Once the window exists and before its document loads: the window's stores ask for services as soon as they live. */
+/** Before the window's document loads: its stores ask for services as soon as they live. */
 export async function startBackends(machineSettings: MachineSettings): Promise<void> {
   const root = packagedResourcesRoot()
   registerSettingsPersist(() => void machineSettings.persistLocalSettingsToDisk())

@@ -5,7 +5,7 @@ import { classifyDetectedDevices, detectGpuHardwareDevices } from '../adapters/h
 import { resolveModels } from '../adapters/install/versionCatalog.ts'
 import { createPresetCatalog } from '../artifact/presetCatalog.ts'
 import { loadPresetFiles, readPresetsFromDir } from '../artifact/presetFiles.ts'
-import { presetFilesForWindow } from '../artifact/presetPolicy.ts'
+import { presetFilesForWindow, withPreset } from '../artifact/presetPolicy.ts'
 import { deleteUserPreset, saveUserPreset, userPresetsDir } from '../artifact/userPresets.ts'
 import { buildInfo } from '../kernel/buildInfo.ts'
 import { openModelFolders, type ModelFoldersOptions } from '../kernel/models/modelFolders.ts'
@@ -46,7 +46,7 @@ export function machineRegistries({ tellUser, ...deps }: MachineDeps) {
     ...buildCorePresetsRegistry({
       ...deps,
       getPresetLoadConfig: productModes.getPresetLoadConfig,
-      filesForWindow: (files) => presetFilesForWindow(files, deps.settings, deps.getDemoProfile()),
+      filesForWindow: (files) => presetFilesForWindow(files, deps.settings, deps.getDemoProfile()).map(withPreset),
       loadPresetFiles: (config) => loadPresetFiles(config, log),
       userPresets: {
         folder: userPresetsDir,

@@ -41,6 +41,8 @@ const SWITCHES = [
   '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
   '--disable-sync', '--hide-crash-restore-bubble', '--disable-features=Translate',
   '--autoplay-policy=no-user-gesture-required',
+  // Room for what a page makes while it starts: otherwise it stops several times to clean up.
+  '--js-flags=--min-semi-space-size=16',
 ]
 
 const PREFERENCES = {

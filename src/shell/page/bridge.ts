@@ -15,7 +15,7 @@ const carry = Reflect.get(window, pageSetup.binding)
 Reflect.deleteProperty(window, pageSetup.binding)
 
 if (window === window.top && location.origin === pageSetup.origin) {
-  const { port, tell, shellSide } = createPort(carry)
+  const { port, tell, shellSide } = createPort(carry, pageSetup.firstQuestions)
   addEventListener(pageSetup.handover, event => Reflect.set(event, 'shellSide', shellSide), { once: true })
   guardLeaving(tell)
   watchWorkArea(tell)

@@ -44,4 +44,6 @@ export interface PageSetup {
   envVars: EnvVars
   /** The page draws the window's frame. */
   frameless: boolean
+  /** Channels that are asked before the document does. */
+  firstQuestions: readonly string[]
 }

@@ -8,6 +8,9 @@ import { MESSAGE_SEPARATOR, type FromPage, type ToPage } from './messages.ts'
 
 type PushListener = (payload: unknown) => void
 
+/** Since the document began. Whoever asks later wants to know what holds then. */
+const FIRST_ANSWERS_MS = 2000
+
 /** What the shell calls in the page. */
 export interface ShellSide {
   /** A large batch comes in pieces. */
@@ -22,7 +25,7 @@ export interface PagePort {
   shellSide: ShellSide
 }
 
-export function createPort(carry: (batch: string) => void): PagePort {
+export function createPort(carry: (batch: string) => void, firstQuestions: readonly string[]): PagePort {
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
   const files = new Map<number, object>()
   const listeners = new Map<string, Set<{ callback: PushListener }>>()
@@ -45,6 +48,27 @@ export function createPort(carry: (batch: string) => void): PagePort {
     const answer = Promise.withResolvers<unknown>()
     waiting.set(id, answer)
     return answer.promise
+  }
+
+  const unasked = new Set(firstQuestions)
+  const firstAnswers = new Map<string, Promise<unknown>>()
+  // By then the document has sent for its scripts, which come first.
+  setTimeout(() => {
+    for (const channel of unasked) {
+      const answer = ask(id => ['invoke', id, channel, []])
+      // A failure is told to whoever asks.
+      answer.catch(() => {})
+      firstAnswers.set(channel, answer)
+    }
+  })
+
+  /** Each is given once: the next to ask may have changed something meanwhile. */
+  function takeFirstAnswer(channel: string, args: unknown[]) {
+    unasked.delete(channel)
+    if (args.length > 0 || performance.now() > FIRST_ANSWERS_MS) return undefined
+    const answer = firstAnswers.get(channel)
+    firstAnswers.delete(channel)
+    return answer
   }
 
   function take(id: number) {
@@ -71,7 +95,7 @@ export function createPort(carry: (batch: string) => void): PagePort {
   return {
     tell,
     port: {
-      invoke: async (channel, args) => ask(id => ['invoke', id, channel, args]),
+      invoke: async (channel, args) => takeFirstAnswer(channel, args) ?? ask(id => ['invoke', id, channel, args]),
       send: (channel, args) => tell(['send', channel, args]),
       listen(channel, callback) {
         const listener = { callback }

@@ -34,9 +34,15 @@ const emptyPage: Answer = {
     <script>document.documentElement.className = localStorage.getItem('zmbx.lastTheme') ?? ''</script>`),
 }
 
-export function answerRequests(browser: DevToolsSession, options: RequestOptions): void {
+export interface RequestAnswers {
+  /** What the frame asks for sets out at once and arrives no earlier than that. */
+  hold(frameId: string, until: Promise<unknown>): void
+}
+
+export function answerRequests(browser: DevToolsSession, options: RequestOptions): RequestAnswers {
   const { requests: policy, log } = options
   const documentOrigin = new URL(options.developmentServer ?? DOCUMENT_ORIGIN).origin
+  const held = new Map<string, Promise<unknown>>()
 
   browser.on('Fetch.requestPaused', paused => {
     handle(paused).catch(error => {
@@ -50,8 +56,13 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     origin: documentOrigin, permissions: policy.permissions as Protocol.Browser.PermissionType[],
   })
 
+  return {
+    hold: (frameId, until) => void held.set(frameId, until.catch(() => {}).finally(() => held.delete(frameId))),
+  }
+
   async function handle(paused: Paused) {
-    const { requestId, request, resourceType, responseStatusCode, responseErrorReason } = paused
+    const { requestId, request, frameId, resourceType, responseStatusCode, responseErrorReason } = paused
+    await held.get(frameId)
     if (responseErrorReason !== undefined) return browser.tell('Fetch.continueRequest', { requestId })
     if (responseStatusCode !== undefined) return passResponse(paused, responseStatusCode)
 

@@ -35,7 +35,7 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
     if (frame.id !== frameId) return
     leaveDocument()
     hasDocument = frame.unreachableUrl === undefined && !isEmptyPage(frame.url)
-    if (frame.unreachableUrl && loading === 0) {
+    if (frame.unreachableUrl && loading === 0 && !isEmptyPage(frame.unreachableUrl)) {
       events.loadFailed({ ...describeNetError('net::ERR_FAILED'), url: frame.unreachableUrl })
     }
   })

@@ -28,7 +28,7 @@ export interface PageWireOptions {
 const PIECE_LENGTH = 128 * 1024
 
 export interface PageWire {
-  /** Documents that are asked for before it settles may miss the bridge: their process learns of it late. */
+  /** Documents that arrive before it settles may miss the bridge: their process learns of it late. */
   ready: Promise<unknown>
   /** Says it to the document that is there now, if there is one. */
   tell(message: ToPage): void

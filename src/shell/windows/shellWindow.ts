@@ -19,6 +19,8 @@ export interface WindowPage {
   id: number
   targetId: string
   session: DevToolsSession
+  /** Nobody has sent it anywhere yet. */
+  isUntouched: boolean
 }
 
 export interface WindowServices {
@@ -30,6 +32,8 @@ export interface WindowServices {
   /** Where not, the system's frame stays around the page's own. */
   canDropFrame: boolean
   workArea: WorkArea
+  /** What the frame asks for sets out at once and arrives no earlier than that. */
+  holdAnswers(frameId: string, until: Promise<unknown>): void
   log(level: 'error', message: string): void
 }
 
@@ -43,7 +47,7 @@ export interface OpenWindow {
 type NavigationHandler = Parameters<ShellWindow['setNavigationHandler']>[0]
 
 export function createShellWindow(
-  { id, targetId, session: page }: WindowPage, options: WindowOptions, services: WindowServices,
+  { id, targetId, session: page, isUntouched }: WindowPage, options: WindowOptions, services: WindowServices,
 ): OpenWindow {
   const { browser, ipc, log } = services
   const events = createWindowEvents()
@@ -69,14 +73,14 @@ export function createShellWindow(
     mayClose: () => mayClose(),
     mayLeaveTo: url => navigationHandler({ url, newWindow: false }) === 'allow',
   })
+  page.tell('Runtime.enable')
   const wire = options.bridge && connectPage({
     page, frameId: targetId, receive, script: services.bridgeScript,
     setup: {
       binding: `zembrix${randomUUID()}`, handover: randomUUID(), origin: services.documentOrigin,
-      envVars: services.envVars, frameless: !options.frame && services.canDropFrame,
+      envVars: services.envVars, frameless: !options.frame && services.canDropFrame, firstQuestions: options.firstQuestions ?? [],
     },
   })
-  page.tell('Runtime.enable')
 
   function receive(message: FromPage, from: PageDocument) {
     switch (message[0]) {
@@ -110,7 +114,9 @@ export function createShellWindow(
     setCloseHandler: handler => { mayClose = handler },
     setNavigationHandler: handler => { navigationHandler = handler },
     async load(url) {
-      if (wire) await wire.ready
+      // A page that is on its way already learns of the bridge when it has arrived. Sent elsewhere before, it never would.
+      if (wire && isUntouched) services.holdAnswers(targetId, wire.ready)
+      else if (wire) await wire.ready
       await loads.load(toPageUrl(url))
       // Nothing lies behind the document: going back would end on an empty page.
       page.tell('Page.resetNavigationHistory')

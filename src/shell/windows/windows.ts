@@ -46,9 +46,12 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     pages.delete(url)
     const session = devTools.page(sessionId)
     session.tell('Runtime.runIfWaitingForDebugger')
-    // The first page set out before its request could be answered here.
-    if (url === emptyPageUrl(first.number)) session.tell('Page.navigate', { url })
-    expected.resolve({ id: Number(url.slice(url.lastIndexOf('/') + 1)), targetId, session })
+    const isFirst = url === emptyPageUrl(first.number)
+    // Who waits for the first page loads a document at once.
+    const isUntouched = isFirst && !firstIsFree && !kiosk
+    // It set out before its request could be answered here.
+    if (isFirst && !isUntouched) session.tell('Page.navigate', { url })
+    expected.resolve({ id: Number(url.slice(url.lastIndexOf('/') + 1)), targetId, session, isUntouched })
   })
   browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
     devTools.forget(sessionId)

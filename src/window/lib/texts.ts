@@ -23,7 +23,7 @@ export function findText(key: string): string | undefined {
   return messages.value[key]
 }
 
-/** Entries that the language lacks show their English text. */
-export function showLanguage(texts: Record<string, string>): void {
-  messages.value = { ...english, ...texts }
+/** Entries that the language lacks show their English text; English itself needs none. */
+export function showLanguage(texts: Record<string, string> | null): void {
+  messages.value = texts ? { ...english, ...texts } : english
 }

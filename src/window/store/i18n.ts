@@ -73,12 +73,12 @@ async function readLocaleSettings(): Promise<LocaleSettings> {
   }
 }
 
-async function loadTexts(language: string): Promise<Record<string, string>> {
+async function loadTexts(language: string): Promise<Record<string, string> | null> {
   try {
-    return (await languageFiles[`../i18n/${language}.json`]?.()) ?? {}
+    return (await languageFiles[`../i18n/${language}.json`]?.()) ?? null
   } catch (error) {
     useErrors().report(error, { code: 'i18n/language-unreadable', severity: 'warning', surface: 'silent' })
-    return {}
+    return null
   }
 }
 

@@ -4,9 +4,8 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { z } from 'zod'
 import { vramWarningGrantKey } from '../../common/lib/grantKeys.ts'
-import { PermissionGrantSchema, type PermissionGrant, type PermissionGrantOrigin } from '../../common/types/permissions.ts'
+import type { PermissionGrant, PermissionGrantOrigin } from '../../common/types/permissions.ts'
 import type { IpcFail, IpcOk } from '../../common/types/rows.ts'
 import { answerOf } from '../lib/answerOf.ts'
 import { demoAwareStorage, isDemoModeActive } from '../lib/demoAwareStorage.ts'
@@ -23,7 +22,6 @@ type Grants = Record<string, PermissionGrant>
 const LEGACY_KEY = 'permissionGrants'
 /** Followed by a preset's name; the value 1 means that its memory warning was switched off. */
 const LEGACY_WARNING_PREFIX = 'memoryAlertSuppress_'
-const LegacyCopySchema = z.object({ grants: z.record(z.string(), PermissionGrantSchema) })
 
 export const usePermissionGrants = defineStore('permissionGrants', () => {
   const grants = ref<Grants>({})
@@ -61,7 +59,7 @@ export const usePermissionGrants = defineStore('permissionGrants', () => {
     // A visitor's run must not take over what the owner stored.
     if (isDemoModeActive()) return
     const warnings = Object.keys(localStorage).filter((name) => name.startsWith(LEGACY_WARNING_PREFIX))
-    const copy = readLegacyCopy()
+    const copy = await readLegacyCopy()
     const leftovers = { ...copy, ...switchedOffWarnings(warnings) }
     if (Object.keys(leftovers).length > 0) {
       const answer = await hostApi.permissions.migrate(leftovers).catch(() => null)
@@ -96,9 +94,12 @@ async function oneByOne(
 }
 
 /** null: there is none that could be read, and what is there stays. */
-function readLegacyCopy(): Grants | null {
+async function readLegacyCopy(): Promise<Grants | null> {
+  const text = demoAwareStorage.getItem(LEGACY_KEY)
+  if (text === null) return null
   try {
-    return LegacyCopySchema.parse(JSON.parse(demoAwareStorage.getItem(LEGACY_KEY) ?? '')).grants
+    const { PermissionGrantsFileSchema } = await import('../../common/types/permissions.ts')
+    return PermissionGrantsFileSchema.shape.grants.parse(JSON.parse(text).grants)
   } catch {
     return null
   }

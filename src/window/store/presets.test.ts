@@ -19,6 +19,7 @@ async function loadPresets(answers: Answers) {
   const host = freshWindow(answers)
   const presets = usePresets()
   await presets.init()
+  await vi.dynamicImportSettled()
   await flushPromises()
   return { host, presets, names: () => presets.presets.map(({ name, description }) => `${name}${description ?? ''}`) }
 }

@@ -4,9 +4,9 @@
  */
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { AUDIO_CATEGORY, type ChatPreset, type ComfyUiPreset, type ModeType, type Preset } from '../../common/types/preset.ts'
+import type { ChatPreset, ComfyUiPreset, ModeType, Preset } from '../../common/types/preset.ts'
 import { trevanePresetHidden } from '../lib/presets/gates.ts'
-import { MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE } from '../lib/presets/modes.ts'
+import { AUDIO_CATEGORY, MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE } from '../lib/presets/modes.ts'
 import { useBackendServices } from './backendServices.ts'
 import { setUpCatalog } from './presets/catalog.ts'
 import { setUpSelection } from './presets/selection.ts'

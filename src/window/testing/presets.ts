@@ -10,5 +10,5 @@ export function comfyPreset(name: string, fields: Partial<ComfyUiPreset> = {}): 
 }
 
 export function asFiles(...presets: Preset[]): PresetFile[] {
-  return presets.map((preset) => ({ content: JSON.stringify(preset), image: null }))
+  return presets.map((preset) => ({ content: JSON.stringify(preset), image: null, preset }))
 }

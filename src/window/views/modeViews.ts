@@ -1,9 +1,11 @@
 /**
- * What the main area shows in each mode. A view is loaded with its first use (`defineAsyncComponent`), so the window's
- * first script stays small. Modes with the same key share one instance: chat and audio do, each image mode has its own.
+ * What the main area shows in each mode. The chat's view is there from the start, since whoever types at once must find the
+ * view that takes the prompt; every other is loaded with its first use (`defineAsyncComponent`), so the window's first
+ * script stays small. Modes with the same key share one instance: chat and audio do, each image mode has its own.
  */
-import { defineAsyncComponent, type Component } from 'vue'
+import type { Component } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
+import Chat from './chat/Chat.vue'
 
 interface ModeView {
   component: Component
@@ -11,10 +13,7 @@ interface ModeView {
   props?: Record<string, unknown>
 }
 
-/** The window starts with this one: whoever types at once must find the view that takes the prompt. */
-export const loadChatView = () => import('./chat/Chat.vue')
-
-const chat: ModeView = { component: defineAsyncComponent(loadChatView), key: 'chat' }
+const chat: ModeView = { component: Chat, key: 'chat' }
 
 /**
  * A preset whose mode isn't here is left out of the catalogue, so this is also the list of what the window can do. Audio

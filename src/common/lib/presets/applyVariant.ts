@@ -11,10 +11,6 @@ type JsonRecord = Record<string, unknown>
 
 const FORBIDDEN_KEYS = new Set(['__proto__', 'constructor', 'prototype'])
 
-export function getFirstVariantName(preset: Pick<Preset, 'variants'>): string | undefined {
-  return preset.variants?.[0]?.name
-}
-
 /**
  * The preset with the variant applied. A name that the preset lacks, or a variant that breaks it, gives the preset as
  * it was, so a run never fails on a stale name. The result keeps the whole `variants` list: nothing in it tells which

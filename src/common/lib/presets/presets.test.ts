@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { PresetSchema, type ChatPreset, type ComfyUiPreset, type Preset } from '../../types/preset.ts'
-import { applyVariant, getFirstVariantName } from './applyVariant.ts'
+import { applyVariant } from './applyVariant.ts'
+import { getFirstVariantName } from './firstVariant.ts'
 import { presetRequiresUserPrompt, validatePreset } from './validatePreset.ts'
 
 const workflow = {

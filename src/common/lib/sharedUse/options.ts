@@ -2,12 +2,26 @@
  * What Shared Use locks and allows: the templates, which presets they turn off, and the yes-or-no questions that the
  * rest of the application asks of the settings.
  */
-import { SharedUseOptionsSchema, type SharedUseOptions, type SharedUseTemplate } from '../../types/settings.ts'
+import type { SharedUseOptions, SharedUseTemplate } from '../../types/settings.ts'
 
+/** Also what a file without these options means. */
+export const TRADE_SHOW_OPTIONS: Readonly<SharedUseOptions> = {
+  demoModeTemplate: 'tradeShow',
+  demoModePromptDisabled: false,
+  demoModeKiosk: true,
+  demoModeLockSettings: true,
+  demoModeAllowAttachments: false,
+  demoModeSafetyLocked: true,
+  demoModeSafetyStrength: 0.93,
+  demoModePreviewDisabled: true,
+  demoModeToolCallingDisabled: true,
+  demoModeDisabledPresets: null,
+  demoModeGuidance: true,
+  demoModeSamplePrompts: true,
+  demoModeEphemeral: true,
+}
 /** In the order in which a machine policy stores them. */
-export const SHARED_USE_OPTION_KEYS = SharedUseOptionsSchema.keyof().options
-
-export const TRADE_SHOW_OPTIONS: Readonly<SharedUseOptions> = SharedUseOptionsSchema.parse({})
+export const SHARED_USE_OPTION_KEYS = Object.keys(TRADE_SHOW_OPTIONS) as (keyof SharedUseOptions)[]
 export const DEFAULT_SAFETY_STRENGTH = TRADE_SHOW_OPTIONS.demoModeSafetyStrength
 
 export const CLASSROOM_OPTIONS: Readonly<SharedUseOptions> = {
@@ -36,7 +50,7 @@ export const TRADE_SHOW_PRESETS: readonly string[] = [
 
 /** Exactly the option keys of a record that holds more. */
 export function pickSharedUseOptions(record: SharedUseOptions): SharedUseOptions {
-  return SharedUseOptionsSchema.parse(record)
+  return { ...TRADE_SHOW_OPTIONS, ...Object.fromEntries(SHARED_USE_OPTION_KEYS.map((key) => [key, record[key]])) }
 }
 
 /** The options that a template fills in; `custom` keeps what there is. */

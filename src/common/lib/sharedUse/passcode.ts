@@ -2,10 +2,11 @@
  * The Admin Passcode, as a salted hash that takes a moment to try. Both processes check it: the window to answer the
  * user, the main process because the window can be talked into anything.
  */
-import { HASHED_DEMO_PASSCODE } from '../../types/sharedUse.ts'
 import { bytesToBase64 } from '../base64.ts'
 
 const PREFIX = 'pbkdf2$'
+/** Prefix, iteration count, salt and hash. It must pass a registry write as it is. */
+const STORED_FORM = /^pbkdf2\$[1-9][0-9]{0,7}\$[A-Za-z0-9+/]+={0,2}\$[A-Za-z0-9+/]+={0,2}$/
 const ITERATIONS = 600_000
 const SALT_BYTES = 16
 const HASH_BYTES = 32
@@ -31,7 +32,7 @@ export async function verifyDemoPasscode(entered: string, stored: string): Promi
 }
 
 export function isHashedDemoPasscode(stored: string): boolean {
-  return HASHED_DEMO_PASSCODE.test(stored)
+  return STORED_FORM.test(stored)
 }
 
 async function derive(passcode: string, salt: Uint8Array<ArrayBuffer>, iterations: number): Promise<Uint8Array> {

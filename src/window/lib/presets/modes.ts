@@ -1,6 +1,8 @@
 /** Which mode a preset opens, and which presets a mode lists. Nothing else tells chat, agent and speech presets apart. */
-import { AUDIO_CATEGORY, type ModeType, type Preset } from '../../../common/types/preset.ts'
+import type { ModeType, Preset } from '../../../common/types/preset.ts'
 import { currentPresetName } from './names.ts'
+
+export const AUDIO_CATEGORY = 'audio'
 
 export type WorkflowModeType = 'imageGen' | 'imageEdit' | 'video'
 

@@ -4,9 +4,9 @@
  * services store.
  */
 import { computed, reactive, ref, watch, type Ref } from 'vue'
-import {
-  LegacyLaunchSettingsSchema, type ApiServiceInformation, type BackendLaunchSettings, type BackendServiceName,
-  type BackendVersionWire, type LegacyLaunchSettings, type LlamaCppBuildVariant, type ServiceSettings,
+import type {
+  ApiServiceInformation, BackendLaunchSettings, BackendServiceName, BackendVersionWire, LegacyLaunchSettings,
+  LlamaCppBuildVariant, ServiceSettings,
 } from '../../../common/types/services.ts'
 import { isDemoModeActive } from '../../lib/demoAwareStorage.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../fileBackedPreference.ts'
@@ -180,6 +180,7 @@ function makeSettingsFile(): { api: FileBackedPreferencesApi; devices(): Record<
         isDemoModeActive() ? { success: true } : hostApi.migrateBackendLaunchSettings(payload),
       async write(_section, value) {
         if (isDemoModeActive()) return { success: true }
+        const { LegacyLaunchSettingsSchema } = await import('../../../common/types/services.ts')
         const launch = LegacyLaunchSettingsSchema.parse(value)
         // Without a successful read the untouched fields hold defaults, which must not replace what the file has.
         return hostApi.updateLocalSettings(devices ? launch : changedFields(launch))

@@ -16,6 +16,7 @@ import { useConversations } from './conversations.ts'
 import { aloneWindow, connectChatNeighbours, type ChatNeighbours } from './neighbours.ts'
 import type { ListedModel } from './settings/models.ts'
 import { useTextInference } from './textInference.ts'
+import { loadChatClient } from './turns/chatThread.ts'
 
 export interface ChatWindowOptions {
   presets?: Preset[]
@@ -73,6 +74,8 @@ export async function openChatWindow({
   await useProductMode().hydrateFromMain()
   await useBackendServices().hydrateFromMain()
   const chat = useTextInference()
+  // Otherwise the first test would wait for them, and no other.
+  await Promise.all([vi.dynamicImportSettled(), loadChatClient()])
   await flushPromises()
   await useConversations().init()
   await Promise.all([usePresets().init(), chat.init()])

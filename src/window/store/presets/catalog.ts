@@ -3,10 +3,10 @@
  * for a moment; a selector whose preset leaves the list picks another one at once. Part of the presets store.
  */
 import { computed, ref, shallowRef } from 'vue'
-import { validatePreset } from '../../../common/lib/presets/validatePreset.ts'
 import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
 import { presetToMode } from '../../lib/presets/modes.ts'
 import { upperStores } from '../upperStores.ts'
+import { applyVariants } from './variants.ts'
 
 export function setUpCatalog() {
   const builtIn = shallowRef<Preset[]>([])
@@ -45,7 +45,7 @@ export function setUpCatalog() {
   }
 
   async function addPreset(preset: unknown): Promise<boolean> {
-    const valid = validatePreset(preset)
+    const valid = await validate(preset)
     if (!valid) {
       console.error('Cannot add invalid preset')
       return false
@@ -71,23 +71,28 @@ export function setUpCatalog() {
 /** Absent when the half can't be read: what there was stays. */
 async function readHalf(read: () => Promise<PresetFile[]>, complaint: string): Promise<Preset[] | undefined> {
   try {
-    return (await read()).flatMap((file) => parse(file, complaint) ?? [])
+    const presets = await Promise.all((await read()).map((file) => parse(file, complaint)))
+    return presets.filter((preset) => preset !== undefined)
   } catch (error) {
     console.error('The presets could not be loaded:', error)
     return undefined
   }
 }
 
-function parse({ content, image }: PresetFile, complaint: string): Preset | undefined {
-  let record: unknown
+async function parse({ content, image, preset: known }: PresetFile, complaint: string): Promise<Preset | undefined> {
   try {
-    record = JSON.parse(content)
+    const preset = known ?? (await validate(JSON.parse(content)))
+    return preset && (await applyVariants(!preset.image && image ? { ...preset, image } : preset))
   } catch (error) {
     console.error(complaint, error)
     return undefined
   }
-  const preset = validatePreset(record)
-  return preset && !preset.image && image ? { ...preset, image } : preset
+}
+
+/** The window starts without the schemas: the main process has checked what it sends. */
+async function validate(preset: unknown): Promise<Preset | undefined> {
+  const { validatePreset } = await import('../../../common/lib/presets/validatePreset.ts')
+  return validatePreset(preset)
 }
 
 /** Presets are shipped ahead of the views that open them. */

@@ -3,7 +3,7 @@
  * is more than this: see ../presetSwitching.ts. Part of the presets store.
  */
 import { computed, ref, watch, type Ref } from 'vue'
-import { applyVariant, getFirstVariantName } from '../../../common/lib/presets/applyVariant.ts'
+import { getFirstVariantName } from '../../../common/lib/presets/firstVariant.ts'
 import type { Preset, PresetVariant } from '../../../common/types/preset.ts'
 import { persistPick } from '../../lib/persistPick.ts'
 import { isInstalled } from '../../lib/presets/gates.ts'
@@ -12,6 +12,7 @@ import { extendedDescriptionText } from '../../lib/presets/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { makeFileBackedPreference } from '../fileBackedPreference.ts'
 import { upperStores } from '../upperStores.ts'
+import { variantOf } from './variants.ts'
 
 const DEFAULT_BACKEND = 'comfyui'
 
@@ -137,7 +138,7 @@ export function setUpSelection(presets: Ref<Preset[]>) {
 
 function withVariant(preset: Preset, variant?: string): Preset {
   const name = preset.variants?.some((item) => item.name === variant) ? variant : getFirstVariantName(preset)
-  return name === undefined ? preset : applyVariant(preset, name)
+  return name === undefined ? preset : variantOf(preset, name)
 }
 
 function backendOf(variant: PresetVariant | undefined): string {

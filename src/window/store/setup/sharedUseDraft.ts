@@ -3,8 +3,7 @@
  * entering Shared Use restarts the application. Part of the set-up store.
  */
 import { computed, ref, type Ref } from 'vue'
-import { normalizeSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
-import { SharedUseOptionsSchema } from '../../../common/types/settings.ts'
+import { TRADE_SHOW_OPTIONS, normalizeSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
 import { setupNeighbours, type DemoModeSetup } from './neighbours.ts'
 import type { WizardPage } from './setupWizard.ts'
 
@@ -13,7 +12,7 @@ export interface DemoModeDraft extends DemoModeSetup {
   passcodeHash?: string
 }
 
-const OFF: DemoModeSetup = { enabled: false, resetInSeconds: null, options: SharedUseOptionsSchema.parse({}) }
+const OFF: DemoModeSetup = { enabled: false, resetInSeconds: null, options: TRADE_SHOW_OPTIONS }
 
 export function setUpSharedUseDraft(wizardPage: Ref<WizardPage>) {
   /** null: as saved. */

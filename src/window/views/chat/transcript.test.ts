@@ -13,6 +13,7 @@ import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { drawTool } from './builtInTools.ts'
 import Chat from './Chat.vue'
+import { loadTranscript } from './loadTranscript.ts'
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -61,6 +62,7 @@ test.each([
 async function openView() {
   const window = await openChatWindow()
   const engine = fakeChatEngine(window.host)
+  await loadTranscript()
   const view = mount(Chat, { attachTo: document.body })
   await flushPromises()
   return { ...window, engine, view, key: window.conversations.activeKey, prompt: usePromptStore() }

@@ -58,9 +58,10 @@ describe('installing', () => {
     vi.unstubAllEnvs()
   })
 
+  /** Without how far the download is: a quick one ends before it tells. */
   async function install(service: LlamaCppBackendService) {
     const records: SetupProgress[] = []
-    for await (const record of service.set_up()) records.push(record)
+    for await (const record of service.set_up()) if (record.progress === undefined) records.push(record)
     return records.map(({ step, status, debugMessage }) => `${step} ${status}: ${debugMessage}`)
   }
 

@@ -7,7 +7,7 @@ import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.
 import {
   readLegacyToolEnablement, seedToolEnablementPerPreset, TOOL_ENABLEMENT_KEY, type ToolEnablement,
 } from '../../../../common/lib/chat/toolEnablement.ts'
-import { getFirstVariantName } from '../../../../common/lib/presets/applyVariant.ts'
+import { getFirstVariantName } from '../../../../common/lib/presets/firstVariant.ts'
 import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { renamePresetKeys } from '../../../lib/presets/names.ts'

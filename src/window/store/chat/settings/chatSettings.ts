@@ -2,9 +2,8 @@
  * Everything about a chat that a preset keeps and a user changes, as one plain record. The window holds one live record;
  * each preset stores its own, and each turn takes a copy.
  */
-import { z } from 'zod'
 import { KSRV_MTP_ASSISTANT_TOKENS } from '../../../../common/lib/chat/draftDecoding.ts'
-import { llmBackendTypes, reasoningEfforts, type LlmBackend, type ReasoningEffort } from '../../../../common/types/models.ts'
+import type { LlmBackend, ReasoningEffort } from '../../../../common/types/models.ts'
 
 export type ModelChoices = Record<LlmBackend, string | null>
 export type RagMode = 'standard' | 'trevaneKm'
@@ -88,45 +87,4 @@ export function initialChatSettings(): ChatSettings {
 
 export function noChoices(): ModelChoices {
   return { karvex: null, llamaCPP: null, cloud: null }
-}
-
-/** A damaged value counts as never stored, and costs only itself. */
-const stored = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
-const choices = stored(z.partialRecord(z.enum(llmBackendTypes), z.string().nullable()))
-
-const SavedSettingsSchema = z.object({
-  backend: stored(z.enum(llmBackendTypes)),
-  selectedModels: choices,
-  selectedEmbeddingModels: choices,
-  selectedDeviceId: stored(z.string().nullable()),
-  selectedDeviceUuid: stored(z.string().nullable()),
-  systemPrompt: stored(z.string()),
-  maxTokens: stored(z.number()),
-  contextSize: stored(z.number()),
-  requestedContextSize: stored(z.number()),
-  contextSizeEdited: stored(z.boolean()),
-  temperature: stored(z.number()),
-  temperatureFromModel: stored(z.number()),
-  reasoningEffort: stored(z.enum(reasoningEfforts)),
-  reasoningEffortFromModel: stored(z.enum(reasoningEfforts)),
-  thinkingEnabled: stored(z.boolean()),
-  numAssistantTokens: stored(z.number()),
-  metricsEnabled: stored(z.boolean()),
-  zmbxToolsEnabled: stored(z.boolean()),
-  mcpToolsEnabled: stored(z.boolean()),
-  toolDelegationEnabled: stored(z.boolean()),
-  /** Read by the rules of tool enablement, which keep a damaged map's good entries. */
-  builtinToolEnablement: z.unknown().optional(),
-  speakReplies: stored(z.boolean()),
-  builtinToolPresetEnablement: stored(z.record(z.string(), z.boolean())),
-  builtinToolDefaultPresets: stored(z.record(z.string(), z.string())),
-  ragMode: stored(z.enum(['standard', 'trevaneKm'])),
-  stashedStandardContextSize: stored(z.number().nullable()),
-  /** Of a session's settings only. */
-  cloudProviderId: stored(z.string()),
-})
-export type SavedSettings = z.infer<typeof SavedSettingsSchema>
-
-export function readSettingsBag(bag: SettingsBag): SavedSettings {
-  return SavedSettingsSchema.parse(bag)
 }

@@ -7,7 +7,8 @@ import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.
 import {
   boundMaxOutputTokens, recommendedReasoningEffort, resolveSampling, toRequestBody,
 } from '../../../../common/lib/chat/sampling.ts'
-import { npuPromptLen, type LlmBackend, type ReasoningEffort, type SamplingProfile } from '../../../../common/types/models.ts'
+import { npuPromptLen } from '../../../../common/lib/models/choices.ts'
+import type { LlmBackend, ReasoningEffort, SamplingProfile } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import type { ApiServiceInformation, InferenceDevice, LlamaCppBuildVariant } from '../../../../common/types/services.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'

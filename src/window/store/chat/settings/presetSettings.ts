@@ -7,15 +7,14 @@ import { normalizeNumAssistantTokens } from '../../../../common/lib/chat/draftDe
 import { isAdoptable, recommendedReasoningEffort } from '../../../../common/lib/chat/sampling.ts'
 import { repairChatSettings } from '../../../../common/lib/chat/settingsRepair.ts'
 import { allToolsOff, toolEnablementForPreset, type ToolEnablement } from '../../../../common/lib/chat/toolEnablement.ts'
-import { llmBackendTypes } from '../../../../common/types/models.ts'
+import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
-import {
-  DEFAULT_SYSTEM_PROMPT, DEFAULT_TEMPERATURE, readSettingsBag, type ChatSettings, type ModelChoices, type SavedSettings, type SettingsBag,
-} from './chatSettings.ts'
+import { DEFAULT_SYSTEM_PROMPT, DEFAULT_TEMPERATURE, type ChatSettings, type ModelChoices, type SettingsBag } from './chatSettings.ts'
 import {
   boundContextSize, inferChat, serviceOf, TREVANE_KM_CONTEXT_FLOOR, type ChatInference, type ChatWorld,
 } from './inference.ts'
+import { readSettingsBag, type SavedSettings } from './savedSettings.ts'
 
 export interface PresetSource {
   preset: ChatPreset

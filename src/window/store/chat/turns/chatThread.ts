@@ -1,11 +1,13 @@
 /**
- * The live messages of one conversation: it sends, redoes, stops and resumes turns, and puts the answer together from its
- * chunks. The newest message stands apart from the earlier ones, since it alone grows: whoever draws the earlier ones isn't
- * bothered by a new word. Messages and parts are never edited in place; what hasn't changed stays the same object.
+ * The live messages of one conversation. The newest message stands apart from the earlier ones, since it alone grows:
+ * whoever draws the earlier ones isn't bothered by a new word. Messages and parts are never edited in place; what hasn't
+ * changed stays the same object. The client that runs turns and puts answers together comes with the first turn: the window
+ * opens without it.
  */
-import { AbstractChat, type ChatState, type ChatStatus, type ChatTransport } from 'ai'
+import type { ChatState, ChatStatus, ChatTransport } from 'ai'
 import { computed, ref, shallowRef } from 'vue'
 import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../../common/types/message.ts'
+import type { ChatClient } from './chatClient.ts'
 
 export interface ChatThreadOptions {
   /** The conversation's key. */
@@ -15,13 +17,26 @@ export interface ChatThreadOptions {
   onError(error: Error): void
 }
 
-export class ChatThread extends AbstractChat<ZmbxUiMessage> {
-  readonly view: ThreadView
+export type ChatThread = ReturnType<typeof createChatThread>
 
-  constructor({ messages, ...options }: ChatThreadOptions) {
-    const view = createThreadView(messages)
-    super({ ...options, state: view })
-    this.view = view
+export const loadChatClient = () => import('./chatClient.ts')
+
+export function createChatThread({ messages, ...options }: ChatThreadOptions) {
+  const view = createThreadView(messages)
+  let client: ChatClient | undefined
+
+  return {
+    view,
+    get messages() { return view.messages },
+    set messages(list) { view.messages = list },
+    get error() { return view.error },
+    /** Sends, redoes and resumes turns. */
+    async client(): Promise<ChatClient> {
+      const { ChatClient } = await loadChatClient()
+      return (client ??= new ChatClient({ ...options, state: view }))
+    },
+    stop: () => void client?.stop(),
+    clearError: () => client?.clearError(),
   }
 }
 

@@ -14,7 +14,8 @@ import { useConfirmations } from '../../confirmations.ts'
 import { useConversations } from '../conversations.ts'
 import { chatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
-import { ChatThread } from './chatThread.ts'
+import type { ChatClient } from './chatClient.ts'
+import { createChatThread } from './chatThread.ts'
 import { createChunkObserver } from './chunkObserver.ts'
 import type { followMainTurns } from './mainTurns.ts'
 import { reportStreamFailure } from './turnFailures.ts'
@@ -38,7 +39,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   let isAccepted = false
   let isEdited = false
 
-  const thread = new ChatThread({
+  const thread = createChatThread({
     id: key,
     messages: conversations.conversationList[key] ?? [],
     transport: createKernelChatTransport({
@@ -98,15 +99,15 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   /** Streams a turn, and answers whether the main process has taken it: only then is its prompt stored. */
-  async function converse(signal: AbortSignal, start: () => Promise<void>): Promise<boolean> {
+  async function converse(signal: AbortSignal, start: (client: ChatClient) => Promise<void>): Promise<boolean> {
     if (exchange && !exchange.signal.aborted) {
       fail(new Error('A chat turn is already running for this conversation'))
       return false
     }
     await exchange?.settled
-    await orStopped(mainTurns.ended(key), signal)
+    const [client] = await orStopped(Promise.all([thread.client(), mainTurns.ended(key)]), signal)
     isAccepted = false
-    await stream(signal, start)
+    await stream(signal, () => start(client))
     return isAccepted
   }
 
@@ -165,13 +166,13 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     chatNeighbours.downloads.detachGroup(key)
     for (const operation of running) operation.abort(createCancellation())
     running.clear()
-    void thread.stop()
+    thread.stop()
   }
 
   return {
     key, thread, isBusy, turnError, waitingPrompt, unsentPrompt, operate, converse, keepResult, edit, stop, beginRagActivity, endRagActivity,
     /** Picks up the turn that the main process still runs. */
-    resume: (signal: AbortSignal) => stream(signal, () => thread.resumeStream()),
+    resume: (signal: AbortSignal) => stream(signal, async () => (await thread.client()).resumeStream()),
     reasoningInProgress: observer.reasoningInProgress,
     reasoningStartedAt: observer.reasoningStartedAt,
     close() {

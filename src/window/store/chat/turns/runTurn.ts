@@ -11,6 +11,7 @@ import { useBackendServices } from '../../backendServices.ts'
 import { toast } from '../../toast.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
 import { useTextInference } from '../textInference.ts'
+import type { ChatClient } from './chatClient.ts'
 import { orStopped, type OpenChat } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
 import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
@@ -30,7 +31,7 @@ interface Exchange {
   /** The thread as the model will read it. */
   messages: readonly ZmbxUiMessage[]
   surface: 'toast' | 'silent'
-  start(extras: ChatTurnExtras): Promise<void>
+  start(client: ChatClient, extras: ChatTurnExtras): Promise<void>
 }
 
 /** `onSent` is called when the prompt stands in the transcript. Answers whether it stays there. */
@@ -44,7 +45,7 @@ export async function ask(
   if (!isSideChannel && !turn.modelSupportsVision && files.some(isImage)) throw refuseImages(chat.key)
 
   const prompt: ZmbxUiMessage = {
-    id: thread.generateId(),
+    id: crypto.randomUUID(),
     role: 'user',
     metadata: { model: turn.activeModel, timestamp: Date.now() },
     parts: [...files, { type: 'text', text: question }],
@@ -53,10 +54,10 @@ export async function ask(
   const endWait = () => { if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined }
   const isStored = await exchange(chat, signal, {
     turn, question, messages: [...thread.messages, prompt], surface,
-    async start(extras) {
+    async start(client, extras) {
       endWait()
       onSent()
-      await thread.sendMessage(prompt, { body: extras })
+      await client.sendMessage(prompt, { body: extras })
     },
   }).finally(endWait)
   if (isStored) chat.keepResult()
@@ -79,7 +80,7 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   const prompt = messages.findLast(({ role }) => role === 'user')
   const isStored = await exchange(chat, signal, {
     turn, question: prompt ? textOf(prompt) : '', messages, surface: 'toast',
-    start: (extras) => thread.regenerate({ messageId, body: extras }),
+    start: (client, extras) => client.regenerate({ messageId, body: extras }),
   })
   if (isStored) chat.keepResult()
   // Only what was cut off for the new answer comes back.
@@ -113,7 +114,7 @@ async function exchange(
     // The main process takes them from their file, and the newest may not be there yet.
     if (turn.willUseRag) await orStopped(settings.saveDocuments(), signal)
     const extras = await orStopped(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
-    return await chat.converse(signal, () => start(extras))
+    return await chat.converse(signal, (client) => start(client, extras))
   } finally {
     settings.completeBackendPreparation(chat.key)
     chat.endRagActivity()
