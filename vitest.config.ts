@@ -10,15 +10,26 @@ export default defineConfig({
     projects: [
       {
         test: {
-          name: 'main', environment: 'node', testTimeout, setupFiles,
+          name: 'main',
+          environment: 'node',
+          testTimeout,
+          setupFiles,
           include: ['src/{common,main,shell}/**/*.test.ts', 'scripts/**/*.test.ts', 'tests/services/**/*.test.ts'],
         },
       },
-      { plugins: [vue()], test: { name: 'window', environment: 'happy-dom', testTimeout, include: ['src/window/**/*.test.ts'] } },
+      {
+        plugins: [vue()],
+        test: { name: 'window', environment: 'happy-dom', testTimeout, include: ['src/window/**/*.test.ts'] },
+      },
       {
         test: {
-          name: 'e2e', environment: 'node', include: ['tests/e2e/**/*.test.ts'],
-          fileParallelism: false, testTimeout: 60_000, hookTimeout: 60_000, setupFiles,
+          name: 'e2e',
+          environment: 'node',
+          include: ['tests/e2e/**/*.test.ts'],
+          fileParallelism: false,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          setupFiles,
         },
       },
     ],

@@ -40,10 +40,15 @@ await writeFile(join(dist, 'package.json'), '{ "type": "module" }\n')
 /** A page script in one file, run before the document's own code. */
 function script(entry: string, fileName: string): InlineConfig {
   return {
-    configFile: false, root, logLevel: 'warn', publicDir: false,
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
     define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
     build: {
-      outDir: dist, emptyOutDir: false, target: 'chrome130',
+      outDir: dist,
+      emptyOutDir: false,
+      target: 'chrome130',
       lib: { entry: join(root, entry), formats: ['iife'], name: 'zembrixBridge', fileName: () => fileName },
     },
   }
@@ -53,11 +58,20 @@ function script(entry: string, fileName: string): InlineConfig {
 function nodeProgram(entries: Record<string, string>): InlineConfig {
   const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(join(root, file))))
   return {
-    configFile: false, root, logLevel: 'warn', publicDir: false,
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
     define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
     ssr: { noExternal: true, external: [...builtinModules] },
     build: {
-      ssr: true, outDir: dist, emptyOutDir: false, target: 'node24', minify: false, sourcemap: true, chunkSizeWarningLimit: Infinity,
+      ssr: true,
+      outDir: dist,
+      emptyOutDir: false,
+      target: 'node24',
+      minify: false,
+      sourcemap: true,
+      chunkSizeWarningLimit: Infinity,
       rolldownOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },
     },
   }

@@ -23,8 +23,11 @@ function fingerprint(): string {
     if (!existsSync(path)) continue
     const files = statSync(path).isDirectory()
       ? readdirSync(path, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile() && !entry.name.endsWith('.test.ts') && !entry.parentPath.includes('__pycache__'))
-        .map((entry) => join(entry.parentPath, entry.name)).sort()
+          .filter(
+            (entry) => entry.isFile() && !entry.name.endsWith('.test.ts') && !entry.parentPath.includes('__pycache__'),
+          )
+          .map((entry) => join(entry.parentPath, entry.name))
+          .sort()
       : [path]
     for (const file of files) {
       const { mtimeMs, size } = statSync(file)

@@ -15,7 +15,8 @@ const address = server.resolvedUrls?.local[0]
 if (!address) throw new Error('The development server has no address')
 
 const app = spawn(process.execPath, [join(root, 'src', 'main', 'main.ts'), ...process.argv.slice(2)], {
-  stdio: 'inherit', env: { ...process.env, ZMBX_DEV_SERVER: address },
+  stdio: 'inherit',
+  env: { ...process.env, ZMBX_DEV_SERVER: address },
 })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal))
 app.on('exit', async (code) => {

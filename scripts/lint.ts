@@ -1,6 +1,6 @@
 /**
- * Checks that types can't make: who may import whom, the linter's rules, and texts that the window asks for. It also
- * prints how many rows of the wire still wait for their subsystem.
+ * Checks that types can't make: who may import whom, the format, the linter's rules, and texts that the window asks for.
+ * It also prints how many rows of the wire still wait for their subsystem. `--fix` writes the format instead.
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
@@ -20,17 +20,29 @@ const mayImport: Record<string, string[]> = {
 /** Their callers show English words of their own: nobody translates them. */
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
-const problems = [...importProblems(), ...await textProblems()]
+const problems = [...importProblems(), ...(await textProblems())]
 for (const problem of problems) console.error(problem)
 
-const linter = spawnSync(process.execPath, [join(root, 'node_modules/oxlint/bin/oxlint'), '--quiet', 'src', 'tests', 'scripts'], {
-  cwd: root, encoding: 'utf8',
-})
-if (linter.status !== 0) console.error(linter.stdout + linter.stderr)
+const fix = process.argv.includes('--fix')
+const failedTools = [
+  tool('oxfmt', fix ? [] : ['--check'], 'vite.config.ts', 'vitest.config.ts'),
+  tool('oxlint', fix ? ['--quiet', '--fix'] : ['--quiet']),
+].filter((passed) => !passed)
 
 const { pendingChannels } = await import('../src/main/kernel/registries/pending.ts')
 console.log(`${pendingChannels.length} of the wire's rows wait for their subsystem`)
-process.exitCode = problems.length > 0 || linter.status !== 0 ? 1 : 0
+process.exitCode = problems.length + failedTools.length > 0 ? 1 : 0
+
+function tool(name: string, options: string[], ...files: string[]): boolean {
+  const program = join(root, 'node_modules', name, 'bin', name)
+  const { status, stdout, stderr } = spawnSync(
+    process.execPath,
+    [program, ...options, 'src', 'tests', 'scripts', ...files],
+    { cwd: root, encoding: 'utf8' },
+  )
+  if (status !== 0) console.error(stdout + stderr)
+  return status === 0
+}
 
 function sourceFiles(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -64,18 +76,27 @@ async function textProblems(): Promise<string[]> {
   const translations = readdirSync(languages).flatMap((name) =>
     Object.entries(readTexts(join(languages, name)))
       .filter(([key, text]) => !Object.hasOwn(english, key) || placeholders(text) !== placeholders(english[key]))
-      .map(([key]) => `src/window/i18n/${name}: ${key} is unknown or has other placeholders than in en-US`))
+      .map(([key]) => `src/window/i18n/${name}: ${key} is unknown or has other placeholders than in en-US`),
+  )
   return [...missing, ...translations]
 }
 
 function askedTexts(): { key: string; file: string }[] {
   return sourceFiles(join(source, 'window')).flatMap((file) =>
-    [...readFileSync(file, 'utf8').matchAll(/\b(?:t|findText)\(\s*'([A-Z][A-Z0-9_]*)'/g)].map(([, key]) => ({ key, file })))
+    [...readFileSync(file, 'utf8').matchAll(/\b(?:t|findText)\(\s*'([A-Z][A-Z0-9_]*)'/g)].map(([, key]) => ({
+      key,
+      file,
+    })),
+  )
 }
 
 function productModeTexts(): { key: string; file: string }[] {
   const modes = join(root, 'modes')
-  const files = existsSync(modes) ? readdirSync(modes).map((name) => join(modes, name, 'mode.json')).filter((file) => existsSync(file)) : []
+  const files = existsSync(modes)
+    ? readdirSync(modes)
+        .map((name) => join(modes, name, 'mode.json'))
+        .filter((file) => existsSync(file))
+    : []
   return files.flatMap((file) => textsIn(JSON.parse(readFileSync(file, 'utf8')).ui?.i18n).map((key) => ({ key, file })))
 }
 

@@ -22,7 +22,9 @@ export function installRequirements(): void {
   }
   const stillMissing = missing.filter((requirement) => !requirement.present())
   if (stillMissing.length === 0) return
-  console.error(`Please install ${stillMissing.map((requirement) => requirement.name).join(' and ')}, then start again.`)
+  console.error(
+    `Please install ${stillMissing.map((requirement) => requirement.name).join(' and ')}, then start again.`,
+  )
   process.exit(1)
 }
 

@@ -24,7 +24,11 @@ child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
 function installPackages() {
   if (packagesAreInstalled()) return
   console.log('Installing packages…')
-  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: root, stdio: 'inherit', shell: windows })
+  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: windows,
+  })
   if (result.status !== 0) process.exit(result.status ?? 1)
 }
 
@@ -33,8 +37,10 @@ function packagesAreInstalled() {
   try {
     const wanted = readPackages('package-lock.json')
     const installed = readPackages('node_modules/.package-lock.json')
-    return Object.entries(wanted).every(([path, { version, optional }]) =>
-      path === '' || (installed[path] ? installed[path].version === version : optional))
+    return Object.entries(wanted).every(
+      ([path, { version, optional }]) =>
+        path === '' || (installed[path] ? installed[path].version === version : optional),
+    )
   } catch {
     return false
   }

@@ -43,5 +43,7 @@ async function collect(folder: string, prefix: string, into: Map<string, string>
 
 async function folders(parent: string): Promise<string[]> {
   if (!existsSync(parent)) return []
-  return (await readdir(parent, { withFileTypes: true })).filter((entry) => entry.isDirectory()).map((entry) => entry.name)
+  return (await readdir(parent, { withFileTypes: true }))
+    .filter((entry) => entry.isDirectory())
+    .map((entry) => entry.name)
 }

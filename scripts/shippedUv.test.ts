@@ -8,7 +8,8 @@ import { shipUv } from './shippedUv.ts'
 
 const archive = tarArchive({ 'uv-linux/uv': 'the program', 'uv-linux/uvx': 'another' })
 const pinned = (sha256: string) => ({
-  version: '1.2.3', archives: { [`${process.platform}-${process.arch}`]: { file: 'uv.tar.gz', sha256 } },
+  version: '1.2.3',
+  archives: { [`${process.platform}-${process.arch}`]: { file: 'uv.tar.gz', sha256 } },
 })
 
 test('uv comes into a release only as the version that is pinned', async () => {

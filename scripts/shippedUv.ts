@@ -17,17 +17,25 @@ interface PinnedUv {
   archives: Record<string, { file: string; sha256: string }>
 }
 
-export async function shipUv(source: string, resources: string, { version, archives }: PinnedUv = pinned): Promise<void> {
+export async function shipUv(
+  source: string,
+  resources: string,
+  { version, archives }: PinnedUv = pinned,
+): Promise<void> {
   const platform = `${process.platform}-${process.arch}`
   const archive = archives[platform]
-  if (!archive?.sha256) throw new Error(`uv.json has no checksum for uv ${version} on ${platform}, so it can't be shipped`)
+  if (!archive?.sha256)
+    throw new Error(`uv.json has no checksum for uv ${version} on ${platform}, so it can't be shipped`)
   const folder = await mkdtemp(join(tmpdir(), 'zembrix-uv-'))
   try {
     const file = join(folder, archive.file)
     if (/^https?:/.test(source)) {
-      await downloadArchive(`${source}/${archive.file}`, file, { format: archive.file.endsWith('.zip') ? 'zip' : 'tar.gz' })
+      await downloadArchive(`${source}/${archive.file}`, file, {
+        format: archive.file.endsWith('.zip') ? 'zip' : 'tar.gz',
+      })
     } else await copyFile(join(source, archive.file), file)
-    if (await sha256(file) !== archive.sha256) throw new Error(`${archive.file} from ${source} isn't the pinned uv ${version}: its checksum differs`)
+    if ((await sha256(file)) !== archive.sha256)
+      throw new Error(`${archive.file} from ${source} isn't the pinned uv ${version}: its checksum differs`)
 
     const unpacked = join(folder, 'unpacked')
     await mkdir(unpacked)

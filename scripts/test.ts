@@ -9,7 +9,10 @@ import { join } from 'node:path'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { installRequirements } from './requirements.ts'
 
-interface Outcome { passed: number; failed: number }
+interface Outcome {
+  passed: number
+  failed: number
+}
 
 const root = join(import.meta.dirname, '..')
 const reports = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
@@ -42,9 +45,17 @@ async function check(name: string, ...command: string[]): Promise<Outcome> {
 
 async function tests(name: string, ...projects: string[]): Promise<Outcome> {
   const report = join(reports, `${name}.json`)
-  const { code } = await run([
-    tool('vitest', 'vitest.mjs'), 'run', ...projects, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`,
-  ], true)
+  const { code } = await run(
+    [
+      tool('vitest', 'vitest.mjs'),
+      'run',
+      ...projects,
+      '--reporter=default',
+      '--reporter=json',
+      `--outputFile.json=${report}`,
+    ],
+    true,
+  )
   try {
     const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'))
     return { passed: numPassedTests, failed: code === 0 ? numFailedTests : Math.max(numFailedTests, 1) }
@@ -55,10 +66,17 @@ async function tests(name: string, ...projects: string[]): Promise<Outcome> {
 
 function run(command: string[], show: boolean): Promise<{ code: number; output: string }> {
   return new Promise((resolve) => {
-    const child = spawn(process.execPath, command, { cwd: root, stdio: ['ignore', show ? 'inherit' : 'pipe', show ? 'inherit' : 'pipe'] })
+    const child = spawn(process.execPath, command, {
+      cwd: root,
+      stdio: ['ignore', show ? 'inherit' : 'pipe', show ? 'inherit' : 'pipe'],
+    })
     let output = ''
-    child.stdout?.on('data', (data) => { output += data })
-    child.stderr?.on('data', (data) => { output += data })
+    child.stdout?.on('data', (data) => {
+      output += data
+    })
+    child.stderr?.on('data', (data) => {
+      output += data
+    })
     child.on('close', (code) => resolve({ code: code ?? 1, output: output.trim() }))
   })
 }

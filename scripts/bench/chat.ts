@@ -42,7 +42,11 @@ export async function bench(): Promise<BenchRow[]> {
         value: ms(stream.slowest),
         reference: `at most 40 ms; half of them within ${ms(stream.median)}`,
       },
-      { name: 'first token of a turn', value: ms(turn), reference: `${ms(bare)} for a bare request, at most 30 ms more` },
+      {
+        name: 'first token of a turn',
+        value: ms(turn),
+        reference: `${ms(bare)} for a bare request, at most 30 ms more`,
+      },
       {
         name: 'an answer of four times the length',
         value: `x ${(long / short).toFixed(1)}`,
@@ -65,7 +69,7 @@ export async function bench(): Promise<BenchRow[]> {
 async function measureStream(run: () => Promise<unknown>) {
   const ways: number[] = []
   const written: number[] = []
-  const stop = onKernelEvent(event => {
+  const stop = onKernelEvent((event) => {
     for (const time of textOf(event).trim().split(' ').filter(Boolean).map(Number)) {
       written.push(time)
       ways.push(Date.now() - time)
@@ -81,7 +85,7 @@ async function measureStream(run: () => Promise<unknown>) {
 async function timeToFirstToken(run: () => Promise<unknown>): Promise<number> {
   const start = performance.now()
   let first = 0
-  const stop = onKernelEvent(event => {
+  const stop = onKernelEvent((event) => {
     if (textOf(event) && !first) first = performance.now() - start
   })
   await run()
@@ -113,10 +117,17 @@ function makeHistory(): ZmbxUiMessage[] {
     }
     const images = [{ id: 'i', type: 'image' as const, imageUrl: 'zmbx-media://media/a.png' }]
     const call = {
-      type: 'tool-comfyUI' as const, toolCallId: String(index), state: 'output-available' as const,
-      input: { workflow: 'Draft', prompt: text, batchSize: 1 }, output: { images },
+      type: 'tool-comfyUI' as const,
+      toolCallId: String(index),
+      state: 'output-available' as const,
+      input: { workflow: 'Draft', prompt: text, batchSize: 1 },
+      output: { images },
     }
-    return { id: String(index), role: 'assistant', parts: [{ type: 'text', text }, ...(index % 20 === 1 ? [call] : [])] }
+    return {
+      id: String(index),
+      role: 'assistant',
+      parts: [{ type: 'text', text }, ...(index % 20 === 1 ? [call] : [])],
+    }
   })
 }
 

@@ -21,13 +21,22 @@ interface Stores {
 declare function requestAnimationFrame(callback: (time: number) => void): number
 declare function store<Name extends keyof Stores>(name: Name): Stores[Name]
 declare const document: {
-  querySelector(selector: string): { __vue_app__: { config: { globalProperties: { $pinia: { _s: Map<string, unknown> } } } } }
+  querySelector(selector: string): {
+    __vue_app__: { config: { globalProperties: { $pinia: { _s: Map<string, unknown> } } } }
+  }
 }
 
-interface Frames { perSecond: number; missed: number; blocked: number }
+interface Frames {
+  perSecond: number
+  missed: number
+  blocked: number
+}
 
 export async function bench(): Promise<BenchRow[]> {
-  return withDevWindow(async (browser, address) => [...await benchAnswer(browser, address), ...await benchConversation(browser, address)])
+  return withDevWindow(async (browser, address) => [
+    ...(await benchAnswer(browser, address)),
+    ...(await benchConversation(browser, address)),
+  ])
 }
 
 async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[]> {
@@ -50,12 +59,22 @@ async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[
   return [
     {
       name: `frames while 300 tokens/s arrive (${(length / 1000).toFixed(0)} KB)`,
-      value: `${Math.min(middle.perSecond, end.perSecond).toFixed(1)} /s`, reference: `${idle.perSecond.toFixed(1)} /s on an empty page`,
+      value: `${Math.min(middle.perSecond, end.perSecond).toFixed(1)} /s`,
+      reference: `${idle.perSecond.toFixed(1)} /s on an empty page`,
     },
-    { name: 'blocked time in the whole answer', value: `${blocked.toFixed(0)} ms`, reference: `${idle.blocked.toFixed(0)} ms on an empty page` },
-    { name: 'frames missed of 120 while typing', value: String(typed.missed), reference: `${idle.missed} on an empty page` },
     {
-      name: 'work for a second of a long answer', value: `${late.work.toFixed(0)} ms`,
+      name: 'blocked time in the whole answer',
+      value: `${blocked.toFixed(0)} ms`,
+      reference: `${idle.blocked.toFixed(0)} ms on an empty page`,
+    },
+    {
+      name: 'frames missed of 120 while typing',
+      value: String(typed.missed),
+      reference: `${idle.missed} on an empty page`,
+    },
+    {
+      name: 'work for a second of a long answer',
+      value: `${late.work.toFixed(0)} ms`,
       reference: `${early.work.toFixed(0)} ms at its beginning`,
     },
   ]
@@ -69,15 +88,16 @@ async function benchConversation(browser: Browser, address: string): Promise<Ben
     const { metrics } = await session.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value / 1_000_000
   }
-  const show = (key: string | null) => page.evaluate(async (wanted) => {
-    const conversations = store('conversations')
-    const start = performance.now()
-    if (wanted) conversations.activeKey = wanted
-    else conversations.addNewConversation()
-    // The frame after the next one can only come when the next one is drawn.
-    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
-    return performance.now() - start
-  }, key)
+  const show = (key: string | null) =>
+    page.evaluate(async (wanted) => {
+      const conversations = store('conversations')
+      const start = performance.now()
+      if (wanted) conversations.activeKey = wanted
+      else conversations.addNewConversation()
+      // The frame after the next one can only come when the next one is drawn.
+      await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+      return performance.now() - start
+    }, key)
 
   const first = await show('1')
   await scroll(page)
@@ -96,10 +116,26 @@ async function benchConversation(browser: Browser, address: string): Promise<Ben
   const answer = await workOver(page, session, 4000)
   await page.close()
   return [
-    { name: `open a conversation of ${MESSAGES} messages`, value: `${first.toFixed(0)} ms`, reference: `${again.toFixed(0)} ms the second time` },
-    { name: 'frames while it is scrolled', value: `${scrolled.perSecond.toFixed(1)} /s`, reference: `${scrolled.missed} missed` },
-    { name: 'work for a second of an answer in it', value: `${answer.work.toFixed(0)} ms`, reference: 'see above for a short one' },
-    { name: 'memory after it is closed', value: `${after.toFixed(1)} MB`, reference: `${closed.toFixed(1)} MB before, ${opened.toFixed(1)} MB while open` },
+    {
+      name: `open a conversation of ${MESSAGES} messages`,
+      value: `${first.toFixed(0)} ms`,
+      reference: `${again.toFixed(0)} ms the second time`,
+    },
+    {
+      name: 'frames while it is scrolled',
+      value: `${scrolled.perSecond.toFixed(1)} /s`,
+      reference: `${scrolled.missed} missed`,
+    },
+    {
+      name: 'work for a second of an answer in it',
+      value: `${answer.work.toFixed(0)} ms`,
+      reference: 'see above for a short one',
+    },
+    {
+      name: 'memory after it is closed',
+      value: `${after.toFixed(1)} MB`,
+      reference: `${closed.toFixed(1)} MB before, ${opened.toFixed(1)} MB while open`,
+    },
   ]
 }
 
@@ -122,34 +158,41 @@ async function say(page: Page, text: string): Promise<void> {
 
 /** Counts what was drawn, the frames that came late, and the time beyond 50 ms in which nothing could answer. */
 function countFrames(page: Page, milliseconds: number): Promise<Frames> {
-  return page.evaluate(async ({ length, frame }) => {
-    let blocked = 0
-    const observer = new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) blocked += duration - 50
-    })
-    observer.observe({ type: 'longtask' as never })
-    const times: number[] = []
-    await new Promise<void>((resolve) => {
-      const next = (time: number) => {
-        times.push(time)
-        if (time - times[0]! < length) requestAnimationFrame(next)
-        else resolve()
-      }
-      requestAnimationFrame(next)
-    })
-    observer.disconnect()
-    const taken = times.at(-1)! - times[0]!
-    const missed = times.reduce((sum, time, index) => sum + (index ? Math.round((time - times[index - 1]!) / frame) - 1 : 0), 0)
-    return { perSecond: ((times.length - 1) / taken) * 1000, missed, blocked }
-  }, { length: milliseconds, frame: FRAME_MS })
+  return page.evaluate(
+    async ({ length, frame }) => {
+      let blocked = 0
+      const observer = new PerformanceObserver((list) => {
+        for (const { duration } of list.getEntries()) blocked += duration - 50
+      })
+      observer.observe({ type: 'longtask' as never })
+      const times: number[] = []
+      await new Promise<void>((resolve) => {
+        const next = (time: number) => {
+          times.push(time)
+          if (time - times[0]! < length) requestAnimationFrame(next)
+          else resolve()
+        }
+        requestAnimationFrame(next)
+      })
+      observer.disconnect()
+      const taken = times.at(-1)! - times[0]!
+      const missed = times.reduce(
+        (sum, time, index) => sum + (index ? Math.round((time - times[index - 1]!) / frame) - 1 : 0),
+        0,
+      )
+      return { perSecond: ((times.length - 1) / taken) * 1000, missed, blocked }
+    },
+    { length: milliseconds, frame: FRAME_MS },
+  )
 }
 
 /** Also tells how long the page's thread works in a second. */
 async function workOver(page: Page, session: CDPSession, milliseconds: number): Promise<Frames & { work: number }> {
-  const work = async () => (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value
+  const work = async () =>
+    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value
   const before = await work()
   const frames = await countFrames(page, milliseconds)
-  return { ...frames, work: ((await work()) - before) / milliseconds * 1_000_000 }
+  return { ...frames, work: (((await work()) - before) / milliseconds) * 1_000_000 }
 }
 
 /** The prompt bar is closed to its own conversation meanwhile; here it has to take the keys all the same. */
@@ -160,7 +203,7 @@ async function typeMeanwhile(page: Page): Promise<Frames> {
   const counting = countFrames(page, 2000)
   await page.keyboard.type('what I want to ask next', { delay: 60 })
   const frames = await counting
-  if (await field.inputValue() !== 'what I want to ask next') throw new Error('The prompt bar lost keys')
+  if ((await field.inputValue()) !== 'what I want to ask next') throw new Error('The prompt bar lost keys')
   return frames
 }
 

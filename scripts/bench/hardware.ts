@@ -15,9 +15,17 @@ export async function bench(): Promise<BenchRow[]> {
   sampler.stopComputeMetricsSampler()
   const share = (Math.max(0, busy - idle) / samples / REAL_INTERVAL_MS) * 100
 
-  const arch = { blockCount: 64, embeddingLength: 5120, headCount: 40, headCountKv: 8, vocabSize: 150_000, slidingWindow: 1024 }
+  const arch = {
+    blockCount: 64,
+    embeddingLength: 5120,
+    headCount: 40,
+    headCountKv: 8,
+    vocabSize: 150_000,
+    slidingWindow: 1024,
+  }
   const start = performance.now()
-  for (let model = 0; model < 300; model += 1) estimateLlamaCppVram({ arch, weightsBytes: 1e10, contextSize: 8192 + model })
+  for (let model = 0; model < 300; model += 1)
+    estimateLlamaCppVram({ arch, weightsBytes: 1e10, contextSize: 8192 + model })
   const judging = performance.now() - start
   return [
     { name: 'sampling every 2 seconds', value: `${share.toFixed(2)} % of a core`, reference: 'at most 0.5 %' },

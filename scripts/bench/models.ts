@@ -21,11 +21,14 @@ export async function bench(): Promise<BenchRow[]> {
       reference: `${idle.toFixed(1)} ms for nothing`,
     })
     return [
-      await row('search the library', `(turn) => {
+      await row(
+        'search the library',
+        `(turn) => {
         const field = document.querySelector('input[type=search]')
         field.value = turn % 2 ? '' : 'wader-' + turn
         field.dispatchEvent(new Event('input'))
-      }`),
+      }`,
+      ),
       await row('sort it', "(turn) => document.querySelectorAll('th button')[turn % 3].click()"),
       await row('change the category', "(turn) => document.querySelectorAll('nav button')[turn % 2 ? 0 : 2].click()"),
     ]
@@ -34,17 +37,20 @@ export async function bench(): Promise<BenchRow[]> {
 
 /** The middle one of several tries, from the event until the page is laid out anew. */
 function answerTime(page: Page, act: string): Promise<number> {
-  return page.evaluate(async ({ code, tries }) => {
-    const run = new Function(`return ${code}`)() as (turn: number) => void
-    const times: number[] = []
-    for (let turn = 0; turn < tries; turn += 1) {
-      const start = performance.now()
-      run(turn)
-      await new Promise((resolve) => setTimeout(resolve, 0))
-      new Function('document.body.offsetHeight')()
-      times.push(performance.now() - start)
-      await new Promise((resolve) => setTimeout(resolve, 50))
-    }
-    return times.toSorted((a, b) => a - b)[Math.floor(tries / 2)]
-  }, { code: act, tries: TRIES })
+  return page.evaluate(
+    async ({ code, tries }) => {
+      const run = new Function(`return ${code}`)() as (turn: number) => void
+      const times: number[] = []
+      for (let turn = 0; turn < tries; turn += 1) {
+        const start = performance.now()
+        run(turn)
+        await new Promise((resolve) => setTimeout(resolve, 0))
+        new Function('document.body.offsetHeight')()
+        times.push(performance.now() - start)
+        await new Promise((resolve) => setTimeout(resolve, 50))
+      }
+      return times.toSorted((a, b) => a - b)[Math.floor(tries / 2)]
+    },
+    { code: act, tries: TRIES },
+  )
 }

@@ -28,7 +28,7 @@ export async function bench(): Promise<BenchRow[]> {
     entry: join(import.meta.dirname, '../../dist/retrievalWorker.js'),
     embeddingCachePath: folder,
     isShuttingDown: () => true,
-    logger: { info() {}, error: text => console.error(text) },
+    logger: { info() {}, error: (text) => console.error(text) },
   })
   const server = createServer((_request, response) => {
     response.end(JSON.stringify({ data: [{ index: 0, embedding: [...vectorOf(0)] }] }))
@@ -38,7 +38,7 @@ export async function bench(): Promise<BenchRow[]> {
     await once(server, 'listening')
     const index = createDocumentIndex(worker.handleUtilityFunction)
     const { port } = server.address() as AddressInfo
-    return [...await benchReading(index, folder), ...await benchSearch(index, folder, port)]
+    return [...(await benchReading(index, folder)), ...(await benchSearch(index, folder, port))]
   } finally {
     worker.kill()
     server.close()
@@ -54,7 +54,8 @@ async function benchReading({ ingestDocument }: DocumentIndex, folder: string): 
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
   const time = await measure(() =>
-    ingestDocument({ filename: 'book.pdf', filepath, type: 'pdf', splitDB: [], hash: '', isChecked: true }))
+    ingestDocument({ filename: 'book.pdf', filepath, type: 'pdf', splitDB: [], hash: '', isChecked: true }),
+  )
   delay.disable()
   const bare = await measure(() => readPdf(book))
   return [
@@ -70,15 +71,26 @@ async function benchSearch({ retrieveChunks }: DocumentIndex, folder: string, po
   for (let chunk = 0; chunk < CHUNKS; chunk += 1) rows.set(vectorOf(chunk), chunk * DIMENSIONS)
   await (await EmbeddingCache.open(folder, 'model', DIMENSIONS)).add(texts, rows)
   const source = '/library.txt'
-  const splitDB = texts.map((pageContent, line) =>
-    ({ pageContent, metadata: { source, loc: { lines: { from: line, to: line } } } }))
+  const splitDB = texts.map((pageContent, line) => ({
+    pageContent,
+    metadata: { source, loc: { lines: { from: line, to: line } } },
+  }))
   const library: IndexedDocument = {
-    filename: 'library.txt', filepath: source, type: 'txt', hash: 'library', isChecked: true, splitDB,
+    filename: 'library.txt',
+    filepath: source,
+    type: 'txt',
+    hash: 'library',
+    isChecked: true,
+    splitDB,
   }
-  const search = () => retrieveChunks({
-    prompt: 'Which?', ragList: [library], useGroupRetrieval: false,
-    backendBaseUrl: `http://127.0.0.1:${port}`, embeddingModel: 'model',
-  })
+  const search = () =>
+    retrieveChunks({
+      prompt: 'Which?',
+      ragList: [library],
+      useGroupRetrieval: false,
+      backendBaseUrl: `http://127.0.0.1:${port}`,
+      embeddingModel: 'model',
+    })
   const first = await measure(search)
   const later = await median(search)
   const bare = await median(async () => findBestChunks(vectorOf(0), rows, 6))

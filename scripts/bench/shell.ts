@@ -32,17 +32,29 @@ const PAGE = `<!doctype html><title>Bench</title><p id="moving">Hello<script typ
   hostApi.openUrl({ oneByOne, sideBySide, pushes: Math.round(pushes / seconds), frames: Math.round(frames / seconds), inOrder })
 </script>`
 
-interface Figures { oneByOne: number; sideBySide: number; pushes: number; frames: number; inOrder: boolean }
+interface Figures {
+  oneByOne: number
+  sideBySide: number
+  pushes: number
+  frames: number
+  inOrder: boolean
+}
 
 export async function bench(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))
   writeFileSync(join(folder, 'index.html'), PAGE)
   const shell = await startShell({
-    profileFolder: join(folder, 'profile'), documentFolder: folder, requests: { permissions: [] }, schemes: {}, log() {},
+    profileFolder: join(folder, 'profile'),
+    documentFolder: folder,
+    requests: { permissions: [] },
+    schemes: {},
+    log() {},
     bridgeScript: readFileSync(join(import.meta.dirname, '..', '..', 'dist', 'bridge.js'), 'utf8'),
     envVars: { debugToolsEnabled: false, productVersion: '', gitCommit: '', gitTag: '' },
   })
-  const figures = new Promise<Figures>(resolve => shell.ipc.on('openUrl', (_context, result) => resolve(result as Figures)))
+  const figures = new Promise<Figures>((resolve) =>
+    shell.ipc.on('openUrl', (_context, result) => resolve(result as Figures)),
+  )
   shell.ipc.handle('existsPath', (_context, value) => value)
   shell.ipc.handle('getPlatform', ({ sender }) => pushFor(PUSH_MS, sender))
   const window = await shell.createWindow({ title: 'Bench', width: 1440, height: 951, frame: false, bridge: true })
@@ -62,7 +74,7 @@ export async function bench(): Promise<BenchRow[]> {
 function pushFor(duration: number, window: ShellWindow): Promise<void> {
   const end = performance.now() + duration
   let count = 0
-  return new Promise(resolve => {
+  return new Promise((resolve) => {
     const turn = () => {
       for (let n = 0; n < PUSHES_PER_TURN; n++) window.push('computeMetricsUpdate', count++)
       if (performance.now() < end) setTimeout(turn, 1)

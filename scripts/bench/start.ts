@@ -10,7 +10,12 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import {
-  browserProfile, connectToBrowser, createFolders, finishSetup, startMain, type AppFolders,
+  browserProfile,
+  connectToBrowser,
+  createFolders,
+  finishSetup,
+  startMain,
+  type AppFolders,
 } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
 
@@ -47,7 +52,7 @@ export async function bench(): Promise<BenchRow[]> {
 async function timeApplication(folders: AppFolders): Promise<number> {
   const start = Date.now()
   const main = startMain(folders)
-  const shown = await readContentTime(browserProfile(folders), url => url === 'https://zembrix.localhost/')
+  const shown = await readContentTime(browserProfile(folders), (url) => url === 'https://zembrix.localhost/')
   main.process.kill()
   await main.exited
   return shown - start
@@ -55,13 +60,25 @@ async function timeApplication(folders: AppFolders): Promise<number> {
 
 async function timeEmptyPage(profile: string, page: string): Promise<number> {
   const start = Date.now()
-  const browser = spawn(findBrowser() ?? '', [
-    '--headless=new', '--no-first-run', '--no-default-browser-check', '--disable-background-networking',
-    '--disable-gpu', '--disable-component-update', '--disable-sync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    `--user-data-dir=${profile}`, '--remote-debugging-port=0', `--app=file://${page}`,
-  ], { stdio: 'ignore' })
-  const exited = new Promise(resolve => browser.on('exit', resolve))
-  const shown = await readContentTime(profile, url => url.startsWith('file:'))
+  const browser = spawn(
+    findBrowser() ?? '',
+    [
+      '--headless=new',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-background-networking',
+      '--disable-gpu',
+      '--disable-component-update',
+      '--disable-sync',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      `--user-data-dir=${profile}`,
+      '--remote-debugging-port=0',
+      `--app=file://${page}`,
+    ],
+    { stdio: 'ignore' },
+  )
+  const exited = new Promise((resolve) => browser.on('exit', resolve))
+  const shown = await readContentTime(profile, (url) => url.startsWith('file:'))
   browser.kill()
   await exited
   return shown - start
@@ -74,7 +91,10 @@ async function timeEmptyPage(profile: string, page: string): Promise<number> {
 async function readContentTime(profile: string, isWanted: (url: string) => boolean): Promise<number> {
   await delay(1500)
   const browser = await connectToBrowser(profile)
-  const page = browser.contexts()[0].pages().find((open: Page) => isWanted(open.url()))
+  const page = browser
+    .contexts()[0]
+    .pages()
+    .find((open: Page) => isWanted(open.url()))
   if (!page) throw new Error('The page did not open in time')
   const time: number = await page.evaluate(`new Promise(resolve => new PerformanceObserver(list => {
     const noted = [...list.getEntries().slice(-1), ...performance.getEntriesByName('window-open')]
@@ -90,11 +110,14 @@ async function measureRest(folders: AppFolders) {
   await delay(15_000)
   const before = await cpuMilliseconds(main.process.pid)
   await delay(REST_MS)
-  const used = await cpuMilliseconds(main.process.pid) - before
+  const used = (await cpuMilliseconds(main.process.pid)) - before
   const status = await readFile(`/proc/${main.process.pid}/status`, 'utf8')
   main.process.kill()
   await main.exited
-  return { cpuPercent: used / REST_MS * 100, megabytes: Math.round(Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024) }
+  return {
+    cpuPercent: (used / REST_MS) * 100,
+    megabytes: Math.round(Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024),
+  }
 }
 
 /** User and system time; Linux counts them in hundredths of a second. */

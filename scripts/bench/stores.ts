@@ -31,7 +31,10 @@ export async function bench(): Promise<BenchRow[]> {
     const saves = await fastest(() =>
       Promise.all(Array.from({ length: SAVES }, (_, index) => saveTurn('stream', index))),
     )
-    const splitDB = Array.from({ length: CHUNKS }, (_, index) => ({ pageContent: `${index} `.repeat(150), metadata: {} }))
+    const splitDB = Array.from({ length: CHUNKS }, (_, index) => ({
+      pageContent: `${index} `.repeat(150),
+      metadata: {},
+    }))
     await writeRagDocumentSection({ ragList: [{ hash: 'a', splitDB }] })
     const parse = await fastest(() => JSON.parse(readFileSync(getRagDocumentsFile(), 'utf8')))
     const documents = await fastest(readRagDocumentSection)
@@ -132,7 +135,7 @@ async function longestGap(job: () => Promise<unknown>): Promise<number> {
 }
 
 function pause(): Promise<void> {
-  return new Promise(resolve => setTimeout(resolve, 200))
+  return new Promise((resolve) => setTimeout(resolve, 200))
 }
 
 function ms(time: number): string {

@@ -9,7 +9,11 @@ const ROUNDS = 7
 
 export async function bench(): Promise<BenchRow[]> {
   return [
-    { name: 'first scripts, compressed', value: `${Math.round(firstScriptBytes() / 1024)} KB`, reference: 'at most 350 KB' },
+    {
+      name: 'first scripts, compressed',
+      value: `${Math.round(firstScriptBytes() / 1024)} KB`,
+      reference: 'at most 350 KB',
+    },
     await opening(),
   ]
 }
@@ -28,13 +32,20 @@ async function opening(): Promise<BenchRow> {
     for (let round = 0; round < ROUNDS; round += 1) {
       await app.page.reload({ waitUntil: 'commit' })
       await app.page.locator('header').waitFor()
-      times.push(await app.page.evaluate(() => ({
-        painted: performance.getEntriesByName('first-paint')[0]?.startTime ?? 0,
-        open: performance.getEntriesByName('window-open')[0]?.startTime ?? performance.now(),
-      })))
+      times.push(
+        await app.page.evaluate(() => ({
+          painted: performance.getEntriesByName('first-paint')[0]?.startTime ?? 0,
+          open: performance.getEntriesByName('window-open')[0]?.startTime ?? performance.now(),
+        })),
+      )
     }
-    const median = (of: 'painted' | 'open') => Math.round(times.map((time) => time[of]).sort((a, b) => a - b)[ROUNDS >> 1])
-    return { name: 'window open, its stores filled', value: `${median('open')} ms`, reference: `its empty frame ${median('painted')} ms` }
+    const median = (of: 'painted' | 'open') =>
+      Math.round(times.map((time) => time[of]).sort((a, b) => a - b)[ROUNDS >> 1])
+    return {
+      name: 'window open, its stores filled',
+      value: `${median('open')} ms`,
+      reference: `its empty frame ${median('painted')} ms`,
+    }
   } finally {
     await app.stop()
   }

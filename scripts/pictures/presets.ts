@@ -8,11 +8,31 @@ import { chromium } from 'playwright-core'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import { drawSea, reflection, type Sea } from './sea.ts'
 
-const dawn: Omit<Sea, 'seed'> = { sky: ['#6f93a3', '#b9cbc9', '#f2e3bd'], water: ['#dccfae', '#5f8490', '#17313c'], clouds: 0.55 }
-const noon: Omit<Sea, 'seed'> = { sky: ['#3f7f93', '#86b5bb', '#dbe3d6'], water: ['#a9cbc8', '#4d8a94', '#0f3a47'], clouds: 0.5 }
-const dusk: Omit<Sea, 'seed'> = { sky: ['#4d5f75', '#c08f80', '#f1c294'], water: ['#dcb194', '#7d7480', '#2b2c3c'], clouds: 0.6 }
-const night: Omit<Sea, 'seed'> = { sky: ['#0d1b24', '#1f3a47', '#4c6a73'], water: ['#4a6870', '#1c3742', '#071319'], clouds: 0.3 }
-const grey: Omit<Sea, 'seed'> = { sky: ['#5d7380', '#8fa2aa', '#c7cfcd'], water: ['#b5c0c0', '#6f868f', '#1d2f38'], clouds: 0.6 }
+const dawn: Omit<Sea, 'seed'> = {
+  sky: ['#6f93a3', '#b9cbc9', '#f2e3bd'],
+  water: ['#dccfae', '#5f8490', '#17313c'],
+  clouds: 0.55,
+}
+const noon: Omit<Sea, 'seed'> = {
+  sky: ['#3f7f93', '#86b5bb', '#dbe3d6'],
+  water: ['#a9cbc8', '#4d8a94', '#0f3a47'],
+  clouds: 0.5,
+}
+const dusk: Omit<Sea, 'seed'> = {
+  sky: ['#4d5f75', '#c08f80', '#f1c294'],
+  water: ['#dcb194', '#7d7480', '#2b2c3c'],
+  clouds: 0.6,
+}
+const night: Omit<Sea, 'seed'> = {
+  sky: ['#0d1b24', '#1f3a47', '#4c6a73'],
+  water: ['#4a6870', '#1c3742', '#071319'],
+  clouds: 0.3,
+}
+const grey: Omit<Sea, 'seed'> = {
+  sky: ['#5d7380', '#8fa2aa', '#c7cfcd'],
+  water: ['#b5c0c0', '#6f868f', '#1d2f38'],
+  clouds: 0.6,
+}
 
 const dark = '#1c2c34'
 const signal = '#f3bd24'
@@ -20,7 +40,8 @@ const signal = '#f3bd24'
 /** A boat of 100 by 130 that stands on y = 0. */
 const boat = (sail: string) =>
   `<path fill="${sail}" d="M3-128C28-86 44-46 48-16L3-12z"/><path fill="${sail}" opacity=".8" d="M-3-114C-12-76-26-40-38-16L-3-12z"/><path stroke="${dark}" stroke-width="3" d="M0-132V-4"/><path fill="${dark}" d="M-46-8C-24-4 30-4 58-11C53 2 46 8 36 10H-30C-39 8-44 2-46-8z"/>`
-const at = (x: number, y: number, scale: number, drawing: string) => `<g transform="translate(${x} ${y}) scale(${scale})">${drawing}</g>`
+const at = (x: number, y: number, scale: number, drawing: string) =>
+  `<g transform="translate(${x} ${y}) scale(${scale})">${drawing}</g>`
 
 const lighthouse = `<path fill="url(#beam)" d="M262 128L-60 40V196z"/><path fill="url(#beam)" d="M262 128L580 56V204z"/>
 <defs><radialGradient id="beam" gradientUnits="userSpaceOnUse" cx="262" cy="128" r="300"><stop stop-color="#ffe9a8" stop-opacity=".9"/><stop offset="1" stop-color="#ffe9a8" stop-opacity="0"/></radialGradient></defs>
@@ -51,7 +72,12 @@ const shell = `<path fill="#dcc697" d="M0 350C140 322 350 322 512 346V512H0z"/><
 <path fill="#f4dcc8" d="M256 420C236 420 220 412 214 398C128 366 92 280 126 208C150 160 204 138 256 138S362 160 386 208C420 280 384 366 298 398C292 412 276 420 256 420z"/>
 <path fill="none" stroke="#c9876f" stroke-width="9" stroke-linecap="round" d="M256 394V156M244 392C214 320 202 240 210 164M268 392C298 320 310 240 302 164M234 390C180 330 152 262 160 196M278 390C332 330 360 262 352 196M226 386C160 346 122 296 124 246M286 386C352 346 390 296 388 246"/><path fill="#e7b9a0" d="M214 398H298C292 414 276 422 256 422S220 414 214 398z"/>`
 
-const waves = [0, 1, 2].map((step) => `<g opacity="${[0.25, 0.5, 1][step]}">${at(128 + step * 122, 352 + step * 10, 1.15 + step * 0.25, boat('#f4f1e6'))}</g>`).join('')
+const waves = [0, 1, 2]
+  .map(
+    (step) =>
+      `<g opacity="${[0.25, 0.5, 1][step]}">${at(128 + step * 122, 352 + step * 10, 1.15 + step * 0.25, boat('#f4f1e6'))}</g>`,
+  )
+  .join('')
 const halves = `<defs><clipPath id="right"><path d="M256 0H512V512H256z"/></clipPath><linearGradient id="evening" x2="0" y2="1"><stop stop-color="#c8503c"/><stop offset=".5" stop-color="#ffb45e"/><stop offset="1" stop-color="#5c3a6e"/></linearGradient></defs>
 ${at(256, 384, 2.1, boat('#8f9ba0'))}<path fill="url(#evening)" opacity=".85" style="mix-blend-mode:overlay" d="M256 0H512V512H256z"/><path fill="url(#evening)" opacity=".3" d="M256 0H512V512H256z"/>
 <g clip-path="url(#right)">${at(256, 384, 2.1, boat(signal))}</g><path stroke="#fff" stroke-width="5" d="M256 0V512"/>`
@@ -64,9 +90,18 @@ const pictures: Record<string, Sea> = {
   'base/presets/home-agent': { ...night, seed: 21, thing: house },
   'base/presets/text-to-speech': { ...grey, seed: 3, thing: bell },
   'base/presets/speech-to-text': { ...noon, seed: 41, thing: shell },
-  'base/presets/draft-image': { ...grey, seed: 17, thing: reflection(256, 396, 120, 90, signal) + at(256, 384, 2.1, boat(signal)) },
+  'base/presets/draft-image': {
+    ...grey,
+    seed: 17,
+    thing: reflection(256, 396, 120, 90, signal) + at(256, 384, 2.1, boat(signal)),
+  },
   'base/presets/edit-by-prompt': { ...grey, seed: 17, thing: halves },
-  'base/presets/wan-video': { ...dusk, seed: 33, glow: { x: 400, y: 200, colour: '#ffe0ac', radius: 160 }, thing: waves },
+  'base/presets/wan-video': {
+    ...dusk,
+    seed: 33,
+    glow: { x: 400, y: 200, colour: '#ffe0ac', radius: 160 },
+    thing: waves,
+  },
 }
 pictures['essentials/presets/assistant'] = pictures['base/presets/assistant']!
 

@@ -61,7 +61,10 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   const { requestClose } = createClose(() => quit.quitApp())
   const quit = createQuitPaths({
-    shutdown: appShutdown.shutdown, requestClose, releaseInstance: instance.release, exit: code => process.exit(code),
+    shutdown: appShutdown.shutdown,
+    requestClose,
+    releaseInstance: instance.release,
+    exit: (code) => process.exit(code),
   })
   const teardown = [
     { name: 'task runs', run: settleTaskRunsOnQuit },
@@ -78,7 +81,12 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   createUserFolders()
   await wireStores(settings, { tellUser: startFailures.tell, cancelConversationTurn })
   registerHandlers(shell, {
-    machineSettings, startFailures, sharedUse, secrets, requestClose, relaunchApp: quit.relaunchApp,
+    machineSettings,
+    startFailures,
+    sharedUse,
+    secrets,
+    requestClose,
+    relaunchApp: quit.relaunchApp,
   })
 
   announce('initializing service registry')
@@ -105,7 +113,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   })
   window.on('closed', quit.quitApp)
   window.on('pageDestroyed', sharedUse.documentGone)
-  shell.onWorkAreaChanged(area => fitToScreen(window, area))
+  shell.onWorkAreaChanged((area) => fitToScreen(window, area))
 
   announce('loading app window')
   await window.load(shell.documentUrl)

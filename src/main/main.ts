@@ -20,22 +20,25 @@ import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { zmbxMedia } from './wiring/media.ts'
 
 const SOURCE = 'host-backend'
-const ADMINISTRATOR_TEXT = 'For security reasons, Zembrix cannot be executed with administrative permissions. '
-  + 'Please restart Zembrix from a Windows account without Administrator rights.'
+const ADMINISTRATOR_TEXT =
+  'For security reasons, Zembrix cannot be executed with administrative permissions. ' +
+  'Please restart Zembrix from a Windows account without Administrator rights.'
 
 // A terminal that was closed must not end the application with the next line of its log.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 // One forgotten failure doesn't take the user's other work with it.
-process.on('unhandledRejection', reason => log.error(`Unhandled rejection: ${describe(reason)}`, SOURCE, true))
-process.on('uncaughtException', error => log.error(`Uncaught exception: ${describe(error)}`, SOURCE, true))
+process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${describe(reason)}`, SOURCE, true))
+process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${describe(error)}`, SOURCE, true))
 
 start().catch(giveUp)
 
 async function start() {
   if (isAdministrator()) return refuse('Zembrix', ADMINISTRATOR_TEXT)
   const facts = [
-    `isPackaged=${isPackaged()}`, `platform=${process.platform}`,
-    `DIST="${builtFiles}"`, `userData="${appDataFolder()}"`,
+    `isPackaged=${isPackaged()}`,
+    `platform=${process.platform}`,
+    `DIST="${builtFiles}"`,
+    `userData="${appDataFolder()}"`,
   ]
   log.info(`startup: ${facts.join(' ')}`, SOURCE, true)
   const instance = await requestSingleInstance(appDataFolder(), showAgain)
@@ -65,7 +68,7 @@ async function start() {
 function showAgain() {
   const window = getKernelEventWindow()
   if (window && !window.destroyed) {
-    window.focus().catch(error => log.warn(`Could not show the window: ${error}`, SOURCE))
+    window.focus().catch((error) => log.warn(`Could not show the window: ${error}`, SOURCE))
   } else {
     const state = `shutting down: ${appShutdown.isShuttingDown()}`
     log.warn(`Second instance requested while holding the lock without a window (${state})`, SOURCE)
@@ -91,9 +94,10 @@ async function giveUp(error: unknown) {
   if (!log.pathToLogFiles) log.writeTo(appDataFolder(), appDataFolder())
   log.error(`Start failed: ${describe(error)}`, SOURCE, true)
   const message = error instanceof Error ? error.message : String(error)
-  const reason = error instanceof BrowserMissingError
-    ? message
-    : `Zembrix could not start: ${message}\n\nCheck logs for details:\n${log.pathToLogFiles}`
+  const reason =
+    error instanceof BrowserMissingError
+      ? message
+      : `Zembrix could not start: ${message}\n\nCheck logs for details:\n${log.pathToLogFiles}`
   await Promise.all([showError('Zembrix', reason), appShutdown.shutdown('quit')])
   process.exit(1)
 }
@@ -105,5 +109,5 @@ async function showError(title: string, message: string) {
 }
 
 function describe(error: unknown): string {
-  return error instanceof Error ? error.stack ?? error.message : String(error)
+  return error instanceof Error ? (error.stack ?? error.message) : String(error)
 }

@@ -33,11 +33,16 @@ describe.skipIf(!hasXServer)('on an X desktop', () => {
     expect((await windows.list()).map(({ title }) => title)).toEqual(['Löwer', 'Upper', ''])
     const whole = await windows.picture(String(lower), { width: 2560, height: 1600 })
     expect(lookAt(whole, [0.1, 0.1], [0.9, 0.9])).toEqual(['400x200', '0040ff', '0040ff'])
-    expect(lookAt(await windows.picture(String(lower), { width: 320, height: 50 }), [0.5, 0.5])).toEqual(['100x50', '0040ff'])
+    expect(lookAt(await windows.picture(String(lower), { width: 320, height: 50 }), [0.5, 0.5])).toEqual([
+      '100x50',
+      '0040ff',
+    ])
 
     await screen.hide(lower)
-    expect([await windows.picture(String(lower), { width: 9, height: 9 }), await windows.picture('12345', { width: 9, height: 9 })])
-      .toEqual([null, null])
+    expect([
+      await windows.picture(String(lower), { width: 9, height: 9 }),
+      await windows.picture('12345', { width: 9, height: 9 }),
+    ]).toEqual([null, null])
   })
 
   test('a shortcut works everywhere, for one program at a time', async () => {
@@ -66,11 +71,15 @@ describe.skipIf(!hasXServer)('on an X desktop', () => {
 })
 
 test.each<[string, NodeJS.Platform, string | undefined, string | undefined]>([
-  ['Wayland alone', 'linux', undefined, 'wayland-0'], ['no display', 'linux', undefined, undefined], ['another system', 'darwin', ':0', undefined],
+  ['Wayland alone', 'linux', undefined, 'wayland-0'],
+  ['no display', 'linux', undefined, undefined],
+  ['another system', 'darwin', ':0', undefined],
 ])('%s refuses both, and says so', async (_name, platform, display, wayland) => {
   vi.stubEnv('DISPLAY', display)
   vi.stubEnv('WAYLAND_DISPLAY', wayland)
   const { shortcuts, windows } = openDesktop(platform)
   expect(await shortcuts.register('Alt+Shift+C', () => {})).toBe(false)
-  await expect(windows.list()).rejects.toThrow('This desktop doesn\'t let Zembrix capture the windows of other programs.')
+  await expect(windows.list()).rejects.toThrow(
+    "This desktop doesn't let Zembrix capture the windows of other programs.",
+  )
 })

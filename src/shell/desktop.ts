@@ -49,7 +49,7 @@ export function openDesktop(platform: NodeJS.Platform = process.platform): Deskt
 const noShortcuts: GlobalShortcuts = { register: async () => false, release: async () => {} }
 
 async function refuse(): Promise<never> {
-  throw new Error('This desktop doesn\'t let Zembrix capture the windows of other programs.')
+  throw new Error("This desktop doesn't let Zembrix capture the windows of other programs.")
 }
 
 const noWindows: DesktopWindows = { list: refuse, picture: refuse, screenSize: refuse }

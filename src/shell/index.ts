@@ -27,19 +27,29 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   const browser: BrowserOptions = { program, headless, profileFolder: options.profileFolder }
   const { devTools, exited } = launchBrowser(browser, {
-    address: emptyPageUrl(FIRST_WINDOW.number), size: FIRST_WINDOW, switches: optionSwitches(options),
+    address: emptyPageUrl(FIRST_WINDOW.number),
+    size: FIRST_WINDOW,
+    switches: optionSwitches(options),
   })
   const answers = answerRequests(devTools.browser, options)
   const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined
   const frame = onX11 ? dropFrame(emptyPageUrl(FIRST_WINDOW.number)) : undefined
-  frame?.catch(error => log('warn', `The window keeps the system's frame: ${error}`))
+  frame?.catch((error) => log('warn', `The window keeps the system's frame: ${error}`))
 
   const documentUrl = options.developmentServer ?? `${DOCUMENT_ORIGIN}/`
-  const ipc = createIpc(message => log('error', message))
+  const ipc = createIpc((message) => log('error', message))
   const workArea = createWorkArea()
   const windows = createWindows({
-    devTools, ipc, log, workArea, first: FIRST_WINDOW, kiosk: options.kiosk === true, canDropFrame: headless || onX11,
-    bridgeScript: options.bridgeScript, envVars: options.envVars, documentOrigin: new URL(documentUrl).origin,
+    devTools,
+    ipc,
+    log,
+    workArea,
+    first: FIRST_WINDOW,
+    kiosk: options.kiosk === true,
+    canDropFrame: headless || onX11,
+    bridgeScript: options.bridgeScript,
+    envVars: options.envVars,
+    documentOrigin: new URL(documentUrl).origin,
     holdAnswers: answers.hold,
     open(address, { width, height }) {
       if (!headless) openAppWindow(browser, { address, size: { width, height } })
@@ -52,7 +62,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     const expected = closing || code === 0
     if (!expected) log('error', `The browser ended with code ${code}. ${output.trim()}`)
     windows.end(code, expected)
-    frame?.then(release => release(), () => {})
+    frame?.then(
+      (release) => release(),
+      () => {},
+    )
   })
 
   return {
@@ -72,10 +85,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
 function optionSwitches({ debuggingPort, passwordStore, proxy, kiosk }: ShellOptions): string[] {
   return [
-    ...debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : [],
-    ...passwordStore ? [`--password-store=${passwordStore}`] : [],
-    ...proxy ? [`--proxy-server=${proxyAddress(proxy)}`] : [],
-    ...proxy?.bypass ? [`--proxy-bypass-list=${proxy.bypass}`] : [],
-    ...kiosk ? ['--kiosk'] : [],
+    ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
+    ...(passwordStore ? [`--password-store=${passwordStore}`] : []),
+    ...(proxy ? [`--proxy-server=${proxyAddress(proxy)}`] : []),
+    ...(proxy?.bypass ? [`--proxy-bypass-list=${proxy.bypass}`] : []),
+    ...(kiosk ? ['--kiosk'] : []),
   ]
 }

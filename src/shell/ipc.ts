@@ -22,7 +22,7 @@ export function createIpc(reportFailure: (message: string) => void): IpcSwitchbo
       handlers.set(channel, handler)
     },
     on(channel, listener) {
-      listeners.set(channel, [...listeners.get(channel) ?? [], listener])
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
     },
     async answer(asker, context, id, channel, args) {
       try {
@@ -36,7 +36,7 @@ export function createIpc(reportFailure: (message: string) => void): IpcSwitchbo
     hear(context, channel, args) {
       for (const listener of listeners.get(channel) ?? []) {
         const heard = async () => listener(context, ...args)
-        heard().catch(error => reportFailure(`Listener of '${channel}' failed: ${error}`))
+        heard().catch((error) => reportFailure(`Listener of '${channel}' failed: ${error}`))
       }
     },
   }

@@ -12,7 +12,7 @@ const MOST_SAMPLES = 4
 /** Turns the colours round and makes the picture small enough to fit; never larger than it is. */
 export function fitPixels({ width, height, data }: ScreenImage, fit: Size): Picture {
   const scale = Math.min(1, fit.width / width, fit.height / height)
-  const [columns, rows] = [width, height].map(length => Math.max(1, Math.round(length * scale)))
+  const [columns, rows] = [width, height].map((length) => Math.max(1, Math.round(length * scale)))
   const pixels = new Uint8Array(columns! * rows! * 3)
   const samplesOf = (index: number, count: number, length: number) => {
     const [start, end] = [Math.floor((index * length) / count), Math.floor(((index + 1) * length) / count)]
@@ -21,11 +21,13 @@ export function fitPixels({ width, height, data }: ScreenImage, fit: Size): Pict
     for (let sample = start; sample < end; sample += step) samples.push(Math.floor(sample))
     return samples
   }
-  const samplesByColumn = Array.from({ length: columns! }, (_, column) => samplesOf(column, columns!, width).map(x => x * 4))
+  const samplesByColumn = Array.from({ length: columns! }, (_, column) =>
+    samplesOf(column, columns!, width).map((x) => x * 4),
+  )
 
   let target = 0
   for (let row = 0; row < rows!; row += 1) {
-    const lines = samplesOf(row, rows!, height).map(y => y * width * 4)
+    const lines = samplesOf(row, rows!, height).map((y) => y * width * 4)
     for (const samples of samplesByColumn) {
       let [r, g, b] = [0, 0, 0]
       for (const line of lines) {

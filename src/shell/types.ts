@@ -3,7 +3,12 @@
  * system and the operating system; everything in front of them doesn't.
  */
 
-export interface Rectangle { x: number; y: number; width: number; height: number }
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
 
 /** What the document reads as `window.envVars`. */
 export interface EnvVars {
@@ -55,7 +60,9 @@ export interface Shell {
 }
 
 /** Names the window that sent a message. */
-export interface RequestContext { sender: ShellWindow }
+export interface RequestContext {
+  sender: ShellWindow
+}
 
 export interface WindowOptions {
   title: string
@@ -128,7 +135,11 @@ export interface ShellWindow {
   openDeveloperTools(): Promise<void>
 }
 
-export interface SchemeRequest { url: string; method: string; headers: Record<string, string> }
+export interface SchemeRequest {
+  url: string
+  method: string
+  headers: Record<string, string>
+}
 
 export interface SchemeResponse {
   status: number

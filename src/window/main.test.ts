@@ -7,7 +7,13 @@ const gone = () => Promise.reject(new Error('gone'))
 
 beforeEach(() => {
   for (const level of ['debug', 'info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  vi.stubGlobal('envVars', { productVersion: '1.4.0', gitTag: '', gitCommit: '', platformTitle: '', debugToolsEnabled: false })
+  vi.stubGlobal('envVars', {
+    productVersion: '1.4.0',
+    gitTag: '',
+    gitCommit: '',
+    platformTitle: '',
+    debugToolsEnabled: false,
+  })
   vi.stubGlobal('requestIdleCallback', () => {})
   vi.resetModules()
 })
@@ -24,7 +30,9 @@ async function openWindow(answers: Answers) {
 
 test('a store that can’t be read keeps no window shut, and the user is told what is missing', async () => {
   const { buttons, toasts } = await openWindow({
-    'conversations:bootstrap': gone, 'ragDocuments:read': gone, 'preferences:read': gone,
+    'conversations:bootstrap': gone,
+    'ragDocuments:read': gone,
+    'preferences:read': gone,
   })
   expect(buttons.length).toBeGreaterThan(2)
   expect(toasts).toEqual(['Could not be loaded: History, Documents, Settings. Restart Zembrix to try again.'])

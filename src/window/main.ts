@@ -108,10 +108,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   // Asks for running turns before the threads are read, so that no answer falls in between.
   const chat = useOpenAiCompatibleChat()
   // The others depend on the open conversation and on the product mode.
-  await Promise.all([
-    hydrate(() => useConversations().init()),
-    hydrate(() => useProductMode().hydrateFromMain()),
-  ])
+  await Promise.all([hydrate(() => useConversations().init()), hydrate(() => useProductMode().hydrateFromMain())])
   // Each has a section or a file of its own.
   await Promise.all([
     hydrate(() => useTheme().init()),
@@ -127,7 +124,11 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   startKernelLedgerProjection()
   await language
   // Else the window would open on a chat that can't answer yet, or without the messages that it has.
-  const decided = Promise.all([useSetupWizard().initialize(), useModels().whenReady(), chat.messages?.length && loadTranscript()])
+  const decided = Promise.all([
+    useSetupWizard().initialize(),
+    useModels().whenReady(),
+    chat.messages?.length && loadTranscript(),
+  ])
   await Promise.race([decided, new Promise((resolve) => setTimeout(resolve, QUICK_DECISION_MS))])
   app.mount(ROOT)
   performance.mark('window-open')
@@ -148,9 +149,15 @@ async function hydrate(read: () => Promise<void>): Promise<void> {
 /** All of it at once and with time to read: a message that came before the window was there has been missed. */
 function tellWhatWentWrong(): void {
   const reported = useErrors().recentErrors.toReversed()
-  const shown = reported.filter(({ surface }) => surface !== 'silent' && surface !== 'inline').map(({ userMessage }) => userMessage)
+  const shown = reported
+    .filter(({ surface }) => surface !== 'silent' && surface !== 'inline')
+    .map(({ userMessage }) => userMessage)
   const codes = new Set(reported.map(({ code }) => code))
-  const missing = new Set(Object.keys(READ_FAILURES).filter((code) => codes.has(code)).map((code) => READ_FAILURES[code]))
+  const missing = new Set(
+    Object.keys(READ_FAILURES)
+      .filter((code) => codes.has(code))
+      .map((code) => READ_FAILURES[code]),
+  )
   if (missing.size > 0) shown.push(t('WINDOW_READ_FAILED', { what: [...missing].map((key) => t(key)).join(', ') }))
   if (shown.length > 0) toast.warning(shown.join('\n'), { duration: Math.min(shown.length, 2) * WARNING_MS })
 }

@@ -41,7 +41,10 @@ export interface AppOptions {
   prepare?(folders: AppFolders): Promise<void> | void
 }
 
-export interface ExitState { code: number | null; signal: NodeJS.Signals | null }
+export interface ExitState {
+  code: number | null
+  signal: NodeJS.Signals | null
+}
 
 export interface App {
   folders: AppFolders
@@ -95,7 +98,9 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
     }
 
     return {
-      ...main, folders, page,
+      ...main,
+      folders,
+      page,
       hostApi: remoteHostApi(page),
       async closeWindow() {
         const session = await page.context().newCDPSession(page)
@@ -160,7 +165,9 @@ export function startMain(folders: AppFolders, env: Record<string, string> = {})
   const child = spawn(process.execPath, [join(dist, 'main.js')], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
-      PATH: process.env.PATH, LANG: 'en_US.UTF-8', NODE_NO_WARNINGS: '1',
+      PATH: process.env.PATH,
+      LANG: 'en_US.UTF-8',
+      NODE_NO_WARNINGS: '1',
       HOME: folders.home,
       XDG_CONFIG_HOME: join(folders.home, '.config'),
       XDG_DATA_HOME: join(folders.home, '.local', 'share'),
@@ -174,9 +181,11 @@ export function startMain(folders: AppFolders, env: Record<string, string> = {})
     },
   })
   let text = ''
-  const keep = (part: string) => { text += part }
+  const keep = (part: string) => {
+    text += part
+  }
   for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', keep)
-  const exited = new Promise<ExitState>(resolve => child.on('close', (code, signal) => resolve({ code, signal })))
+  const exited = new Promise<ExitState>((resolve) => child.on('close', (code, signal) => resolve({ code, signal })))
   // A test that ends early doesn't leave the application behind, which takes its servers along.
   const endWithTest = () => void child.kill('SIGTERM')
   process.once('exit', endWithTest)
@@ -226,7 +235,7 @@ function portFile(profile: string): string {
 async function findWindow(browser: Browser): Promise<Page> {
   const [context] = browser.contexts()
   let page: Page | undefined
-  while (!(page = context.pages().find(open => open.url() === DOCUMENT))) {
+  while (!(page = context.pages().find((open) => open.url() === DOCUMENT))) {
     if (!browser.isConnected()) throw new Error('The browser ended before the window had loaded its document')
     await delay(20)
   }
@@ -236,22 +245,27 @@ async function findWindow(browser: Browser): Promise<Page> {
   return page
 }
 
-interface Members { (...args: unknown[]): unknown; [name: string]: Members }
+interface Members {
+  (...args: unknown[]): unknown
+  [name: string]: Members
+}
 
 /** Collects the names down to a member, then calls that member in the page. */
 function remoteHostApi(page: Page, path: string[] = []): HostApi {
   function call(...args: unknown[]) {
-    const answer = page.evaluate(([names, values]) => {
-      const { hostApi } = globalThis as unknown as { hostApi: Members }
-      return names.reduce((group, name) => group[name], hostApi)(...values)
-    }, [path, args] as const)
+    const answer = page.evaluate(
+      ([names, values]) => {
+        const { hostApi } = globalThis as unknown as { hostApi: Members }
+        return names.reduce((group, name) => group[name], hostApi)(...values)
+      },
+      [path, args] as const,
+    )
     // Nobody awaits what is only sent, and the page may end with it.
     answer.catch(() => {})
     return answer
   }
   return new Proxy(call, {
-    get: (target, name) => typeof name === 'string' && name !== 'then'
-      ? remoteHostApi(page, [...path, name])
-      : Reflect.get(target, name),
+    get: (target, name) =>
+      typeof name === 'string' && name !== 'then' ? remoteHostApi(page, [...path, name]) : Reflect.get(target, name),
   }) as unknown as HostApi
 }

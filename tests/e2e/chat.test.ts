@@ -34,7 +34,9 @@ async function ask(question: string) {
 test('a first question is answered, and the code of the answer can be copied', async () => {
   await ask('Look:\n\n```js\nconst greeting = "hé" // <b>\n```')
   expect(await newest().innerText()).toContain('Qwen3.5-9B-Q4_K_M')
-  expect(await newest().getByRole('region', { name: 'Assistant reply' }).innerText()).toMatch(/^You said: Look:\s+JS\s+Copy\s+const greeting = "hé" \/\/ <b>/)
+  expect(await newest().getByRole('region', { name: 'Assistant reply' }).innerText()).toMatch(
+    /^You said: Look:\s+JS\s+Copy\s+const greeting = "hé" \/\/ <b>/,
+  )
   await newest().locator('.code').getByRole('button', { name: 'Copy' }).click()
   await page.getByText('Copy Success').waitFor()
   expect(await field().inputValue()).toBe('')
@@ -44,9 +46,13 @@ test('a first question is answered, and the code of the answer can be copied', a
 
 test('the model is seen thinking, and its thoughts can be read afterwards', async () => {
   await send(`!think ${'Hmm. '.repeat(60)}\n!say Yes.`)
-  await newest().getByRole('button', { name: /^Reasoning for \d+\.\d seconds$/ }).waitFor()
+  await newest()
+    .getByRole('button', { name: /^Reasoning for \d+\.\d seconds$/ })
+    .waitFor()
   await newest().getByText('Yes.').waitFor()
-  await newest().getByRole('button', { name: /^Done Reasoning after \d+\.\d seconds$/ }).click()
+  await newest()
+    .getByRole('button', { name: /^Done Reasoning after \d+\.\d seconds$/ })
+    .click()
   await newest().getByText('Hmm. Hmm.').waitFor()
 })
 
@@ -58,7 +64,13 @@ test('what a model writes is shown and never run', async () => {
     const written = [...document.querySelectorAll('.markdown *')]
     const attributes = written.flatMap((element) => [...element.attributes])
     const schemes = (attribute: string) =>
-      [...new Set(attributes.filter(({ name }) => name === attribute).map(({ value }) => new URL(value, location.href).protocol))].sort()
+      [
+        ...new Set(
+          attributes
+            .filter(({ name }) => name === attribute)
+            .map(({ value }) => new URL(value, location.href).protocol),
+        ),
+      ].sort()
     return {
       attacked: 'attacked' in globalThis,
       handlers: attributes.filter(({ name }) => name.startsWith('on')).length,
@@ -66,16 +78,41 @@ test('what a model writes is shown and never run', async () => {
       // A drawing in an address is only a picture there.
       pictures: schemes('src'),
       elements: [...new Set(written.map(({ localName }) => localName))].filter((name) =>
-        ['script', 'style', 'iframe', 'svg', 'math', 'form', 'input', 'object', 'video', 'details', 'template', 'meta', 'base', 'x'].includes(name)),
+        [
+          'script',
+          'style',
+          'iframe',
+          'svg',
+          'math',
+          'form',
+          'input',
+          'object',
+          'video',
+          'details',
+          'template',
+          'meta',
+          'base',
+          'x',
+        ].includes(name),
+      ),
       apps: document.querySelectorAll('#app').length,
     }
   })
-  expect(found).toEqual({ attacked: false, handlers: 0, links: ['https:'], pictures: ['data:', 'https:'], elements: [], apps: 1 })
+  expect(found).toEqual({
+    attacked: false,
+    handlers: 0,
+    links: ['https:'],
+    pictures: ['data:', 'https:'],
+    elements: [],
+    apps: 1,
+  })
 })
 
 test('an answer is stopped where it is, and redone', async () => {
   await send('!clock 2000')
-  await newest().getByText(/\d{13} \d{13}/).waitFor()
+  await newest()
+    .getByText(/\d{13} \d{13}/)
+    .waitFor()
   await button('Stop generating').click()
   await button('Send').waitFor()
   const stopped = await newest().innerText()
@@ -92,10 +129,16 @@ test('an answer is stopped where it is, and redone', async () => {
 
 test('a reload in the middle of an answer loses none of it', async () => {
   await send('!clock 300')
-  await newest().getByText(/\d{13}/).waitFor()
+  await newest()
+    .getByText(/\d{13}/)
+    .waitFor()
   await page.reload()
   await button('History').click()
-  await page.getByRole('complementary', { name: 'History' }).getByRole('button', { name: /^Look:/ }).first().click()
+  await page
+    .getByRole('complementary', { name: 'History' })
+    .getByRole('button', { name: /^Look:/ })
+    .first()
+    .click()
   await button('Stop generating').waitFor()
   await button('Send').waitFor()
   const written = (await newest().getByRole('region').innerText()).trim().split(/\s+/).map(Number)
@@ -108,7 +151,11 @@ test('after a restart the conversation is there as it was', async () => {
   page = app.page
   await field().waitFor()
   await button('History').click()
-  await page.getByRole('complementary', { name: 'History' }).getByRole('button', { name: /^Look:/ }).first().click()
+  await page
+    .getByRole('complementary', { name: 'History' })
+    .getByRole('button', { name: /^Look:/ })
+    .first()
+    .click()
   await newest().waitFor()
   expect((await answers().allInnerTexts()).length).toBe(before.length)
   await ask('!say Still here.')

@@ -11,7 +11,9 @@ type Page = typeof globalThis & { hostApi: HostApi; events: KernelEvent[] }
 
 const MODEL = 'maker/small-GGUF/small.gguf'
 const local: ChatModelConfig = {
-  backend: 'llamaCPP', modelId: MODEL, timingsPerToken: true,
+  backend: 'llamaCPP',
+  modelId: MODEL,
+  timingsPerToken: true,
   readiness: { serviceName: 'llamacpp-backend', llmModelName: MODEL },
 }
 
@@ -23,13 +25,15 @@ let app: App
 let cloud: RunningLlamaServer
 let provider: ModelEndpoint
 const providerModel = (upstreamBaseUrl: string): ChatModelConfig => ({
-  backend: 'cloud', modelId: 'maker/large', extractReasoning: true,
+  backend: 'cloud',
+  modelId: 'maker/large',
+  extractReasoning: true,
   cloud: { providerId: 'custom', upstreamBaseUrl, authStyle: 'bearer' },
 })
 
 beforeAll(async () => {
   cloud = await startLlamaServer({ pieceMs: 5 })
-  provider = await startModelEndpoint(response => response.writeHead(200).end(streamed('From afar.')))
+  provider = await startModelEndpoint((response) => response.writeHead(200).end(streamed('From afar.')))
   app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, MODEL, { pieceMs: 5 }) })
   await collectEvents()
 })
@@ -44,12 +48,16 @@ async function collectEvents() {
   await app.page.evaluate(() => {
     const page = globalThis as Page
     page.events = []
-    page.hostApi.onKernelEvent(event => void page.events.push(event))
+    page.hostApi.onKernelEvent((event) => void page.events.push(event))
   })
 }
 
 const request = (conversationKey: string, prompt: string, changes: Partial<ChatTurnRequest> = {}): ChatTurnRequest => ({
-  conversationKey, trigger: 'submit-message', systemPrompt: null, model: local, tools: [],
+  conversationKey,
+  trigger: 'submit-message',
+  systemPrompt: null,
+  model: local,
+  tools: [],
   messages: [{ id: 'question', role: 'user', parts: [{ type: 'text', text: prompt }] }],
   persist: { meta: { presetName: 'Assistant' }, ragHashes: [], lastMainKey: conversationKey },
   ...changes,
@@ -63,24 +71,39 @@ async function submit(turn: ChatTurnRequest): Promise<string> {
 
 /** Waits until the window has heard that the turn is done; gives the kinds of its chunks, its text and its failures. */
 async function finished(turnId: string) {
-  const handle = await app.page.waitForFunction(id => {
-    const own = (globalThis as Page).events.filter(event => 'turnId' in event && event.turnId === id)
-    if (own.at(-1)?.type !== 'chat-turn-done') return undefined
-    return own.flatMap(event => (event.type === 'chat-chunk' ? [event.chunk] : []))
-  }, turnId, { polling })
+  const handle = await app.page.waitForFunction(
+    (id) => {
+      const own = (globalThis as Page).events.filter((event) => 'turnId' in event && event.turnId === id)
+      if (own.at(-1)?.type !== 'chat-turn-done') return undefined
+      return own.flatMap((event) => (event.type === 'chat-chunk' ? [event.chunk] : []))
+    },
+    turnId,
+    { polling },
+  )
   const chunks = (await handle.jsonValue()) ?? []
   return {
     last: chunks.at(-1)?.type,
     pieces: chunks.filter(({ type }) => type === 'text-delta').length,
-    text: chunks.map(chunk => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
-    errors: chunks.flatMap(chunk => (chunk.type === 'error' || chunk.type === 'tool-output-error' ? [chunk.errorText] : [])),
+    text: chunks.map((chunk) => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
+    errors: chunks.flatMap((chunk) =>
+      chunk.type === 'error' || chunk.type === 'tool-output-error' ? [chunk.errorText] : [],
+    ),
   }
 }
 
-const heard = (turnId: string, text: string) => app.page.waitForFunction(([id, expected]) =>
-  (globalThis as Page).events.some(event =>
-    event.type === 'chat-chunk' && event.turnId === id && event.chunk.type === 'text-delta' && event.chunk.delta.includes(expected)),
-[turnId, text] as const, { polling })
+const heard = (turnId: string, text: string) =>
+  app.page.waitForFunction(
+    ([id, expected]) =>
+      (globalThis as Page).events.some(
+        (event) =>
+          event.type === 'chat-chunk' &&
+          event.turnId === id &&
+          event.chunk.type === 'text-delta' &&
+          event.chunk.delta.includes(expected),
+      ),
+    [turnId, text] as const,
+    { polling },
+  )
 
 async function storedAnswer(conversationKey: string): Promise<string> {
   const stored = await app.hostApi.conversations.bootstrap()
@@ -110,8 +133,15 @@ describe.each<[string, () => ChatModelConfig]>([
     const prompt = ['!say One.\n' + look, '!say Two.\n' + look, '!say Three.'].join('\n!then\n')
     const turnId = await submit(ask('tools', prompt, { tools }))
     expect(await finished(turnId)).toMatchObject({ last: 'finish', text: 'One.Two.Three.', errors: [] })
-    const outputs = await app.page.evaluate(id => (globalThis as Page).events.flatMap(event =>
-      event.type === 'chat-chunk' && event.turnId === id && event.chunk.type === 'tool-output-available' ? [event.chunk.output] : []), turnId)
+    const outputs = await app.page.evaluate(
+      (id) =>
+        (globalThis as Page).events.flatMap((event) =>
+          event.type === 'chat-chunk' && event.turnId === id && event.chunk.type === 'tool-output-available'
+            ? [event.chunk.output]
+            : [],
+        ),
+      turnId,
+    )
     const answer = { ok: false, message: 'No window is selected for screenshots.' }
     expect(outputs).toEqual([answer, answer])
   })
@@ -120,7 +150,8 @@ describe.each<[string, () => ChatModelConfig]>([
     const turnId = await submit(ask('stop', '!say Far far away\n!hang'))
     await heard(turnId, 'away')
     expect(await app.hostApi.chat.submitTurn(ask('stop', 'Again'))).toEqual({
-      success: false, error: 'A chat turn is already running for this conversation',
+      success: false,
+      error: 'A chat turn is already running for this conversation',
     })
     await app.hostApi.chat.cancelTurn(`${place}-stop`, turnId)
     expect(await finished(turnId)).toMatchObject({ last: 'abort', text: 'Far far away', errors: [] })
@@ -135,7 +166,7 @@ describe.each<[string, () => ChatModelConfig]>([
     const resumed = await app.hostApi.chat.resumeTurn(`${place}-reload`)
     expect(resumed).toMatchObject({ success: true, active: true, turnId })
     const replayed = resumed.active ? resumed.chunks : []
-    expect(replayed.flatMap(chunk => (chunk.type === 'text-delta' ? [chunk.delta] : []))).toEqual(['Before'])
+    expect(replayed.flatMap((chunk) => (chunk.type === 'text-delta' ? [chunk.delta] : []))).toEqual(['Before'])
     expect(await finished(turnId)).toMatchObject({ last: 'finish', text: 'after' })
     expect(await storedAnswer(`${place}-reload`)).toBe('Beforeafter')
   })
@@ -147,7 +178,8 @@ test('a provider answers beside the local model, with the key that was saved for
   expect(await app.hostApi.cloudProvider.saveKey('custom', ' sk-secret ')).toEqual({ success: true })
   const busy = await submit(request('busy', '!hang'))
   expect(await finished(await submit(request('key', 'Hello', { model: providerModel(provider.url) })))).toMatchObject({
-    last: 'finish', text: 'From afar.',
+    last: 'finish',
+    text: 'From afar.',
   })
   await app.hostApi.chat.cancelTurn('busy', busy)
   expect(provider.requests.map(({ path, headers }) => [path, headers.authorization])).toEqual([

@@ -15,7 +15,9 @@ type Page = typeof globalThis & { hostApi: HostApi; events: KernelEvent[] }
 const CHAT_MODEL = 'maker/chat-GGUF/chat.gguf'
 const EMBEDDING_MODEL = 'maker/embed-GGUF/embed.gguf'
 const local: ChatModelConfig = {
-  backend: 'llamaCPP', modelId: CHAT_MODEL, readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL },
+  backend: 'llamaCPP',
+  modelId: CHAT_MODEL,
+  readiness: { serviceName: 'llamacpp-backend', llmModelName: CHAT_MODEL },
 }
 
 let app: App
@@ -41,7 +43,7 @@ beforeAll(async () => {
   await app.page.evaluate(() => {
     const page = globalThis as Page
     page.events = []
-    page.hostApi.onKernelEvent(event => void page.events.push(event))
+    page.hostApi.onKernelEvent((event) => void page.events.push(event))
   })
   await app.printed('startup step: ready')
 })
@@ -51,31 +53,48 @@ afterAll(async () => {
 })
 
 const stub = (filename: string, type: IndexedDocument['type']): IndexedDocument => ({
-  filename, filepath: join(app.folders.home, filename), type, splitDB: [], hash: '', isChecked: true,
+  filename,
+  filepath: join(app.folders.home, filename),
+  type,
+  splitDB: [],
+  hash: '',
+  isChecked: true,
 })
 
 /** Asks in a new conversation and gives what the window heard about the documents, and the answer. */
 async function ask(query: string, documentHashes: string[], model = local) {
   const request: ChatTurnRequest = {
-    conversationKey: `${model.backend} ${query}`, trigger: 'submit-message', systemPrompt: 'Be brief.', tools: [],
+    conversationKey: `${model.backend} ${query}`,
+    trigger: 'submit-message',
+    systemPrompt: 'Be brief.',
+    tools: [],
     messages: [{ id: 'question', role: 'user', parts: [{ type: 'text', text: query }] }],
     model,
     rag: {
-      query, documentHashes, useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend',
-      embeddingModel: EMBEDDING_MODEL, maxResults: 8, perDocResults: 5,
+      query,
+      documentHashes,
+      useGroupRetrieval: false,
+      embeddingServiceName: 'llamacpp-backend',
+      embeddingModel: EMBEDDING_MODEL,
+      maxResults: 8,
+      perDocResults: 5,
     },
   }
   const submitted = await app.hostApi.chat.submitTurn(request)
   if (!submitted.success) throw new Error(submitted.error)
-  const heard = await app.page.waitForFunction(turnId => {
-    const own = (globalThis as Page).events.filter(event => 'turnId' in event && event.turnId === turnId)
-    return own.at(-1)?.type === 'chat-turn-done' ? own : undefined
-  }, submitted.turnId, { polling: 20 })
+  const heard = await app.page.waitForFunction(
+    (turnId) => {
+      const own = (globalThis as Page).events.filter((event) => 'turnId' in event && event.turnId === turnId)
+      return own.at(-1)?.type === 'chat-turn-done' ? own : undefined
+    },
+    submitted.turnId,
+    { polling: 20 },
+  )
   const events = (await heard.jsonValue()) ?? []
-  const chunks = events.flatMap(event => (event.type === 'chat-chunk' ? [event.chunk] : []))
+  const chunks = events.flatMap((event) => (event.type === 'chat-chunk' ? [event.chunk] : []))
   return {
-    sources: events.flatMap(event => (event.type === 'chat-rag' ? [event.sourceText] : [])),
-    answer: chunks.map(chunk => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
+    sources: events.flatMap((event) => (event.type === 'chat-rag' ? [event.sourceText] : [])),
+    answer: chunks.map((chunk) => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
   }
 }
 
@@ -91,11 +110,14 @@ test('a document is read, and a chat answers from it and names the page', async 
 
   const question = 'How many litres of oil do big lamps burn each night'
   const provider: ChatModelConfig = {
-    backend: 'cloud', modelId: 'large', cloud: { providerId: 'custom', upstreamBaseUrl: cloud.baseUrl, authStyle: 'bearer' },
+    backend: 'cloud',
+    modelId: 'large',
+    cloud: { providerId: 'custom', upstreamBaseUrl: cloud.baseUrl, authStyle: 'bearer' },
   }
   for (const model of [local, provider]) {
     expect(await ask(question, [lamps.value.hash], model)).toEqual({
-      sources: ['lamps.pdf (Page 2, Lines 1-2)'], answer: `You said: ${question}`,
+      sources: ['lamps.pdf (Page 2, Lines 1-2)'],
+      answer: `You said: ${question}`,
     })
   }
   expect(await ask('Something else', ['deleted'])).toEqual({ sources: [null], answer: 'You said: Something else' })

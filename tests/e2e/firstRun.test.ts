@@ -104,7 +104,9 @@ test('with everything going wrong once on the way, it still gets there', async (
   expect(await errorOf('Llama.cpp - GGUF')).toContain('Failed to download')
   await picture('wrong-1-installation')
 
-  releases.answer((_, response) => response.writeHead(200, { 'content-type': 'application/octet-stream' }).end(llamaCppArchive()))
+  releases.answer((_, response) =>
+    response.writeHead(200, { 'content-type': 'application/octet-stream' }).end(llamaCppArchive()),
+  )
   await button('Install & Continue').click()
   await field().waitFor()
   await ask('Hello')
@@ -137,7 +139,9 @@ test('with everything going wrong once on the way, it still gets there', async (
 
 test('a provider answers the first question with nothing installed but the required service', async () => {
   const provider = await startModelEndpoint((response, { path }) => {
-    response.end(path === '/v1/models' ? JSON.stringify({ data: [{ id: 'large' }, { id: 'small' }] }) : streamed('From afar.'))
+    response.end(
+      path === '/v1/models' ? JSON.stringify({ data: [{ id: 'large' }, { id: 'small' }] }) : streamed('From afar.'),
+    )
   })
   onTestFinished(provider.stop)
   await unpack()

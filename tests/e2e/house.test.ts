@@ -23,49 +23,75 @@ test('the window opens with the whole bridge, and shows pictures and films of th
   app = await startApp({ prepare: fillMediaFolder })
   const { page } = app
 
-  expect(await page.evaluate(() => {
-    const count = (group: object): number =>
-      Object.values(group).reduce((sum, member) => sum + (typeof member === 'function' ? 1 : count(member)), 0)
-    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
-    const groups = Object.entries(hostApi).filter(([, member]) => typeof member === 'object')
-    return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
-  })).toEqual({
-    all: 238, agentMode: 20, artifact: 4, cameraCapture: 4, chat: 6, cloudProvider: 4, comfyui: 10, conversations: 5,
-    demoMode: 5, games: 9, homeAgent: 14, lifecycle: 5, mcp: 13, mediaItems: 4, notifications: 2, permissions: 10,
-    preferences: 3, ragDocuments: 3, safeStorage: 2, screenshot: 4, webBrowser: 10,
+  expect(
+    await page.evaluate(() => {
+      const count = (group: object): number =>
+        Object.values(group).reduce((sum, member) => sum + (typeof member === 'function' ? 1 : count(member)), 0)
+      const { hostApi } = globalThis as unknown as { hostApi: HostApi }
+      const groups = Object.entries(hostApi).filter(([, member]) => typeof member === 'object')
+      return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
+    }),
+  ).toEqual({
+    all: 238,
+    agentMode: 20,
+    artifact: 4,
+    cameraCapture: 4,
+    chat: 6,
+    cloudProvider: 4,
+    comfyui: 10,
+    conversations: 5,
+    demoMode: 5,
+    games: 9,
+    homeAgent: 14,
+    lifecycle: 5,
+    mcp: 13,
+    mediaItems: 4,
+    notifications: 2,
+    permissions: 10,
+    preferences: 3,
+    ragDocuments: 3,
+    safeStorage: 2,
+    screenshot: 4,
+    webBrowser: 10,
   })
 
-  const pixelsOf = (url: string) => page.evaluate(async (source) => {
-    const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src: source })
-    await image.decode()
-    const canvas = new OffscreenCanvas(image.width, image.height)
-    const context = canvas.getContext('2d')!
-    context.drawImage(image, 0, 0)
-    return [...context.getImageData(0, 0, image.width, image.height).data]
-  }, url)
+  const pixelsOf = (url: string) =>
+    page.evaluate(async (source) => {
+      const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src: source })
+      await image.decode()
+      const canvas = new OffscreenCanvas(image.width, image.height)
+      const context = canvas.getContext('2d')!
+      context.drawImage(image, 0, 0)
+      return [...context.getImageData(0, 0, image.width, image.height).data]
+    }, url)
   const twoPixels = await pixelsOf('https://media.zembrix.localhost/media/two%20pixels.png')
   expect(twoPixels).toEqual([255, 0, 0, 255, 0, 0, 255, 255])
 
-  expect(await page.evaluate(async () => {
-    const image = Object.assign(new Image(), { src: 'zmbx-media://media/two%20pixels.png' })
-    await image.decode()
-    return [image.width, image.height]
-  })).toEqual([2, 1])
+  expect(
+    await page.evaluate(async () => {
+      const image = Object.assign(new Image(), { src: 'zmbx-media://media/two%20pixels.png' })
+      await image.decode()
+      return [image.width, image.height]
+    }),
+  ).toEqual([2, 1])
 
   // The film is red, green, blue and white for a second each.
-  expect(await page.evaluate(async () => {
-    const video = Object.assign(document.createElement('video'), { muted: true, src: 'zmbx-media://media/film.webm' })
-    const happened = (event: string) => new Promise((resolve, reject) => {
-      video.addEventListener(event, resolve, { once: true })
-      video.addEventListener('error', () => reject(new Error(video.error?.message)), { once: true })
-    })
-    await happened('loadeddata')
-    video.currentTime = 2.5
-    await happened('seeked')
-    return [Math.round(video.duration), video.currentTime]
-  })).toEqual([4, 2.5])
+  expect(
+    await page.evaluate(async () => {
+      const video = Object.assign(document.createElement('video'), { muted: true, src: 'zmbx-media://media/film.webm' })
+      const happened = (event: string) =>
+        new Promise((resolve, reject) => {
+          video.addEventListener(event, resolve, { once: true })
+          video.addEventListener('error', () => reject(new Error(video.error?.message)), { once: true })
+        })
+      await happened('loadeddata')
+      video.currentTime = 2.5
+      await happened('seeked')
+      return [Math.round(video.duration), video.currentTime]
+    }),
+  ).toEqual([4, 2.5])
 
-  const statusOf = (url: string) => page.evaluate(async address => (await fetch(address)).status, url)
+  const statusOf = (url: string) => page.evaluate(async (address) => (await fetch(address)).status, url)
   expect(await statusOf('https://media.zembrix.localhost/media/..%2Fsecret.txt')).toBe(404)
   expect(await statusOf('https://media.zembrix.localhost/media/film.webm')).toBe(200)
 })
@@ -96,9 +122,11 @@ test('the window hears what happens in the main process', async () => {
   app = await startApp()
   const heard = await app.page.evaluate(async () => {
     const { hostApi } = globalThis as unknown as { hostApi: HostApi }
-    const heard = new Promise(resolve => hostApi.onKernelEvent(event => {
-      if (event.type === 'stored' && event.kind === 'grants') resolve(event)
-    }))
+    const heard = new Promise((resolve) =>
+      hostApi.onKernelEvent((event) => {
+        if (event.type === 'stored' && event.kind === 'grants') resolve(event)
+      }),
+    )
     await hostApi.permissions.grant('test', 'pre-grant')
     return heard
   })
@@ -109,7 +137,7 @@ test('the window hears what happens in the main process', async () => {
 /** Ids of the processes that use the application's folders: the browser names its profile on its command line. */
 function processesOf({ home }: AppFolders): string[] {
   const all = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n')
-  return all.filter(line => line.includes(home) && !line.includes('<defunct>')).map(line => line.trim())
+  return all.filter((line) => line.includes(home) && !line.includes('<defunct>')).map((line) => line.trim())
 }
 
 async function waitUntilGone(folders: AppFolders) {
@@ -136,7 +164,9 @@ test('a main process that is killed takes its browser with it', async () => {
 
 test('a browser that dies is reported, and the application ends', async () => {
   app = await startApp()
-  const browser = processesOf(app.folders).find(line => line.includes('--user-data-dir=') && !line.includes('--type='))
+  const browser = processesOf(app.folders).find(
+    (line) => line.includes('--user-data-dir=') && !line.includes('--type='),
+  )
   process.kill(Number(browser?.split(' ')[0]), 'SIGKILL')
 
   expect(await app.exited).toEqual({ code: 0, signal: null })

@@ -43,7 +43,7 @@ async function ask(question: string) {
 async function received() {
   const services = await app.hostApi.getServices()
   const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')
-  const requests = await (await fetch(`${server?.baseUrl}/fake/requests`)).json() as { path: string; body: object }[]
+  const requests = (await (await fetch(`${server?.baseUrl}/fake/requests`)).json()) as { path: string; body: object }[]
   return JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
 }
 
@@ -93,7 +93,11 @@ test('a conversation is renamed, found and deleted in the history', async () => 
 
 test('a preset is picked by keyboard above the mode buttons', async () => {
   const poet = {
-    type: 'chat', name: 'Poet', category: 'chat', backends: ['llamaCPP'], displayPriority: 1,
+    type: 'chat',
+    name: 'Poet',
+    category: 'chat',
+    backends: ['llamaCPP'],
+    displayPriority: 1,
     systemPrompt: 'Answer in verse.',
   }
   expect(await app.hostApi.saveUserPreset(JSON.stringify(poet))).toBe(true)

@@ -32,7 +32,9 @@ const history = () => page.getByRole('complementary', { name: 'History' })
 async function startLongAnswer(question: string) {
   await field().fill(`${question}\n!clock 3000`)
   await field().press('Enter')
-  await answer().getByText(/\d{13}/).waitFor()
+  await answer()
+    .getByText(/\d{13}/)
+    .waitFor()
 }
 
 async function newDocument(change: () => Promise<unknown>) {
@@ -45,11 +47,17 @@ async function newDocument(change: () => Promise<unknown>) {
 /** Everything that the application has stored below the user's folder, by file. What it is writing just now lies beside its place. */
 async function storedFiles(): Promise<Record<string, string>> {
   const entries = await readdir(app.folders.userData, { recursive: true, withFileTypes: true })
-  const paths = entries.filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp')).map((entry) => join(entry.parentPath, entry.name))
-  return Object.fromEntries(await Promise.all(paths.map(async (path) =>
-    [path.slice(app.folders.userData.length + 1), await readFile(path, 'utf8')] as const)))
+  const paths = entries
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
+    .map((entry) => join(entry.parentPath, entry.name))
+  return Object.fromEntries(
+    await Promise.all(
+      paths.map(async (path) => [path.slice(app.folders.userData.length + 1), await readFile(path, 'utf8')] as const),
+    ),
+  )
 }
-const filesWith = (files: Record<string, string>, text: string) => Object.keys(files).filter((name) => files[name].includes(text))
+const filesWith = (files: Record<string, string>, text: string) =>
+  Object.keys(files).filter((name) => files[name].includes(text))
 
 test('whoever turns Shared Use on keeps the answer that still runs, and visitors see nothing of it', async () => {
   await startLongAnswer('The owner asks.')
@@ -79,18 +87,27 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   await startLongAnswer('The visitor asks.')
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
   // A page counts as touched from its second second on; the answer tells the time.
-  await answer().getByText(/(\d{13} ){150}/).waitFor()
+  await answer()
+    .getByText(/(\d{13} ){150}/)
+    .waitFor()
   await page.mouse.click(300, 300)
   // Each look of the test at the page counts as use, so there is only this one.
-  await newDocument(() => page.evaluate(() => new Promise<void>((resolve) => {
-    const looking = setInterval(() => {
-      const reset = [...document.querySelectorAll('button')].find((element) => element.innerText.startsWith('Reset ('))
-      if (!reset) return
-      clearInterval(looking)
-      resolve()
-      reset.click()
-    }, 50)
-  })))
+  await newDocument(() =>
+    page.evaluate(
+      () =>
+        new Promise<void>((resolve) => {
+          const looking = setInterval(() => {
+            const reset = [...document.querySelectorAll('button')].find((element) =>
+              element.innerText.startsWith('Reset ('),
+            )
+            if (!reset) return
+            clearInterval(looking)
+            resolve()
+            reset.click()
+          }, 50)
+        }),
+    ),
+  )
 
   expect([await answer().count(), await page.getByText('The visitor asks.').count()]).toEqual([0, 0])
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
@@ -110,8 +127,13 @@ test('only the Admin Passcode leads out, and the owner finds everything as it wa
 
   expect(await ownersFiles()).toEqual(before)
   await button('History').click()
-  await history().getByRole('button', { name: /^The owner asks\./ }).first().click()
-  await answer().getByText(/\d{13} \d{13}/).waitFor()
+  await history()
+    .getByRole('button', { name: /^The owner asks\./ })
+    .first()
+    .click()
+  await answer()
+    .getByText(/\d{13} \d{13}/)
+    .waitFor()
 })
 
 test('a kiosk whose settings can’t be read any more stays shut, and the Admin Passcode still opens it', async () => {
@@ -143,5 +165,8 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await button('Leave').click()
   await page.getByRole('textbox', { name: 'Admin Passcode' }).fill(PASSCODE)
   await newDocument(() => page.getByRole('textbox', { name: 'Admin Passcode' }).press('Enter'))
-  expect(JSON.parse(await readFile(settingsFile, 'utf8'))).toMatchObject({ productMode: 'studio', isDemoModeEnabled: false })
+  expect(JSON.parse(await readFile(settingsFile, 'utf8'))).toMatchObject({
+    productMode: 'studio',
+    isDemoModeEnabled: false,
+  })
 })

@@ -20,12 +20,15 @@ const NOSY_PAGE = `<script>parent.postMessage(
   typeof hostApi + Object.getOwnPropertyNames(window).filter(name => name.startsWith('zembrix')), '*'
 )</script>`
 
-writeFileSync(join(folder, 'index.html'), `<!doctype html><title>Test</title><body><script type="module">
+writeFileSync(
+  join(folder, 'index.html'),
+  `<!doctype html><title>Test</title><body><script type="module">
   const answer = value => hostApi.openUrl(value)
   const run = code => new (async () => {}).constructor(code)()
   hostApi.onShowToast(async code => answer(await run(code).catch(error => error.message)))
   answer('ready')
-</script>`)
+</script>`,
+)
 
 let shell: Shell
 let window: ShellWindow
@@ -33,7 +36,8 @@ let window: ShellWindow
 let answers: PromiseWithResolvers<unknown>
 
 const options: ShellOptions = {
-  profileFolder: join(folder, 'profile'), documentFolder: folder,
+  profileFolder: join(folder, 'profile'),
+  documentFolder: folder,
   bridgeScript: readFileSync(join(import.meta.dirname, '..', '..', 'dist', 'bridge.js'), 'utf8'),
   envVars: { debugToolsEnabled: false, productVersion: '1', gitCommit: '', gitTag: '' },
   requests: { permissions: ['loopbackNetwork'] },
@@ -79,7 +83,14 @@ test('what every document asks first is asked before its scripts run, and answer
   answers = Promise.withResolvers()
   shell.ipc.on('openUrl', (_context, value) => answers.resolve(value))
   shell.ipc.handle('getInitSetting', () => ++asked)
-  window = await shell.createWindow({ title: 'Test', width: 1000, height: 700, frame: false, bridge: true, firstQuestions: ['getInitSetting'] })
+  window = await shell.createWindow({
+    title: 'Test',
+    width: 1000,
+    height: 700,
+    frame: false,
+    bridge: true,
+    firstQuestions: ['getInitSetting'],
+  })
   await window.load(shell.documentUrl)
   expect([await nextAnswer(), asked]).toEqual(['ready', 1])
   expect(await inPage('return [await hostApi.getInitSetting(), await hostApi.getInitSetting()]')).toEqual([1, 2])
@@ -88,33 +99,41 @@ test('what every document asks first is asked before its scripts run, and answer
 test('calls are answered in order, whatever they carry, and failures name their channel', async () => {
   await open()
   shell.ipc.handle('existsPath', (_context, value) => value)
-  shell.ipc.handle('getWinSize', () => { throw new Error('no size') })
+  shell.ipc.handle('getWinSize', () => {
+    throw new Error('no size')
+  })
 
-  expect(await inPage(`
+  expect(
+    await inPage(`
     const order = []
     await Promise.all(Array.from({ length: 5000 }, async (_, n) => order.push(await hostApi.existsPath(n))))
-    return order.length === 5000 && order.every((answer, n) => answer === n)`)).toBe(true)
-  expect(await inPage(`
+    return order.length === 5000 && order.every((answer, n) => answer === n)`),
+  ).toBe(true)
+  expect(
+    await inPage(`
     const [absent, nothing, text] = [undefined, null, '\\n\\u2028🔑'].map(value => hostApi.existsPath(value))
-    return [await absent, await nothing, await text]`)).toEqual([undefined, null, '\n\u2028🔑'])
+    return [await absent, await nothing, await text]`),
+  ).toEqual([undefined, null, '\n\u2028🔑'])
   // Larger than what the browser takes in one message.
   shell.ipc.handle('getPlatform', () => 'x'.repeat(110_000_000))
   expect(await inPage(`return (await hostApi.getPlatform()).length`)).toBe(110_000_000)
   expect(await inPage(`return (await hostApi.existsPath(new Uint8Array([0, 255]))) instanceof Uint8Array`)).toBe(true)
 
-  expect(await inPage(`return hostApi.getWinSize()`))
-    .toBe('Error invoking remote method \'getWinSize\': Error: no size')
-  expect(await inPage(`return hostApi.zoomIn()`))
-    .toBe('Error invoking remote method \'zoomIn\': Error: No handler registered for \'zoomIn\'')
+  expect(await inPage(`return hostApi.getWinSize()`)).toBe("Error invoking remote method 'getWinSize': Error: no size")
+  expect(await inPage(`return hostApi.zoomIn()`)).toBe(
+    "Error invoking remote method 'zoomIn': Error: No handler registered for 'zoomIn'",
+  )
 })
 
 test('only the document itself has the bridge, and nothing else of it', async () => {
   await open(true)
   expect(await inPage(`return document.documentElement.dataset.systemFrame`)).toBe('')
-  expect(await inPage(`
-    return Object.getOwnPropertyNames(window).filter(name => /zembrix|hostApi|envVars/i.test(name)).sort()`))
-    .toEqual(['envVars', 'hostApi'])
-  expect(await inPage(`
+  expect(
+    await inPage(`
+    return Object.getOwnPropertyNames(window).filter(name => /zembrix|hostApi|envVars/i.test(name)).sort()`),
+  ).toEqual(['envVars', 'hostApi'])
+  expect(
+    await inPage(`
     const frame = attributes => new Promise(resolve => {
       const element = Object.assign(document.createElement('iframe'), attributes)
       addEventListener('message', event => resolve(event.data), { once: true })
@@ -124,7 +143,8 @@ test('only the document itself has the bridge, and nothing else of it', async ()
     return [
       await frame({ srcdoc: nosy }), await frame({ srcdoc: nosy, sandbox: 'allow-scripts' }),
       await frame({ src: 'https://media.zembrix.localhost/media/game.html' }),
-    ]`)).toEqual(['undefined', 'undefined', 'undefined'])
+    ]`),
+  ).toEqual(['undefined', 'undefined', 'undefined'])
 })
 
 test('a reloaded page never gets the answers of the one before', async () => {
@@ -144,9 +164,12 @@ test('a reloaded page never gets the answers of the one before', async () => {
   expect([await nextAnswer(), destroyed.mock.calls.length]).toEqual(['ready', 1])
 
   asked = Promise.withResolvers()
-  window.push('show-toast', `
+  window.push(
+    'show-toast',
+    `
     const first = hostApi.existsPath('new')
-    return first`)
+    return first`,
+  )
   slow.resolve('old')
   expect(await nextAnswer()).toBe('new')
 })
@@ -155,17 +178,21 @@ test('the user is asked before the window closes, and other addresses open elsew
   await open()
   let mayClose = false
   const asked = vi.fn(() => mayClose)
-  const wanted = vi.fn(({ url }: { url: string }): 'allow' | 'refuse' => url.startsWith(shell.documentUrl) ? 'allow' : 'refuse')
+  const wanted = vi.fn(({ url }: { url: string }): 'allow' | 'refuse' =>
+    url.startsWith(shell.documentUrl) ? 'allow' : 'refuse',
+  )
   window.setCloseHandler(asked)
   window.setNavigationHandler(wanted)
 
-  expect(await inPage(`
+  expect(
+    await inPage(`
     location.href = 'https://example.org/a'
     window.open('https://example.org/b')
     const link = Object.assign(document.createElement('a'), { href: 'https://example.org/c', target: '_blank' })
     document.body.append(link)
     link.click()
-    return 'still here'`)).toBe('still here')
+    return 'still here'`),
+  ).toBe('still here')
   expect(wanted.mock.calls).toEqual([
     [{ url: 'https://example.org/a', newWindow: false }],
     [{ url: 'https://example.org/b', newWindow: true }],
@@ -179,7 +206,7 @@ test('the user is asked before the window closes, and other addresses open elsew
   expect(asked).toHaveBeenCalledOnce()
 
   mayClose = true
-  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve))
   window.close()
   await closed
   expect([window.destroyed, shell.windows()]).toEqual([true, []])
@@ -192,7 +219,7 @@ test('a proxy gets its password from the window, and nobody can read it in the l
     if (given) resolve(given)
     response.writeHead(given ? 200 : 407, { 'Proxy-Authenticate': 'Basic realm="proxy"' }).end()
   })
-  await new Promise<void>(listening => proxy.listen(0, '127.0.0.1', listening))
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening))
   onTestFinished(() => void proxy.close())
   const { port } = proxy.address() as AddressInfo
   shell = await startShell({ ...options, proxy: { server: `http://user:s3cret@127.0.0.1:${port}` } })
@@ -205,20 +232,28 @@ test('a proxy gets its password from the window, and nobody can read it in the l
 test('a browser that dies tells its windows, and dies with the process that started it', async () => {
   await open()
   const events: unknown[] = []
-  window.on('crashed', details => events.push(details.reason))
-  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  window.on('crashed', (details) => events.push(details.reason))
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve))
   process.kill(browserProcesses(options.profileFolder)[0], 'SIGKILL')
   await closed
   expect(events).toEqual(['browser-ended'])
 
   const profileFolder = join(folder, 'child')
-  const child = spawn(process.execPath, ['--input-type=module', '-e', `
+  const child = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '-e',
+      `
     const { startShell } = await import(${JSON.stringify(new URL('../../src/shell/index.ts', import.meta.url).href)})
     const shell = await startShell({
       ...${JSON.stringify({ ...options, profileFolder })}, schemes: {}, log() {},
     })
     await shell.createWindow({ title: '', width: 500, height: 500, frame: false, bridge: false })
-    console.log('open')`], { stdio: ['ignore', 'pipe', 'inherit'] })
+    console.log('open')`,
+    ],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  )
   await once(child.stdout, 'data')
   expect(browserProcesses(profileFolder).length).toBeGreaterThan(0)
   child.kill('SIGKILL')
@@ -230,8 +265,8 @@ test.skipIf(!hasXServer)('on an X desktop the window has no frame of the system 
   vi.stubEnv('DISPLAY', server.display)
   await open()
   const { root, client, property, close } = await connectX11()
-  const { children } = await ask<{ children: number[] }>(done => client.QueryTree(root, done))
-  const titled = await Promise.all(children.map(async id => ({ id, title: String(await property(id, 'WM_NAME')) })))
+  const { children } = await ask<{ children: number[] }>((done) => client.QueryTree(root, done))
+  const titled = await Promise.all(children.map(async (id) => ({ id, title: String(await property(id, 'WM_NAME')) })))
   const { id } = titled.find(({ title }) => title === 'Test')!
   const hints = await property(id, '_MOTIF_WM_HINTS')
   close()
@@ -241,20 +276,25 @@ test.skipIf(!hasXServer)('on an X desktop the window has no frame of the system 
 test('an unseen page reads the web and gives nothing away', async () => {
   const server = createServer((request, response) => {
     response.writeHead(request.url === '/gone' ? 404 : 200, { 'Content-Type': 'text/html' })
-    response.end(`<title>${request.url}</title><a href="/next">next</a><script>console.log('hello'); window.open('/popup')</script>`)
+    response.end(
+      `<title>${request.url}</title><a href="/next">next</a><script>console.log('hello'); window.open('/popup')</script>`,
+    )
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const lines: string[] = []
   const page = await openBrowserPage({
-    size: { width: 800, height: 600 }, userAgent: 'Reader/1', onConsole: ({ kind, text }) => lines.push(`${kind} ${text}`),
+    size: { width: 800, height: 600 },
+    userAgent: 'Reader/1',
+    onConsole: ({ kind, text }) => lines.push(`${kind} ${text}`),
   })
   try {
     expect(await page.navigate(`${site}/a`)).toEqual({ status: 200, statusText: 'OK' })
-    expect(await page.evaluate(`
+    expect(
+      await page.evaluate(`
       const states = ['geolocation', 'microphone', 'notifications'].map(name => navigator.permissions.query({ name }))
-      Promise.all(states).then(all => [navigator.userAgent, typeof hostApi, ...all.map(({ state }) => state)])`))
-      .toEqual(['Reader/1', 'undefined', 'denied', 'denied', 'denied'])
+      Promise.all(states).then(all => [navigator.userAgent, typeof hostApi, ...all.map(({ state }) => state)])`),
+    ).toEqual(['Reader/1', 'undefined', 'denied', 'denied', 'denied'])
     await page.evaluate('document.querySelector("a").click()')
     await page.settle(5000)
     expect([page.url, lines]).toEqual([`${site}/next`, ['log hello', 'log hello']])
@@ -273,6 +313,8 @@ test('an unseen page reads the web and gives nothing away', async () => {
 
 /** The first is the browser itself. */
 function browserProcesses(profileFolder: string): number[] {
-  return execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n')
-    .filter(line => line.includes(`--user-data-dir=${profileFolder}`)).map(line => Number.parseInt(line))
+  return execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(`--user-data-dir=${profileFolder}`))
+    .map((line) => Number.parseInt(line))
 }

@@ -17,13 +17,21 @@ const namesIn = (folder: string) => Object.keys(readTree(folder)).sort()
 
 test('a first start makes the files that it needs, where they belong, and a moved model folder counts at once', async () => {
   let shipped: string[] = []
-  app = await startApp({ fresh: true, prepare: ({ resources }) => { shipped = namesIn(resources) } })
+  app = await startApp({
+    fresh: true,
+    prepare: ({ resources }) => {
+      shipped = namesIn(resources)
+    },
+  })
   const { resources, userData, home } = app.folders
   await button('Install & Continue').waitFor()
   await expect.poll(() => namesIn(userData)).toEqual(['audio/', 'conversations/index.json', 'media/input/'])
   expect(namesIn(resources).filter((name) => !shipped.includes(name))).toEqual([
     'model_config.defaults.json',
-    'models/LLM/embedding/karvex/', 'models/LLM/embedding/llamaCPP/', 'models/LLM/ggufLLM/', 'models/LLM/karvex/',
+    'models/LLM/embedding/karvex/',
+    'models/LLM/embedding/llamaCPP/',
+    'models/LLM/ggufLLM/',
+    'models/LLM/karvex/',
     expect.stringMatching(/^zmb-\d{4}-\d\d-\d\d\.log$/),
   ])
   expect(readdirSync(join(home, '.config'))).toEqual(['zembrix'])
@@ -42,10 +50,14 @@ test('a first start makes the files that it needs, where they belong, and a move
   expect((await readFile(config)).equals(before)).toBe(true)
 })
 
-const said = (text: string) => JSON.stringify({
-  schemaVersion: 1, meta: { presetName: 'Assistant', kind: 'main' }, ragHashes: [], updatedAt: 5,
-  messages: [{ id: text, role: 'user', parts: [{ type: 'text', text }] }],
-})
+const said = (text: string) =>
+  JSON.stringify({
+    schemaVersion: 1,
+    meta: { presetName: 'Assistant', kind: 'main' },
+    ragHashes: [],
+    updatedAt: 5,
+    messages: [{ id: text, role: 'user', parts: [{ type: 'text', text }] }],
+  })
 
 test('damaged files cost nothing but what is in them, the user is told, and they are kept', async () => {
   const damaged = {
@@ -62,7 +74,11 @@ test('damaged files cost nothing but what is in them, the user is told, and they
   const brokenSettings = '{ "productMode": "studio", "huggingfaceEndpoint": 5, "languageOverride": "en-US" }'
   app = await startApp({
     prepare({ userData, resources }) {
-      writeTree(userData, { ...damaged, 'agent-tasks.json': tasks, 'conversations/1700000000001.json': said('What was the first?') })
+      writeTree(userData, {
+        ...damaged,
+        'agent-tasks.json': tasks,
+        'conversations/1700000000001.json': said('What was the first?'),
+      })
       writeTree(resources, { 'settings.json': brokenSettings, 'model_config.json': '{ "ggufLLM": ' })
     },
   })
@@ -71,8 +87,11 @@ test('damaged files cost nothing but what is in them, the user is told, and they
   for (const text of [
     "Some settings in settings.json can't be used and have their defaults: huggingfaceEndpoint.",
     "The file with your model folders can't be read, so the standard folders are used",
-    "Your preferences can't be read", "One conversation can't be read", 'Documents',
-  ]) expect(told).toContain(text)
+    "Your preferences can't be read",
+    "One conversation can't be read",
+    'Documents',
+  ])
+    expect(told).toContain(text)
 
   await button('History').click()
   await history().getByText('What was the first?').waitFor()
@@ -91,13 +110,28 @@ test('damaged files cost nothing but what is in them, the user is told, and they
   expect(answers.filter(({ success }) => !success)).toEqual([])
   await hostApi.updateModelPaths({ ...(await hostApi.getInitSetting())!.modelPaths, TTS: '/voices' })
   // One save would erase every other Task, so there it is refused.
-  expect(await hostApi.agentMode.saveTask({ id: 'a', name: '', workspaceDir: '', settingsTemplate: {}, steps: [], ...times }))
-    .toEqual({ success: false, error: 'agent tasks file unreadable' })
+  expect(
+    await hostApi.agentMode.saveTask({
+      id: 'a',
+      name: '',
+      workspaceDir: '',
+      settingsTemplate: {},
+      steps: [],
+      ...times,
+    }),
+  ).toEqual({ success: false, error: 'agent tasks file unreadable' })
   expect(await readFile(join(userData, 'agent-tasks.json'), 'utf8')).toBe(tasks)
-  const kept = (folder: string) => Object.fromEntries(Object.entries(readTree(folder))
-    .flatMap(([name, text]) => name.includes('.unreadable-') ? [[name.replace(/\.unreadable-\d+$/, ''), text]] : []))
+  const kept = (folder: string) =>
+    Object.fromEntries(
+      Object.entries(readTree(folder)).flatMap(([name, text]) =>
+        name.includes('.unreadable-') ? [[name.replace(/\.unreadable-\d+$/, ''), text]] : [],
+      ),
+    )
   expect(kept(userData)).toEqual(damaged)
-  expect(kept(resources)).toEqual({ 'settings.json': expect.stringContaining('"huggingfaceEndpoint":5'), 'model_config.json': '{ "ggufLLM": ' })
+  expect(kept(resources)).toEqual({
+    'settings.json': expect.stringContaining('"huggingfaceEndpoint":5'),
+    'model_config.json': '{ "ggufLLM": ',
+  })
 
   app = await app.restart()
   expect(await app.hostApi.getLocalSettings()).toMatchObject({ productMode: 'studio', languageOverride: 'de' })

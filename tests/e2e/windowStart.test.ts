@@ -27,15 +27,20 @@ test('the window opens although its preferences are damaged, and keeps the langu
 test('an ephemeral Shared Use run starts locked, and what it stores is not in the place of the user', async () => {
   app = await startApp({
     async prepare({ resources }) {
-      await writeFile(join(resources, 'settings.json'), JSON.stringify({ isDemoModeEnabled: true, demoModeKiosk: true }))
+      await writeFile(
+        join(resources, 'settings.json'),
+        JSON.stringify({ isDemoModeEnabled: true, demoModeKiosk: true }),
+      )
     },
   })
   const { page } = app
   await page.getByRole('button', { name: 'Close' }).waitFor()
-  expect(await page.evaluate(() => ({
-    ephemeral: globalThis.__ZMBX_DEMO_MODE__,
-    kiosk: globalThis.__ZMBX_SHARED_USE__?.demoModeKiosk,
-    stored: [localStorage.getItem('locale'), sessionStorage.getItem('locale')],
-  }))).toEqual({ ephemeral: true, kiosk: true, stored: [null, 'en-US'] })
+  expect(
+    await page.evaluate(() => ({
+      ephemeral: globalThis.__ZMBX_DEMO_MODE__,
+      kiosk: globalThis.__ZMBX_SHARED_USE__?.demoModeKiosk,
+      stored: [localStorage.getItem('locale'), sessionStorage.getItem('locale')],
+    })),
+  ).toEqual({ ephemeral: true, kiosk: true, stored: [null, 'en-US'] })
   expect(await page.getByRole('button', { name: 'Minimize' }).count()).toBe(0)
 })

@@ -57,7 +57,8 @@ test('the system ends the application although its question is open', async () =
 test('two chats take turns on the local model, and one that waits can be stopped', async () => {
   const { page } = app
   const answer = (text: string) => page.getByRole('article').getByText(text, { exact: true })
-  const inHistory = (name: string) => page.getByRole('complementary', { name: 'History' }).getByRole('button', { name, exact: true })
+  const inHistory = (name: string) =>
+    page.getByRole('complementary', { name: 'History' }).getByRole('button', { name, exact: true })
   const startNew = async () => {
     await inHistory('Add').click()
     await button('Send').waitFor()

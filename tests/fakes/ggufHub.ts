@@ -38,7 +38,12 @@ export async function startGgufHub(files: Record<string, HubFile>): Promise<Gguf
     }
     if (!file || file.status) return void response.writeHead(file?.status ?? 404).end()
     if (request.method === 'HEAD') {
-      return void response.writeHead(200, file.linked ? { 'x-linked-size': file.size, 'content-length': 135 } : { 'content-length': file.size }).end()
+      return void response
+        .writeHead(
+          200,
+          file.linked ? { 'x-linked-size': file.size, 'content-length': 135 } : { 'content-length': file.size },
+        )
+        .end()
     }
     if (file.linked && !path.startsWith('/blob/')) {
       return void response.writeHead(302, { location: `/blob${path.replace('/resolve/main/', '/')}` }).end()
@@ -48,7 +53,9 @@ export async function startGgufHub(files: Record<string, HubFile>): Promise<Gguf
     const body = Buffer.alloc(last - first + 1)
     body.set((file.front ?? new Uint8Array()).subarray(first, last + 1))
     sent += body.length
-    response.writeHead(206, { 'content-range': `bytes ${first}-${last}/${file.size}`, 'content-length': body.length }).end(body)
+    response
+      .writeHead(206, { 'content-range': `bytes ${first}-${last}/${file.size}`, 'content-length': body.length })
+      .end(body)
   }
 
   /** As fast as the other side takes it, and no further than it wants. */

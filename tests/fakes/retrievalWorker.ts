@@ -8,7 +8,11 @@ process.on('message', (message: RetrievalWorkerMessage) => {
   if (message.type === 'init') {
     embeddingCachePath = message.embeddingCachePath
   } else if (message.type === 'addDocumentToRAGList') {
-    const { id, type, args: { document } } = message
+    const {
+      id,
+      type,
+      args: { document },
+    } = message
     if (document.filename === 'crash') process.exit(1)
     else if (document.filename === 'broken') answer({ id, type, error: 'Invalid document type' })
     else setTimeout(() => answer({ id, type, returnValue: document.filename }), document.filename === 'slow' ? 60 : 0)

@@ -32,6 +32,6 @@ export function readTree(root: string, prefix = ''): Record<string, string> {
       return {
         [name]: entry.isFile() ? readFileSync(join(root, name), 'utf8') : `-> ${readlinkSync(join(root, name))}`,
       }
-    })
+    }),
   )
 }

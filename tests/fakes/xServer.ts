@@ -11,8 +11,17 @@ interface Client {
   atoms: { WM_NAME: number; STRING: number }
   AllocID(): number
   CreateWindow(
-    id: number, parent: number, x: number, y: number, width: number, height: number, borderWidth: number, depth: number,
-    kind: number, visual: number, values: { backgroundPixel: number },
+    id: number,
+    parent: number,
+    x: number,
+    y: number,
+    width: number,
+    height: number,
+    borderWidth: number,
+    depth: number,
+    kind: number,
+    visual: number,
+    values: { backgroundPixel: number },
   ): void
   ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
   MapWindow(id: number): void
@@ -35,12 +44,20 @@ interface Connection {
   max_keycode: number
 }
 
-const x11: { createClient(options: { display: string; shm: false }, done: Done<Connection>): void } =
-  createRequire(import.meta.url)('x11')
+const x11: { createClient(options: { display: string; shm: false }, done: Done<Connection>): void } = createRequire(
+  import.meta.url,
+)('x11')
 
 export const hasXServer = spawnSync('Xvfb', ['-help']).error === undefined
 
-export interface TestWindow { title?: string; colour: number; x: number; y: number; width: number; height: number }
+export interface TestWindow {
+  title?: string
+  colour: number
+  x: number
+  y: number
+  width: number
+  height: number
+}
 
 export async function startXServer() {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '800x600x24', '-nolisten', 'tcp'], {
@@ -51,20 +68,27 @@ export async function startXServer() {
     server.kill()
     await ended
   })
-  const [number] = await once(server.stdio[3]!, 'data') as [Buffer]
+  const [number] = (await once(server.stdio[3]!, 'data')) as [Buffer]
   const display = `:${number.toString().trim()}`
-  const { client, screen: [{ root }], min_keycode: firstKeycode, max_keycode: lastKeycode } =
-    await ask<Connection>(done => x11.createClient({ display, shm: false }, done))
-  const xtest = await ask<XTest>(done => client.require('xtest', done))
-  const mapping = await ask<number[][]>(done => client.GetKeyboardMapping(firstKeycode, lastKeycode - firstKeycode + 1, done))
-  const sync = () => ask(done => client.sync(done))
+  const {
+    client,
+    screen: [{ root }],
+    min_keycode: firstKeycode,
+    max_keycode: lastKeycode,
+  } = await ask<Connection>((done) => x11.createClient({ display, shm: false }, done))
+  const xtest = await ask<XTest>((done) => client.require('xtest', done))
+  const mapping = await ask<number[][]>((done) =>
+    client.GetKeyboardMapping(firstKeycode, lastKeycode - firstKeycode + 1, done),
+  )
+  const sync = () => ask((done) => client.sync(done))
 
   return {
     display,
     async open({ title, colour, x, y, width, height }: TestWindow): Promise<number> {
       const id = client.AllocID()
       client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, { backgroundPixel: colour })
-      if (title !== undefined) client.ChangeProperty(0, id, client.atoms.WM_NAME, client.atoms.STRING, 8, Buffer.from(title))
+      if (title !== undefined)
+        client.ChangeProperty(0, id, client.atoms.WM_NAME, client.atoms.STRING, 8, Buffer.from(title))
       client.MapWindow(id)
       await sync()
       return id
@@ -75,7 +99,7 @@ export async function startXServer() {
     },
     /** Presses the keys in order and lets them go again. */
     async press(...keysyms: number[]) {
-      const keycodes = keysyms.map(keysym => firstKeycode + mapping.findIndex(row => row.includes(keysym)))
+      const keycodes = keysyms.map((keysym) => firstKeycode + mapping.findIndex((row) => row.includes(keysym)))
       // No hand is faster than a few milliseconds.
       for (const keycode of keycodes) xtest.FakeInput(xtest.KeyPress, keycode, 5, 0, 0, 0)
       for (const keycode of keycodes.toReversed()) xtest.FakeInput(xtest.KeyRelease, keycode, 0, 0, 0, 0)
@@ -85,5 +109,5 @@ export async function startXServer() {
 }
 
 function ask<Answer>(request: (done: Done<Answer>) => void): Promise<Answer> {
-  return new Promise((resolve, reject) => request((error, answer) => error ? reject(error) : resolve(answer)))
+  return new Promise((resolve, reject) => request((error, answer) => (error ? reject(error) : resolve(answer))))
 }

@@ -59,7 +59,10 @@ test('answers only who has the token; health and preflight need none', async () 
 test.runIf(process.platform === 'linux')('keeps nothing of what a stranger sends', async () => {
   const memory = () => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${service.pid}/status`, 'utf8'))![1])
   const before = memory()
-  const { status } = await fetch(`${service.baseUrl}/api/getModelSize`, { method: 'POST', body: Buffer.alloc(100_000_000) })
+  const { status } = await fetch(`${service.baseUrl}/api/getModelSize`, {
+    method: 'POST',
+    body: Buffer.alloc(100_000_000),
+  })
   expect([status, memory() - before < 20_000]).toEqual([401, true])
 })
 

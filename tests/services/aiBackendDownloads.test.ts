@@ -227,7 +227,7 @@ describe('a full disk', () => {
       expect(await collect(records)).toMatchObject([{ err_type: 'not_enough_disk_space', free_space: '0B' }])
       rmSync(filler)
       expect(await collect(cramped.download([model()]))).toEqual(done)
-    }
+    },
   )
 })
 

@@ -31,7 +31,7 @@ export interface AiBackend {
 
 export async function startAiBackend(
   hubUrl: string,
-  { env, folder = aiBackendFolder, runner = [] }: AiBackendOptions = {}
+  { env, folder = aiBackendFolder, runner = [] }: AiBackendOptions = {},
 ): Promise<AiBackend> {
   const [command, ...args] = [...runner, 'python3', '-B', 'web_api.py', '--port', '0']
   const child = spawn(command!, args, {

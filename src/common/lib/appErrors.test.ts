@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import {
-  createAppError, createCancellation, deserializeAppError, extractMessage, isCancellation, serializeAppError,
+  createAppError,
+  createCancellation,
+  deserializeAppError,
+  extractMessage,
+  isCancellation,
+  serializeAppError,
 } from './appErrors.ts'
 
 vi.useFakeTimers({ now: 1000 })
@@ -10,8 +15,15 @@ circular.itself = circular
 
 test('a failure needs only its text and what it is about', () => {
   expect(createAppError({ userMessage: 'x', category: 'model' })).toStrictEqual({
-    code: 'model/unspecified', category: 'model', severity: 'error', surface: 'toast', userMessage: 'x',
-    technicalMessage: 'x', context: {}, recoverable: true, timestamp: 1000,
+    code: 'model/unspecified',
+    category: 'model',
+    severity: 'error',
+    surface: 'toast',
+    userMessage: 'x',
+    technicalMessage: 'x',
+    context: {},
+    recoverable: true,
+    timestamp: 1000,
   })
 })
 

@@ -38,7 +38,7 @@ export function isAppError(value: unknown): value is AppError {
   return (
     isRecord(value) &&
     ['code', 'category', 'severity', 'surface', 'userMessage', 'technicalMessage'].every(
-      (field) => typeof value[field] === 'string'
+      (field) => typeof value[field] === 'string',
     )
   )
 }

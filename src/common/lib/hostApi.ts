@@ -91,7 +91,10 @@ function memberFor(port: BridgePort, channel: string, row: IpcRow): Member {
       const copied = COPIED_ARGUMENT[channel]
       if (copied === undefined) return (...args: unknown[]) => port.invoke(channel, args)
       return (...args: unknown[]) =>
-        port.invoke(channel, args.map((value, position) => (position === copied ? cloneForIpc(value) : value)))
+        port.invoke(
+          channel,
+          args.map((value, position) => (position === copied ? cloneForIpc(value) : value)),
+        )
     }
     case 'send':
       return (...args: unknown[]) => port.send(channel, args)

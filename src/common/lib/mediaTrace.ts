@@ -49,9 +49,12 @@ export function comfyTraceParameters(run: ComfyRun): TracedComfyRun {
   const seed = run.seed ?? settings.seed
   // "None" stands for an optional model that wasn't chosen.
   const models = inputs.flatMap(({ type, value }) =>
-    type === 'model' && typeof value === 'string' && value !== '' && value !== 'None' ? [value] : [])
-  const described = inputs.map(({ nodeTitle, nodeInput, type, value }) =>
-    [`${nodeTitle}.${nodeInput}`, MEDIA_INPUTS.has(type) ? describeMedia(value) : describeValue(value)] as const)
+    type === 'model' && typeof value === 'string' && value !== '' && value !== 'None' ? [value] : [],
+  )
+  const described = inputs.map(
+    ({ nodeTitle, nodeInput, type, value }) =>
+      [`${nodeTitle}.${nodeInput}`, MEDIA_INPUTS.has(type) ? describeMedia(value) : describeValue(value)] as const,
+  )
   return {
     attributes: withoutAbsent({
       'zmbx.preset': preset,
@@ -69,10 +72,19 @@ export function comfyTraceParameters(run: ComfyRun): TracedComfyRun {
       'zmbx.source_image': hasSourceImage,
     }),
     input: withoutAbsent({
-      preset, variant, mode, mediaType,
+      preset,
+      variant,
+      mode,
+      mediaType,
       prompt: prompt === undefined ? undefined : cap(prompt, LONGEST_PROMPT),
       negativePrompt: negativePrompt === undefined ? undefined : cap(negativePrompt, LONGEST_PROMPT),
-      seed, steps, width, height, resolution, batchSize, keepModelsLoaded,
+      seed,
+      steps,
+      width,
+      height,
+      resolution,
+      batchSize,
+      keepModelsLoaded,
       sourceImage: hasSourceImage,
       inputs: described.length > 0 ? Object.fromEntries(described) : undefined,
     }),

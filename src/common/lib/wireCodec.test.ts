@@ -18,12 +18,18 @@ test.each([
   ['astral characters and line separators', '𝄞\u2028\ud800'],
 ])('%s cross unchanged', (_name, value) => {
   expect(decodeWire(encodeWire(value))).toStrictEqual(value)
-  const among = { texts: Array.from({ length: 9 }, () => 'x'.repeat(9000)), list: [{ deep: [value] }, value, 'y'.repeat(99_000)] }
+  const among = {
+    texts: Array.from({ length: 9 }, () => 'x'.repeat(9000)),
+    list: [{ deep: [value] }, value, 'y'.repeat(99_000)],
+  }
   expect(decodeWire([...encodeWireInSteps(among)].join(''))).toStrictEqual(among)
 })
 
 test('a large message comes in small parts, a small one whole', () => {
-  const threads = Array.from({ length: 100 }, (_, id) => ({ id, messages: Array.from({ length: 50 }, () => 'word '.repeat(id * 5)) }))
+  const threads = Array.from({ length: 100 }, (_, id) => ({
+    id,
+    messages: Array.from({ length: 50 }, () => 'word '.repeat(id * 5)),
+  }))
   const parts = [...encodeWireInSteps(['answer', 1, { status: 'ok', threads }])]
   expect(Math.max(...parts.map(({ length }) => length))).toBeLessThan(100_000)
   expect(decodeWire(parts.join(''))).toStrictEqual(['answer', 1, { status: 'ok', threads }])

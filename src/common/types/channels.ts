@@ -44,8 +44,11 @@ export type RawPushChannelName = {
 }[PushChannelName]
 
 /** The arguments of an invoke or a send, in order. */
-export type ChannelArgs<Name extends InvokeChannelName | SendChannelName> =
-  ChannelManifest[Name] extends InvokeRow<infer Args, unknown> | SendRow<infer Args> ? Args : never
+export type ChannelArgs<Name extends InvokeChannelName | SendChannelName> = ChannelManifest[Name] extends
+  | InvokeRow<infer Args, unknown>
+  | SendRow<infer Args>
+  ? Args
+  : never
 
 /** What an invoke answers. */
 export type ChannelResult<Name extends InvokeChannelName> =

@@ -2,23 +2,41 @@ import { expect, test } from 'vitest'
 import { ChatTurnRequestSchema } from './chat.ts'
 
 const rag = {
-  query: 'q', documentHashes: ['h'], useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend',
-  embeddingModel: 'e', maxResults: 8, perDocResults: 5,
+  query: 'q',
+  documentHashes: ['h'],
+  useGroupRetrieval: false,
+  embeddingServiceName: 'llamacpp-backend',
+  embeddingModel: 'e',
+  maxResults: 8,
+  perDocResults: 5,
 }
 const device = { id: '0', name: 'GPU', selected: true }
 const homeAgentInference = {
   backend: 'llamaCPP',
   current: {
-    model: null, embeddingModel: null, deviceId: null, temperature: 0.7, maxTokens: 1, contextSize: 1,
-    systemPrompt: '', zmbxToolsEnabled: true, mcpToolsEnabled: false, metricsEnabled: false, ragDocumentCount: 0,
+    model: null,
+    embeddingModel: null,
+    deviceId: null,
+    temperature: 0.7,
+    maxTokens: 1,
+    contextSize: 1,
+    systemPrompt: '',
+    zmbxToolsEnabled: true,
+    mcpToolsEnabled: false,
+    metricsEnabled: false,
+    ragDocumentCount: 0,
   },
   llmModels: { llamaCPP: [], karvex: [], cloud: [] },
   embeddingModels: [],
   devices: { llamaCPP: [device], karvex: [] },
 }
 const request = {
-  conversationKey: '1', trigger: 'submit-message', messages: [], systemPrompt: null,
-  model: { backend: 'llamaCPP', modelId: 'a---b' }, tools: [],
+  conversationKey: '1',
+  trigger: 'submit-message',
+  messages: [],
+  systemPrompt: null,
+  model: { backend: 'llamaCPP', modelId: 'a---b' },
+  tools: [],
 }
 const model = (fields: object) => ({ model: { ...request.model, ...fields } })
 

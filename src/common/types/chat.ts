@@ -55,9 +55,7 @@ export const ChatModelConfigSchema = z.object({
   /** The request goes without `model`: the provider's own default. */
   omitModelInBody: z.boolean().optional(),
   /** Present exactly when `backend` is `cloud`. */
-  cloud: z
-    .object({ providerId: z.string(), upstreamBaseUrl: z.string().optional(), authStyle: z.string() })
-    .optional(),
+  cloud: z.object({ providerId: z.string(), upstreamBaseUrl: z.string().optional(), authStyle: z.string() }).optional(),
   /** While the Home Agent is active: the local backend's own address behind its proxy. */
   homeAgentUpstreamUrl: z.string().optional(),
   /** Its presence makes the turn need the GPU. */
@@ -184,7 +182,7 @@ const homeAgentModels = z.array(
     supportsToolCalling: z.boolean().optional(),
     supportsVision: z.boolean().optional(),
     maxContextSize: z.number().optional(),
-  })
+  }),
 )
 const homeAgentDevices = z.array(z.looseObject({ id: z.string(), name: z.string() }))
 

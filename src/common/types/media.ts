@@ -147,7 +147,7 @@ export const ArtifactRunRequestSchema = z.object({
       z
         .looseObject({ id: z.string().min(1) })
         .transform((item): unknown => item)
-        .pipe(z.custom<MediaItem>())
+        .pipe(z.custom<MediaItem>()),
     )
     .optional(),
   /** The source picture: a data URI, a `zmbx-media` URL or a file URL. */

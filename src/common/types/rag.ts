@@ -63,7 +63,9 @@ export interface IndexedDocument {
 }
 
 /** The list of indexed documents as the window reads and writes it; the store never looks inside a document. */
-export interface RagDocumentSection { ragList: unknown[] }
+export interface RagDocumentSection {
+  ragList: unknown[]
+}
 
 export interface EmbedInquiry {
   prompt: string
@@ -111,7 +113,7 @@ export function trevaneKmContextPrefix(ragContext: string): string {
 /** A group's text. */
 export function deriveGroupContent(
   splitDB: readonly Pick<DocumentChunk, 'pageContent'>[],
-  group: Pick<MergedGroup, 'startChunkIdx' | 'endChunkIdx'>
+  group: Pick<MergedGroup, 'startChunkIdx' | 'endChunkIdx'>,
 ): string {
   return splitDB
     .slice(group.startChunkIdx, group.endChunkIdx + 1)

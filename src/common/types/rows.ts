@@ -58,7 +58,7 @@ type RowOptions<Row extends IpcRow> = Partial<Omit<Row, 'kind' | 'types' | 'owne
 /** A row that differs from the plain rules: `withOptions(push<string>(), { raw: true, member: 'onShowToast' })`. */
 export function withOptions<Row extends IpcRow, const Options extends RowOptions<Row>>(
   row: Row,
-  options: Options
+  options: Options,
 ): Omit<Row, keyof Options> & Options {
   return { ...row, ...options }
 }

@@ -29,10 +29,10 @@ export const DemoPresetOverridesSchema = z.record(
           defaultValue: z.json().optional(),
           modifiable: z.boolean().optional(),
           displayed: z.boolean().optional(),
-        })
+        }),
       )
       .default({}),
-  })
+  }),
 )
 /** Changes to preset settings while guidance is on: by preset name, then by the setting's label. */
 export type DemoPresetOverrides = z.infer<typeof DemoPresetOverridesSchema>

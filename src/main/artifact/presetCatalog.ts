@@ -59,7 +59,7 @@ export function createPresetCatalog({ userPresetsDir, devPresets, log }: PresetC
 export function buildPresetCatalog(
   files: PresetFile[],
   log: Pick<Log, 'warn'>,
-  devPresets: readonly ComfyUiPreset[] = []
+  devPresets: readonly ComfyUiPreset[] = [],
 ): PresetCatalog {
   const catalog: PresetCatalog = { comfy: new Map(), chat: new Map() }
   for (const { content } of files) {

@@ -16,7 +16,7 @@ export const PRESET_LOG_SOURCE = 'host-backend'
 export async function readPresetsFromDir(
   folder: string,
   log: Pick<Log, 'warn'>,
-  imageFallbackDirs: string[] = []
+  imageFallbackDirs: string[] = [],
 ): Promise<Map<string, PresetFile>> {
   if (!existsSync(folder)) return new Map()
   const names = (await readdir(folder)).filter((name) => name.endsWith('.json') && !name.startsWith('_')).sort()
@@ -30,7 +30,7 @@ export async function readPresetsFromDir(
         log.warn(`Skipping preset file ${join(folder, name)} that can't be read: ${error}`, PRESET_LOG_SOURCE)
         return []
       }
-    })
+    }),
   )
   return new Map(files.flat())
 }
@@ -88,7 +88,7 @@ function withoutVariants(key: string, file: PresetFile, backends: string[], log:
     const preset: unknown = JSON.parse(file.content)
     if (!isRecord(preset) || preset.type !== 'comfy' || !Array.isArray(preset.variants)) return file
     const variants = preset.variants.filter(
-      (variant) => !(isRecord(variant) && backends.some((name) => name === variant.backend))
+      (variant) => !(isRecord(variant) && backends.some((name) => name === variant.backend)),
     )
     if (variants.length === preset.variants.length) return file
     return { ...file, content: JSON.stringify({ ...preset, variants }) }

@@ -20,7 +20,7 @@ type SettingPatches = DemoPresetOverrides[string]['settings']
 export function presetFilesForWindow(
   files: PresetFile[],
   settings: LocalSettings,
-  profile: DemoProfile | null
+  profile: DemoProfile | null,
 ): PresetFile[] {
   const allowed = applySharedUsePolicyToFiles(files, contentPolicyOf(settings))
   const guided = settings.isDemoModeEnabled && settings.demoModeGuidance
@@ -53,7 +53,7 @@ export function applyDemoPresetOverrides(files: PresetFile[], overrides: DemoPre
 
 export function applySharedUsePolicyToCatalog(
   catalog: PresetCatalog,
-  policy: SharedUseContentPolicy | null
+  policy: SharedUseContentPolicy | null,
 ): PresetCatalog {
   if (!policy) return catalog
   const allowed = <Preset extends Parameters<typeof applySharedUsePolicyToPreset>[0]>(presets: Map<string, Preset>) =>
@@ -61,7 +61,7 @@ export function applySharedUsePolicyToCatalog(
       [...presets].flatMap(([name, preset]) => {
         const patched = applySharedUsePolicyToPreset(preset, policy)
         return patched ? [[name, patched]] : []
-      })
+      }),
     )
   return { comfy: allowed(catalog.comfy), chat: allowed(catalog.chat) }
 }
@@ -109,7 +109,7 @@ function patchSettings(holder: Record<string, unknown>, patches: SettingPatches)
   const settings = holder.settings.map((setting) =>
     isRecord(setting) && typeof setting.label === 'string' && Object.hasOwn(patches, setting.label)
       ? { ...setting, ...patches[setting.label] }
-      : setting
+      : setting,
   )
   return { ...holder, settings }
 }

@@ -130,7 +130,7 @@ test('under Shared Use the window gets what is allowed, with the demo profile’
       name,
       kind,
       hasSafetyNode,
-    ])
+    ]),
   ).toEqual([
     ['Assistant', 'chat', true],
     ['Inpaint', 'comfy', false],

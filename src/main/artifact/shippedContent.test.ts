@@ -27,7 +27,7 @@ const catalogs = await Promise.all(
   modeNames.map(async (productMode) => {
     const files = await loadPresetFiles(modes.getPresetLoadConfig({ productMode }), log)
     return { productMode, files, ...buildPresetCatalog(files, log) }
-  })
+  }),
 )
 const studio = catalogs[0]!
 const chats = [...studio.chat.values()]
@@ -92,7 +92,7 @@ test('agents can do what they are asked, also their preferred models', () => {
           (preset.requiresAgentic && !model.supportsAgentic) ||
           (preset.requiresToolCalling && !model.supportsToolCalling)
         )
-      })
+      }),
     )
   expect(unfit).toEqual([])
 })
@@ -117,8 +117,9 @@ test.each(workflows.map((preset) => [preset.name, preset] as const))(
       (setting) =>
         'nodeTitle' in setting &&
         !Object.values(nodes).some(
-          (node) => node._meta?.title === setting.nodeTitle && isRecord(node.inputs) && setting.nodeInput in node.inputs
-        )
+          (node) =>
+            node._meta?.title === setting.nodeTitle && isRecord(node.inputs) && setting.nodeInput in node.inputs,
+        ),
     )
     expect(unbound).toEqual([])
 
@@ -126,7 +127,7 @@ test.each(workflows.map((preset) => [preset.name, preset] as const))(
     const required = preset.requiredModels ?? []
     expect(files.sort()).toEqual(required.map(({ model }) => model.replace('/', '---')).sort())
     expect(required.filter(({ type }) => !MODEL_SCAN_TARGETS.some(({ pathKey }) => pathKey === type))).toEqual([])
-  }
+  },
 )
 
 test('each known GPU belongs to one mode, and the catalogue lists three', () => {
@@ -152,7 +153,7 @@ test('every preset file is valid; a broken one would be skipped in silence', () 
   const files = folders.flatMap((folder) =>
     readdirSync(folder)
       .filter((file) => file.endsWith('.json') && !file.startsWith('_'))
-      .map((file) => join(folder, file))
+      .map((file) => join(folder, file)),
   )
   expect(files.filter((file) => !PresetSchema.safeParse(JSON.parse(readFileSync(file, 'utf8'))).success)).toEqual([])
 })

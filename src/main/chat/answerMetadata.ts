@@ -51,7 +51,8 @@ export function createAnswerMetadata({ model, timings, now, ...figures }: Answer
       usage = { inputTokens, outputTokens }
     }
     const outputTokens = part.type === 'finish' ? part.totalUsage.outputTokens : undefined
-    const wattHours = estimatesEnergy && outputTokens ? figures.computeEnergyWhSince?.(startedAt, deviceName) : undefined
+    const wattHours =
+      estimatesEnergy && outputTokens ? figures.computeEnergyWhSince?.(startedAt, deviceName) : undefined
     const record: ZmbxMetadata = {
       model: model.readiness?.llmModelName ?? model.modelId,
       timestamp: startedAt,

@@ -35,7 +35,11 @@ export async function streamAnswer(
   const shaper = createChunkShaper(options)
   let hasWords = false
   const chunks = toUIMessageStream<ToolSet, ZmbxUiMessage>({
-    stream: parts, tools, messageMetadata: metadata, redactToolErrors: false, onError: describeChatError,
+    stream: parts,
+    tools,
+    messageMetadata: metadata,
+    redactToolErrors: false,
+    onError: describeChatError,
   })
   try {
     for await (const chunk of patchUiToolOutputs(chunks, pending)) {

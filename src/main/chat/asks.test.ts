@@ -21,7 +21,7 @@ function world(window: { destroyed: boolean; push(): void } | undefined = { dest
 test('phases are passed on, and the first result settles the question', async () => {
   const { askRenderer, answer, sent } = world()
   const phases: string[] = []
-  const clip = askRenderer(synthesize, { onPhase: phase => phases.push(phase) })
+  const clip = askRenderer(synthesize, { onPhase: (phase) => phases.push(phase) })
   expect(sent).toEqual([{ ...synthesize, requestId: expect.any(String) as string }])
   answer(0, { progress: true, phase: 'loading-model' })
   answer(0, { progress: true })
@@ -52,5 +52,7 @@ test('a question ends with its turn and with its window', async () => {
   rejectAllChatAsks('The app window was replaced')
   await expect(orphaned).rejects.toThrow('The app window was replaced')
   expect(sent).toHaveLength(2)
-  await expect(world({ destroyed: true, push() {} }).askRenderer(confirm)).rejects.toThrow('No renderer window available')
+  await expect(world({ destroyed: true, push() {} }).askRenderer(confirm)).rejects.toThrow(
+    'No renderer window available',
+  )
 })

@@ -5,7 +5,11 @@
  */
 import { randomUUID } from 'node:crypto'
 import type {
-  ChatAnswerPayload, ChatAskBody, ChatAskPayload, ChatAskPhase, ChatAskResults,
+  ChatAnswerPayload,
+  ChatAskBody,
+  ChatAskPayload,
+  ChatAskPhase,
+  ChatAskResults,
 } from '../../common/types/asks.ts'
 import type { ShellWindow } from '../../shell/types.ts'
 

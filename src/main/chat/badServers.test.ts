@@ -13,20 +13,26 @@ afterEach(async () => {
 const ENDED_EARLY = 'The answer broke off: the server ended it before it was complete.'
 const hello = chunk({ content: 'Hello' })
 const call = (index: number, name?: string, args?: string) =>
-  chunk({ tool_calls: [{ index, ...(name && { id: name }), function: { ...(name && { name }), ...(args && { arguments: args }) } }] })
+  chunk({
+    tool_calls: [
+      { index, ...(name && { id: name }), function: { ...(name && { name }), ...(args && { arguments: args }) } },
+    ],
+  })
 
 /** Writes each piece by itself, so that they arrive apart. */
 async function send(response: ServerResponse, ...pieces: (string | Uint8Array)[]) {
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   for (const piece of pieces) {
     response.write(piece)
-    await new Promise(resolve => setImmediate(resolve))
+    await new Promise((resolve) => setImmediate(resolve))
   }
 }
-const sendAll = (...pieces: (string | Uint8Array)[]) => async (response: ServerResponse) => {
-  await send(response, ...pieces)
-  response.end()
-}
+const sendAll =
+  (...pieces: (string | Uint8Array)[]) =>
+  async (response: ServerResponse) => {
+    await send(response, ...pieces)
+    response.end()
+  }
 const answerWith = (status: number, type: string, body: string) => (response: ServerResponse) =>
   response.writeHead(status, { 'content-type': type }).end(body)
 
@@ -35,8 +41,9 @@ async function sendWithoutEnd(response: ServerResponse, status = 200) {
   response.writeHead(status, { 'content-type': 'text/event-stream' })
   response.write(hello)
   while (!response.destroyed) {
-    if (!response.write('data: {"choices":[]}\n\n'.repeat(1000))) await new Promise(resolve => response.once('drain', resolve).once('close', resolve))
-    await new Promise(resolve => setImmediate(resolve))
+    if (!response.write('data: {"choices":[]}\n\n'.repeat(1000)))
+      await new Promise((resolve) => response.once('drain', resolve).once('close', resolve))
+    await new Promise((resolve) => setImmediate(resolve))
   }
 }
 
@@ -52,23 +59,67 @@ const errorEvent = (message: string) => `data: {"error":{"message":"${message}"}
 type Answer = (response: ServerResponse) => unknown
 
 test.each<[string, Answer, text: string, error?: string]>([
-  ['an unreadable line', sendAll(hello, 'data: {"choices":[{"delta"\n\n', chunk({ content: ' you' })), 'Hello', UNREADABLE],
+  [
+    'an unreadable line',
+    sendAll(hello, 'data: {"choices":[{"delta"\n\n', chunk({ content: ' you' })),
+    'Hello',
+    UNREADABLE,
+  ],
   ['an end in the middle of a letter', sendAll(hello, euro.subarray(0, insideTheLetter)), 'Hello', ENDED_EARLY],
-  ['a letter in two pieces', sendAll(euro.subarray(0, insideTheLetter), euro.subarray(insideTheLetter), chunk({}, 'stop')), '5 €'],
+  [
+    'a letter in two pieces',
+    sendAll(euro.subarray(0, insideTheLetter), euro.subarray(insideTheLetter), chunk({}, 'stop')),
+    '5 €',
+  ],
   ['an end without a reason', sendAll(hello), 'Hello', ENDED_EARLY],
   ['only the word that it is done', sendAll(hello, 'data: [DONE]'), 'Hello'],
-  ['a connection left open after the end', response => send(response, streamed('Hello')), 'Hello'],
-  ['a connection that dies', response => send(response, hello).then(() => response.destroy()), 'Hello', LOST],
+  ['a connection left open after the end', (response) => send(response, streamed('Hello')), 'Hello'],
+  ['a connection that dies', (response) => send(response, hello).then(() => response.destroy()), 'Hello', LOST],
   ['a web page', answerWith(200, 'text/html', '\n<!doctype html><title>Log in</title>'), '', WEB_PAGE],
-  ['a failure that calls itself a success', answerWith(200, 'application/json', '{\n "error": { "message": "No credits" } }'), '', 'No credits'],
+  [
+    'a failure that calls itself a success',
+    answerWith(200, 'application/json', '{\n "error": { "message": "No credits" } }'),
+    '',
+    'No credits',
+  ],
   ['nothing at all', sendAll(), '', ENDED_EARLY],
-  ['a failure inside the answer', sendAll(hello, errorEvent('device lost'), chunk({ content: 'x' }, 'stop')), 'Hello', 'device lost'],
-  ['a failure in a field of its own', sendAll(hello, 'error: {"code":500,"message":"out of memory"}\n\n'), 'Hello', 'out of memory'],
-  ['a failure as a page', answerWith(502, 'text/html', '<h1>Bad Gateway</h1>'), '', 'The server answered with HTTP 502 Bad Gateway.'],
-  ['a failure with its reason', answerWith(400, 'application/json', '{"error":{"message":"context too long"}}'), '', 'context too long'],
-  ['a failure in another shape', answerWith(422, 'application/json', '{"message":"no such model"}'), '', 'no such model'],
-  ['a failure without end', response => sendWithoutEnd(response, 500), '', 'The server answered with HTTP 500 Internal Server Error.'],
-  ['an answer without end', response => sendWithoutEnd(response), 'Hello', ENDLESS],
+  [
+    'a failure inside the answer',
+    sendAll(hello, errorEvent('device lost'), chunk({ content: 'x' }, 'stop')),
+    'Hello',
+    'device lost',
+  ],
+  [
+    'a failure in a field of its own',
+    sendAll(hello, 'error: {"code":500,"message":"out of memory"}\n\n'),
+    'Hello',
+    'out of memory',
+  ],
+  [
+    'a failure as a page',
+    answerWith(502, 'text/html', '<h1>Bad Gateway</h1>'),
+    '',
+    'The server answered with HTTP 502 Bad Gateway.',
+  ],
+  [
+    'a failure with its reason',
+    answerWith(400, 'application/json', '{"error":{"message":"context too long"}}'),
+    '',
+    'context too long',
+  ],
+  [
+    'a failure in another shape',
+    answerWith(422, 'application/json', '{"message":"no such model"}'),
+    '',
+    'no such model',
+  ],
+  [
+    'a failure without end',
+    (response) => sendWithoutEnd(response, 500),
+    '',
+    'The server answered with HTTP 500 Internal Server Error.',
+  ],
+  ['an answer without end', (response) => sendWithoutEnd(response), 'Hello', ENDLESS],
 ])('the server sends %s', async (_, answer, text, error) => {
   endpoint = await startModelEndpoint(answer)
   world = createChatWorld({ localServer: () => endpoint.url })
@@ -77,21 +128,26 @@ test.each<[string, Answer, text: string, error?: string]>([
 
   expect([told.text, told.errors]).toEqual([text, error === undefined ? [] : [error]])
   const answers = world.saved.at(-1)!.messages.slice(1) as { parts: { text?: string }[] }[]
-  expect(answers.flatMap(({ parts }) => parts.flatMap(part => part.text ?? [])).join('')).toBe(text)
+  expect(answers.flatMap(({ parts }) => parts.flatMap((part) => part.text ?? [])).join('')).toBe(text)
   expect(world.models.chatInferenceStreamsActive()).toBe(0)
 })
 
 test('a tool call in pieces arrives whole', async () => {
   let steps = 0
-  endpoint = await startModelEndpoint(response =>
+  endpoint = await startModelEndpoint((response) =>
     (steps += 1) === 1
-      ? sendAll(call(0, 'searchWeb'), call(0, undefined, '{"que'), call(0, undefined, 'ry":"ice"}'), chunk({}, 'tool_calls'))(response)
+      ? sendAll(
+          call(0, 'searchWeb'),
+          call(0, undefined, '{"que'),
+          call(0, undefined, 'ry":"ice"}'),
+          chunk({}, 'tool_calls'),
+        )(response)
       : sendAll(streamed('Done'))(response),
   )
   const inputs: unknown[] = []
   world = createChatWorld({
     localServer: () => endpoint.url,
-    tools: { byName: { searchWeb: input => void inputs.push(input) } },
+    tools: { byName: { searchWeb: (input) => void inputs.push(input) } },
   })
   const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
   const { text, errors } = await world.run(turnRequest('Hi', localModel(), { tools }))
@@ -110,7 +166,9 @@ test('a provider gets its key, and no one else ever sees it', async () => {
   world = createChatWorld({ readKey: () => key })
   const ask = async (base: string) => (await world.run(turnRequest('Hi', cloudModel(base)))).errors
   expect(await ask(`${endpoint.url}/v1`)).toEqual([])
-  expect(endpoint.requests).toMatchObject([{ path: '/v1/chat/completions', headers: { authorization: `Bearer ${key}` } }])
+  expect(endpoint.requests).toMatchObject([
+    { path: '/v1/chat/completions', headers: { authorization: `Bearer ${key}` } },
+  ])
   expect(JSON.parse(endpoint.requests[0]!.body)).toMatchObject({ model: 'maker/model' })
   expect(world.saved.at(-1)?.messages.at(-1)).toMatchObject({
     parts: [{ type: 'step-start' }, { type: 'reasoning', text: 'Hm' }, { type: 'text', text: 'Hello' }],

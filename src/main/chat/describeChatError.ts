@@ -15,7 +15,8 @@ function textOf(error: unknown): string {
     const { responseBody, statusCode, message, cause } = error
     const said = responseBody ? serverMessage(responseBody) : undefined
     if (said) return said
-    if (statusCode && statusCode >= 400) return `The server answered with HTTP ${[statusCode, message].join(' ').trim()}.`
+    if (statusCode && statusCode >= 400)
+      return `The server answered with HTTP ${[statusCode, message].join(' ').trim()}.`
     // The stream broke: what happened stands in the cause.
     return cause ? textOf(cause) : message
   }

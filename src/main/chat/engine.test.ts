@@ -3,14 +3,23 @@ import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/
 import type { ChatToolSpec } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
 import {
-  cloudModel, createChatWorld, localModel, textOf, turnRequest, userMessage, type ChatWorld, type WorldOptions,
+  cloudModel,
+  createChatWorld,
+  localModel,
+  textOf,
+  turnRequest,
+  userMessage,
+  type ChatWorld,
+  type WorldOptions,
 } from './testWorld.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool } from './tools/captureScreenshot.ts'
 
 let server: RunningLlamaServer
 let world: ChatWorld
-beforeAll(async () => { server = await startLlamaServer({}, ['--ctx-size', '100000']) })
+beforeAll(async () => {
+  server = await startLlamaServer({}, ['--ctx-size', '100000'])
+})
 afterAll(() => server.stop())
 afterEach(() => world.stopListening())
 
@@ -21,13 +30,16 @@ function start(options: WorldOptions = {}) {
 
 /** The window has got this word. */
 const heard = (word: string) =>
-  world.waitFor(event =>
-    event.type === 'chat-chunk' && event.chunk.type === 'text-delta' && event.chunk.delta.includes(word))
+  world.waitFor(
+    (event) => event.type === 'chat-chunk' && event.chunk.type === 'text-delta' && event.chunk.delta.includes(word),
+  )
 
 const anyNumber = expect.any(Number) as number
 const anyText = expect.any(String) as string
 const toolSpec = (name: string, properties: object = {}): ChatToolSpec => ({
-  name, description: name, inputSchema: { type: 'object', properties, required: Object.keys(properties) },
+  name,
+  description: name,
+  inputSchema: { type: 'object', properties, required: Object.keys(properties) },
 })
 
 test('a prompt is stored, answered, and stored with its answer', async () => {
@@ -51,7 +63,10 @@ test('a prompt is stored, answered, and stored with its answer', async () => {
     parts: [
       { type: 'step-start' },
       {
-        type: 'reasoning', id: anyText, text: 'Let me see', state: 'done',
+        type: 'reasoning',
+        id: anyText,
+        text: 'Let me see',
+        state: 'done',
         providerMetadata: { zmbx: { reasoningStarted: anyNumber, reasoningFinished: anyNumber } },
       },
       { type: 'text', text: 'Hello there.', state: 'done' },
@@ -78,7 +93,11 @@ test('an answer says what this computer did for it, unless another one did the w
     figures.push([metadata.compute, metadata.energy])
   }
   expect(figures).toEqual([
-    [{ sampleCount: 1, gpuName: 'Example GPU' }, { wattHours: 0.5, outputTokens: 2 }], [undefined, undefined],
+    [
+      { sampleCount: 1, gpuName: 'Example GPU' },
+      { wattHours: 0.5, outputTokens: 2 },
+    ],
+    [undefined, undefined],
   ])
 })
 
@@ -92,7 +111,9 @@ test('the model works with its tools until it is done, and reads what went wrong
           yield { results: [] }
           yield { results: ['Mammoths'] }
         },
-        captureScreenshot() { throw new Error('No window is selected.') },
+        captureScreenshot() {
+          throw new Error('No window is selected.')
+        },
       },
       mcp: (input, { toolName }) => ({ toolName, input }),
     },
@@ -103,15 +124,27 @@ test('the model works with its tools until it is done, and reads what went wrong
     '!call mcp__files__read {"path":"a"}',
     '!say Found it.',
   ].join('\n!then\n')
-  const tools = [toolSpec('searchWeb', { query: { type: 'string' } }), toolSpec('captureScreenshot'), toolSpec('mcp__files__read')]
+  const tools = [
+    toolSpec('searchWeb', { query: { type: 'string' } }),
+    toolSpec('captureScreenshot'),
+    toolSpec('mcp__files__read'),
+  ]
   const { text, errors } = await run(turnRequest(steps, localModel(), { tools }))
 
   expect([text, errors, calls]).toEqual(['Searching.Found it.', [], [{ query: 'ice age' }]])
   const parts = saved.at(-1)?.messages.at(-1) as { parts: { type: string }[] }
-  expect(parts.parts.filter(({ type }) => type.includes('tool')).map(part => ({ ...part, toolCallId: '' }))).toEqual([
+  expect(parts.parts.filter(({ type }) => type.includes('tool')).map((part) => ({ ...part, toolCallId: '' }))).toEqual([
     expect.objectContaining({ type: 'tool-searchWeb', state: 'output-available', output: { results: ['Mammoths'] } }),
-    expect.objectContaining({ type: 'tool-captureScreenshot', state: 'output-error', errorText: 'No window is selected.' }),
-    expect.objectContaining({ type: 'tool-searchWeb', state: 'output-error', errorText: expect.stringContaining('query') as string }),
+    expect.objectContaining({
+      type: 'tool-captureScreenshot',
+      state: 'output-error',
+      errorText: 'No window is selected.',
+    }),
+    expect.objectContaining({
+      type: 'tool-searchWeb',
+      state: 'output-error',
+      errorText: expect.stringContaining('query') as string,
+    }),
     expect.objectContaining({ type: 'dynamic-tool', output: { toolName: 'mcp__files__read', input: { path: 'a' } } }),
   ])
 })
@@ -122,11 +155,16 @@ test('a captured window is shown to the model as a picture', async () => {
     if (id === 'closed') throw new Error('Window "Editor" is no longer available.')
     return 'data:image/png;base64,QUJD'
   }
-  const { run } = start({ tools: { byName: { captureScreenshot: createScreenshotTool({ captureWindow, trackChatToolActivity }) } } })
+  const { run } = start({
+    tools: { byName: { captureScreenshot: createScreenshotTool({ captureWindow, trackChatToolActivity }) } },
+  })
   const look = async (id: string) => {
-    await run(turnRequest('!call captureScreenshot {}\n!then\n!say I see.', localModel({ supportsVision: true }), {
-      tools: [toolSpec('captureScreenshot')], screenshotWindow: { id, name: 'Editor' },
-    }))
+    await run(
+      turnRequest('!call captureScreenshot {}\n!then\n!say I see.', localModel({ supportsVision: true }), {
+        tools: [toolSpec('captureScreenshot')],
+        screenshotWindow: { id, name: 'Editor' },
+      }),
+    )
     const { messages } = (await server.requests()).at(-1)!.body as { messages: { role: string; content: unknown }[] }
     return messages.slice(2).map(({ role, content }) => ({ role, content }))
   }
@@ -144,7 +182,9 @@ test('a captured window is shown to the model as a picture', async () => {
 })
 
 test('a tool that nobody can run is not offered', async () => {
-  await start().run(turnRequest('hello', localModel(), { tools: [toolSpec('searchWeb'), toolSpec('mcp__files__read')] }))
+  await start().run(
+    turnRequest('hello', localModel(), { tools: [toolSpec('searchWeb'), toolSpec('mcp__files__read')] }),
+  )
   expect((await server.requests()).at(-1)!.body.tools).toBeUndefined()
 })
 
@@ -171,7 +211,7 @@ test('a turn that is stopped while it waits says nothing, and the next one gets 
   const first = turnRequest('!say A\n!hang', localModel())
   const waiting = turnRequest('B', localModel())
   const [running, queued] = [await submitChatTurn(first), await submitChatTurn(waiting)]
-  await waitFor(event => event.type === 'chat-chunk')
+  await waitFor((event) => event.type === 'chat-chunk')
   cancelChatTurn(waiting.conversationKey, queued.turnId)
   await ended(queued.turnId)
   expect([toldOf(queued.turnId).chunks, saved.at(-1)?.messages]).toEqual([[], waiting.messages])
@@ -189,8 +229,10 @@ test.each<[string, WorldOptions, signOfWork: string, last: string | undefined]>(
   const { submitChatTurn, cancelConversationTurn, waitFor, ended, toldOf, queue } = start(options)
   const request = turnRequest('!call searchWeb {}', localModel(), { tools: [toolSpec('searchWeb')] })
   const { turnId } = await submitChatTurn(request)
-  await waitFor(event =>
-    event.type === signOfWork && (event.type !== 'chat-chunk' || event.chunk.type === 'tool-input-available'))
+  await waitFor(
+    (event) =>
+      event.type === signOfWork && (event.type !== 'chat-chunk' || event.chunk.type === 'tool-input-available'),
+  )
   cancelConversationTurn(request.conversationKey)
   await ended(turnId)
   expect([toldOf(turnId).chunks.at(-1)?.type, queue.textRequestsOpen()]).toEqual([last, 0])
@@ -230,21 +272,34 @@ test('where tools are forbidden, the model is told so and gets none', async () =
   const { body } = (await server.requests()).at(-1)!
   expect(body.tools).toBeUndefined()
   expect(body.messages).toEqual([
-    { role: 'system', content: expect.stringMatching(/^Be kind\.\n\nTools are not available in this session\./) as string },
+    {
+      role: 'system',
+      content: expect.stringMatching(/^Be kind\.\n\nTools are not available in this session\./) as string,
+    },
     { role: 'user', content: 'hello' },
   ])
 })
 
 test('documents are searched before the answer, and named in what is stored', async () => {
   const { run, saved } = start({
-    retrieveRagForTurn: async ({ query }, prompt) => ({ systemPrompt: `${prompt} About ${query}.`, sourceText: 'a.txt' }),
+    retrieveRagForTurn: async ({ query }, prompt) => ({
+      systemPrompt: `${prompt} About ${query}.`,
+      sourceText: 'a.txt',
+    }),
     mcpInstructionsPrompt: async () => '# Servers',
   })
   const rag = {
-    query: 'ice', documentHashes: ['a'], useGroupRetrieval: false, embeddingServiceName: 'llamacpp-backend' as const,
-    embeddingModel: 'e', maxResults: 8, perDocResults: 5,
+    query: 'ice',
+    documentHashes: ['a'],
+    useGroupRetrieval: false,
+    embeddingServiceName: 'llamacpp-backend' as const,
+    embeddingModel: 'e',
+    maxResults: 8,
+    perDocResults: 5,
   }
-  const { events } = await run(turnRequest('!say Yes', localModel(), { systemPrompt: 'Hi.', rag, includeMcpInstructions: true }))
+  const { events } = await run(
+    turnRequest('!say Yes', localModel(), { systemPrompt: 'Hi.', rag, includeMcpInstructions: true }),
+  )
   expect(events.slice(0, 2)).toEqual(['chat-rag', 'chat-chunk'])
   const { messages } = (await server.requests()).at(-1)!.body as { messages: unknown[] }
   expect(messages[0]).toEqual({ role: 'system', content: 'Hi. About ice.\n\n# Servers' })
@@ -256,8 +311,9 @@ test('a model that does not load ends the turn with its reason', async () => {
   const request = turnRequest('hello', localModel())
   const { chunks } = await run(request)
   expect(chunks).toEqual([{ type: 'error', errorText: 'Not enough memory' }])
-  expect(events.flatMap(event => (event.type === 'error' ? [event.error.code] : []))).toEqual([
-    'backend/not-ready', 'inference/turn-failed',
+  expect(events.flatMap((event) => (event.type === 'error' ? [event.error.code] : []))).toEqual([
+    'backend/not-ready',
+    'inference/turn-failed',
   ])
   expect(saved.map(({ messages }) => messages)).toEqual([request.messages])
 })
@@ -265,7 +321,7 @@ test('a model that does not load ends the turn with its reason', async () => {
 test('a turn that asked its user something loads its model again before it goes on', async () => {
   const loads: string[] = []
   const { run, queue } = start({
-    load: async name => void loads.push(name),
+    load: async (name) => void loads.push(name),
     tools: { byName: { configureHomeAgent: (_, __, { request }) => queue.beginUserWait(request.conversationKey)() } },
   })
   const steps = '!call configureHomeAgent {}\n!then\n!say Done.'
@@ -276,7 +332,9 @@ test('a turn that asked its user something loads its model again before it goes 
 test('a title has five words, and takes its place in the queue', async () => {
   const { summarizeConversationText, queue } = start()
   const model = localModel({ chatTemplateKwargs: { enable_thinking: true, reasoning_effort: 'low' } })
-  expect(await summarizeConversationText({ messagesText: '!say  One two three four five six seven', model })).toBe('One two three four five')
+  expect(await summarizeConversationText({ messagesText: '!say  One two three four five six seven', model })).toBe(
+    'One two three four five',
+  )
   const { body } = (await server.requests()).at(-1)!
   expect(body).toMatchObject({ max_tokens: 24, chat_template_kwargs: { enable_thinking: false } })
   await expect(summarizeConversationText({ messagesText: '!status 500 No title', model })).rejects.toThrow('No title')

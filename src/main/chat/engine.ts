@@ -5,7 +5,10 @@
 import { randomUUID } from 'node:crypto'
 import { titleFromMessages } from '../../common/lib/chat/messageHistory.ts'
 import {
-  ChatTurnRequestSchema, type ChatTurnRequest, type ChatTurnResume, type ChatTurnSubmitResult,
+  ChatTurnRequestSchema,
+  type ChatTurnRequest,
+  type ChatTurnResume,
+  type ChatTurnSubmitResult,
 } from '../../common/types/chat.ts'
 import type { OpenChatTurn } from '../kernel/lifecycle/inFlightWork.ts'
 import { parseArgument } from '../kernel/registries/answers.ts'
@@ -75,7 +78,9 @@ export function createChatEngine(collaborators: ChatEngineCollaborators) {
 
   function openChatTurns(): OpenChatTurn[] {
     return Array.from(open, ([conversationKey, { homeAgent, title }]) => ({
-      conversationKey, homeAgent, ...(title && { title }),
+      conversationKey,
+      homeAgent,
+      ...(title && { title }),
     }))
   }
 

@@ -12,13 +12,20 @@ const say = (role: 'user' | 'assistant', ...parts: (string | object)[]) =>
   ({
     id: String((ids += 1)),
     role,
-    parts: parts.map(part => (typeof part === 'string' ? { type: 'text', text: part } : part)),
+    parts: parts.map((part) => (typeof part === 'string' ? { type: 'text', text: part } : part)),
   }) as ZmbxUiMessage
-const attached = (name: string) => ({ type: 'file', mediaType: 'image/png', filename: name, url: `zmbx-media://media/${name}` })
+const attached = (name: string) => ({
+  type: 'file',
+  mediaType: 'image/png',
+  filename: name,
+  url: `zmbx-media://media/${name}`,
+})
 const called = (toolName: string, output: unknown, state = 'output-available') =>
   ({ type: `tool-${toolName}`, toolCallId: toolName, state, input: {}, output }) as ZmbxUiMessagePart
 const generated = (name: string) => ({
-  images: [{ id: name, type: 'image', imageUrl: `zmbx-media://media/${name}`, settings: { preset: 'Draft', width: 512 } }],
+  images: [
+    { id: name, type: 'image', imageUrl: `zmbx-media://media/${name}`, settings: { preset: 'Draft', width: 512 } },
+  ],
 })
 
 /** Reads pictures as data URIs that show their name. */
@@ -51,7 +58,12 @@ test('a model that sees gets the newest four pictures, whoever made them', async
     say('user', attached('1'), 'one'),
     say('assistant', 'ok', called('comfyUI', generated('2'))),
     say('user', attached('3'), attached('4'), 'more'),
-    say('assistant', called('media', { ...generated('5'), summary: 'Made it.', steps: [] }), { type: 'step-start' }, 'done'),
+    say(
+      'assistant',
+      called('media', { ...generated('5'), summary: 'Made it.', steps: [] }),
+      { type: 'step-start' },
+      'done',
+    ),
     say('user', attached('6'), 'and now?'),
   ]
   expect(outline(await prepare(messages))).toEqual([
@@ -88,17 +100,21 @@ test('a model without eyes gets no picture, and nobody gets sounds or old though
 
 test('a captured screen is shown as a picture, never told as text', async () => {
   const capture = { ok: true, message: 'Captured Editor.', dataUri: PNG }
-  expect(outline(await prepare([say('user', 'Look'), say('assistant', called('captureScreenshot', capture))]))).toEqual([
-    'user: Look',
-    'assistant: calls captureScreenshot',
-    'tool: "Captured Editor."',
-    'user: Here is the captured screenshot: | <ABC>',
-  ])
+  expect(outline(await prepare([say('user', 'Look'), say('assistant', called('captureScreenshot', capture))]))).toEqual(
+    [
+      'user: Look',
+      'assistant: calls captureScreenshot',
+      'tool: "Captured Editor."',
+      'user: Here is the captured screenshot: | <ABC>',
+    ],
+  )
 })
 
 test('only a missing picture of the newest prompt ends the turn', async () => {
   const old = say('user', attached('gone'), 'old')
-  expect(outline(await prepare([old, say('assistant', 'ok'), say('user', 'new')]))[0]).toBe('user: [Image attached earlier] | old')
+  expect(outline(await prepare([old, say('assistant', 'ok'), say('user', 'new')]))[0]).toBe(
+    'user: [Image attached earlier] | old',
+  )
   await expect(prepare([say('user', attached('gone'))])).rejects.toThrow('Could not read media zmbx-media://media/gone')
 })
 

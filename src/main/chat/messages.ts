@@ -31,7 +31,7 @@ export async function prepareChatMessages(messages: ZmbxUiMessage[], options: Me
   const newestPrompt = history.findLast(({ role }) => role === 'user')
   const kept = options.supportsVision ? chooseImages(history, newestPrompt) : new Set<ZmbxUiMessagePart>()
   const readable = await Promise.all(
-    history.map(message => withReadableParts(message, kept, message === newestPrompt, options.readMedia)),
+    history.map((message) => withReadableParts(message, kept, message === newestPrompt, options.readMedia)),
   )
   const converted = await convertToModelMessages(readable, { tools: historyTools(readable) })
 
@@ -45,10 +45,10 @@ async function presentGeneratedImages(
   kept: ReadonlySet<ZmbxUiMessagePart>,
   readMedia: MessageOptions['readMedia'],
 ): Promise<ModelMessage[]> {
-  const calls = new Set([...kept].flatMap(part => ('toolCallId' in part ? [part.toolCallId] : [])))
+  const calls = new Set([...kept].flatMap((part) => ('toolCallId' in part ? [part.toolCallId] : [])))
   const first = messages.findIndex(
     ({ role, content }) =>
-      role === 'tool' && content.some(part => part.type === 'tool-result' && calls.has(part.toolCallId)),
+      role === 'tool' && content.some((part) => part.type === 'tool-result' && calls.has(part.toolCallId)),
   )
   const start = first < 0 ? messages.length : first
   const [older, newer] = await Promise.all([
@@ -78,7 +78,7 @@ function countImages(part: ZmbxUiMessagePart): number {
   if (!('output' in part) || part.state !== 'output-available') return 0
   if (captureOf(toolPartNameOf(part), part.output)) return 1
   const images = isChatMediaToolPart(part) && isRecord(part.output) ? part.output.images : undefined
-  return Array.isArray(images) ? images.filter(image => isRecord(image) && image.type === 'image').length : 0
+  return Array.isArray(images) ? images.filter((image) => isRecord(image) && image.type === 'image').length : 0
 }
 
 /** Without earlier reasoning, and with every file as a picture that can be sent or as a line of text. */
@@ -108,8 +108,8 @@ async function withReadableParts(
 
 /** An entry for every tool of the history, since it may hold calls of tools that are off now. */
 function historyTools(messages: ZmbxUiMessage[]) {
-  const names = new Set(messages.flatMap(({ parts }) => parts.map(toolPartNameOf)).filter(name => name !== undefined))
-  const entries = [...names].map(name => [
+  const names = new Set(messages.flatMap(({ parts }) => parts.map(toolPartNameOf)).filter((name) => name !== undefined))
+  const entries = [...names].map((name) => [
     name,
     tool({
       inputSchema: z.unknown(),

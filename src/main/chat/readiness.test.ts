@@ -12,31 +12,32 @@ function world(collaborators: Partial<ChatReadinessCollaborators> = {}) {
   let profile: KernelInferenceProfile | null = null
   let holder: string | null = null
   const readiness = createChatReadiness({
-    getService: id => ({
+    getService: (id) => ({
       baseUrl: `http://${id}`,
       async ensureBackendReadiness(model) {
         steps.push(`load ${model}`)
         if (model === 'broken') throw new Error('no memory')
       },
-      hasModel: model => model !== 'missing',
+      hasModel: (model) => model !== 'missing',
     }),
     awaitChatWindow: note('wait for the GPU'),
     turnQueueHolder: () => holder,
     stopKsrvImageServer: note('stop pictures'),
     stopSdCppImageServer: async () => {},
-    notifyHomeAgentUpstreamReady: url => void steps.push(`tell ${url}`),
-    resetIdleChatBackend: id => note(`reset ${id}`)(),
+    notifyHomeAgentUpstreamReady: (url) => void steps.push(`tell ${url}`),
+    resetIdleChatBackend: (id) => note(`reset ${id}`)(),
     emitActivity: (action, { label, state }) => void steps.push(`${action} ${label} ${state}`),
-    emitFailure: ({ code, userMessage, technicalMessage }) => void steps.push(`${code} ${userMessage} ${technicalMessage}`),
-    setInferenceProfileSnapshot: value => void (profile = value),
-    warn: message => void steps.push(message),
+    emitFailure: ({ code, userMessage, technicalMessage }) =>
+      void steps.push(`${code} ${userMessage} ${technicalMessage}`),
+    setInferenceProfileSnapshot: (value) => void (profile = value),
+    warn: (message) => void steps.push(message),
     ...collaborators,
   })
   /** What happens meanwhile, without the activities. */
   async function during(work: () => Promise<unknown>) {
     steps.length = 0
     await work().catch(() => {})
-    return steps.filter(step => !/^(begin|end|tell|stop)/.test(step))
+    return steps.filter((step) => !/^(begin|end|tell|stop)/.test(step))
   }
   return { ...readiness, steps, during, profile: () => profile, hold: (id: string | null) => void (holder = id) }
 }
@@ -45,7 +46,11 @@ test('a load waits for the GPU, makes room, shows what it does, and tells who ne
   const { ensureChatBackendReady, steps, profile } = world()
   await ensureChatBackendReady(llama('small'))
   expect(steps).toEqual([
-    'begin Loading small… active', 'wait for the GPU', 'stop pictures', 'load small', 'tell http://llamacpp-backend',
+    'begin Loading small… active',
+    'wait for the GPU',
+    'stop pictures',
+    'load small',
+    'tell http://llamacpp-backend',
     'end Loading small… done',
   ])
   expect(profile()).toEqual({ ...llama('small'), active: true })
@@ -55,7 +60,9 @@ test('a failed load says so and is not remembered, nor is one that asks for it',
   const { ensureChatBackendReady, steps, profile } = world()
   await expect(ensureChatBackendReady(llama('broken'), { skipGpuAdmission: true })).rejects.toThrow('no memory')
   expect(steps.slice(-3)).toEqual([
-    'load broken', 'backend/not-ready Could not load broken. no memory', 'end Loading broken… failed',
+    'load broken',
+    'backend/not-ready Could not load broken. no memory',
+    'end Loading broken… failed',
   ])
   await ensureChatBackendReady(llama('small'), { remember: false })
   expect(profile()).toBeNull()
@@ -120,7 +127,8 @@ test('two models are loaded one after the other, and not at all for a turn that 
   })
   const turn = new AbortController()
   const [first, stopped, last] = [
-    ensureChatBackendReady(llama('a')), ensureChatBackendReady(llama('b'), { abortSignal: turn.signal }),
+    ensureChatBackendReady(llama('a')),
+    ensureChatBackendReady(llama('b'), { abortSignal: turn.signal }),
     ensureChatBackendReady(llama('c')),
   ]
   turn.abort()

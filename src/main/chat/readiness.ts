@@ -13,7 +13,10 @@ import type { KernelActivity, KernelInferenceProfile } from '../../common/types/
 export interface ChatBackendHandle {
   readonly baseUrl: string
   ensureBackendReadiness(
-    llmModelName: string, embeddingModelName?: string, contextSize?: number, modelArgs?: string,
+    llmModelName: string,
+    embeddingModelName?: string,
+    contextSize?: number,
+    modelArgs?: string,
   ): Promise<void>
   /** Whether the model's file is on disk. */
   hasModel?(llmModelName: string): boolean
@@ -122,7 +125,11 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     }
   }
 
-  function reportFailedLoad({ serviceName, llmModelName }: ChatReadinessArgs, error: unknown, conversationKey?: string) {
+  function reportFailedLoad(
+    { serviceName, llmModelName }: ChatReadinessArgs,
+    error: unknown,
+    conversationKey?: string,
+  ) {
     emitFailure({
       category: 'backend',
       code: 'backend/not-ready',

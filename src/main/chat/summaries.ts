@@ -6,12 +6,15 @@ import { parseArgument } from '../kernel/registries/answers.ts'
 import type { ChatTurnCollaborators } from './collaborators.ts'
 import { describeChatError } from './describeChatError.ts'
 
-const PROMPT =
-  'Summarize this conversation in 5 words or less. Output only the summary, no quotes, no punctuation.'
+const PROMPT = 'Summarize this conversation in 5 words or less. Output only the summary, no quotes, no punctuation.'
 const MAX_TOKENS = 24
 const MAX_WORDS = 5
 
-export function createSummaries({ models, readiness, queue }: Pick<ChatTurnCollaborators, 'models' | 'readiness' | 'queue'>) {
+export function createSummaries({
+  models,
+  readiness,
+  queue,
+}: Pick<ChatTurnCollaborators, 'models' | 'readiness' | 'queue'>) {
   /** An empty text when the model had nothing to say. */
   return async function summarizeConversationText(submitted: unknown): Promise<string> {
     const { messagesText, model } = parseArgument(ChatSummarizeRequestSchema, submitted)

@@ -9,7 +9,9 @@ import { createChatModels, type ChatModelCollaborators } from './model/chatModel
 import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
 
-export interface WorldOptions extends Partial<Omit<ChatEngineCollaborators, 'models' | 'readiness' | 'queue' | 'events'>> {
+export interface WorldOptions extends Partial<
+  Omit<ChatEngineCollaborators, 'models' | 'readiness' | 'queue' | 'events'>
+> {
   /** Where the local server listens; looked up for every request. */
   localServer?(): string | undefined
   /** Loads a model; the service is llama.cpp's. */
@@ -21,7 +23,7 @@ export type ChatWorld = ReturnType<typeof createChatWorld>
 
 export function createChatWorld({ localServer, load, readKey, ...overrides }: WorldOptions = {}) {
   const events: KernelEvent[] = []
-  const stopListening = eventBus.onKernelEvent(event => void events.push(event))
+  const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
   const saved: ConversationSaveRequest[] = []
   const warnings: string[] = []
   const warn = (message: string) => void warnings.push(message)
@@ -43,7 +45,9 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     warn,
   })
   const service: ChatBackendHandle = {
-    get baseUrl() { return localServer?.() ?? '' },
+    get baseUrl() {
+      return localServer?.() ?? ''
+    },
     ensureBackendReadiness: load ?? (async () => {}),
   }
   const readiness = createChatReadiness({
@@ -66,12 +70,16 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     readCloudProviderKey: readKey ?? (() => null),
   })
   const collaborators: ChatEngineCollaborators = {
-    models, readiness, queue,
+    models,
+    readiness,
+    queue,
     events: eventBus,
     async saveChatTurnConversation(request) {
       saved.push(structuredClone(request))
     },
-    readMediaAsDataUri: async url => { throw new Error(`Could not read media ${url}`) },
+    readMediaAsDataUri: async (url) => {
+      throw new Error(`Could not read media ${url}`)
+    },
     retrieveRagForTurn: async (_, systemPrompt) => ({ systemPrompt, sourceText: null }),
     tools: { byName: {} },
     mcpInstructionsPrompt: async () => '',
@@ -89,20 +97,20 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
   }
 
   function toldOf(turnId: string) {
-    const own = events.filter(event => 'turnId' in event && event.turnId === turnId)
-    const chunks = own.flatMap(event => (event.type === 'chat-chunk' ? [event.chunk] : []))
+    const own = events.filter((event) => 'turnId' in event && event.turnId === turnId)
+    const chunks = own.flatMap((event) => (event.type === 'chat-chunk' ? [event.chunk] : []))
     return { events: own.map(({ type }) => type), chunks, text: textOf(chunks), errors: errorsOf(chunks) }
   }
 
   function ended(turnId: string): Promise<void> {
-    return waitFor(event => event.type === 'chat-turn-done' && event.turnId === turnId)
+    return waitFor((event) => event.type === 'chat-turn-done' && event.turnId === turnId)
   }
 
   /** Settles with the first event that fits, also one that has come already. */
   function waitFor(fits: (event: KernelEvent) => boolean): Promise<void> {
     if (events.some(fits)) return Promise.resolve()
-    return new Promise(resolve => {
-      const stop = eventBus.onKernelEvent(event => {
+    return new Promise((resolve) => {
+      const stop = eventBus.onKernelEvent((event) => {
         if (!fits(event)) return
         stop()
         resolve()
@@ -111,7 +119,18 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
   }
 
   return {
-    ...engine, models, readiness, queue, events, saved, warnings, run, toldOf, ended, waitFor, stopListening,
+    ...engine,
+    models,
+    readiness,
+    queue,
+    events,
+    saved,
+    warnings,
+    run,
+    toldOf,
+    ended,
+    waitFor,
+    stopListening,
     summarizeConversationText: createSummaries({ models, readiness, queue }),
   }
 }
@@ -133,7 +152,11 @@ export function cloudModel(upstreamBaseUrl: string, overrides: Partial<ChatModel
 let conversations = 0
 
 /** A turn of a conversation of its own. */
-export function turnRequest(prompt: string, model: ChatModelConfig, overrides: Partial<ChatTurnRequest> = {}): ChatTurnRequest {
+export function turnRequest(
+  prompt: string,
+  model: ChatModelConfig,
+  overrides: Partial<ChatTurnRequest> = {},
+): ChatTurnRequest {
   return {
     conversationKey: `conversation-${(conversations += 1)}`,
     trigger: 'submit-message',
@@ -147,9 +170,9 @@ export function turnRequest(prompt: string, model: ChatModelConfig, overrides: P
 }
 
 export function textOf(chunks: ZmbxUiMessageChunk[]): string {
-  return chunks.map(chunk => (chunk.type === 'text-delta' ? chunk.delta : '')).join('')
+  return chunks.map((chunk) => (chunk.type === 'text-delta' ? chunk.delta : '')).join('')
 }
 
 function errorsOf(chunks: ZmbxUiMessageChunk[]): string[] {
-  return chunks.flatMap(chunk => (chunk.type === 'error' ? [chunk.errorText] : []))
+  return chunks.flatMap((chunk) => (chunk.type === 'error' ? [chunk.errorText] : []))
 }

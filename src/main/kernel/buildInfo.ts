@@ -21,7 +21,7 @@ export function isPackaged(): boolean {
 let known: BuildInfo | undefined
 
 export function buildInfo(): BuildInfo {
-  known ??= process.env.ZMBX_BUILD_INFO ? JSON.parse(process.env.ZMBX_BUILD_INFO) as BuildInfo : developmentInfo()
+  known ??= process.env.ZMBX_BUILD_INFO ? (JSON.parse(process.env.ZMBX_BUILD_INFO) as BuildInfo) : developmentInfo()
   return known
 }
 

@@ -9,7 +9,8 @@ const MAX_LINES_PER_PERIOD = 10
 const PERIOD_MS = 1000
 
 export function createConsoleRelay(
-  logger: Pick<AppLogger, 'info' | 'logMessageToFile'>, now: () => number = () => performance.now(),
+  logger: Pick<AppLogger, 'info' | 'logMessageToFile'>,
+  now: () => number = () => performance.now(),
 ): (message: ConsoleMessage) => void {
   let periodStart = -Infinity
   let linesInPeriod = 0
@@ -28,7 +29,7 @@ export function createConsoleRelay(
     }
   }
 
-  return message => {
+  return (message) => {
     // The window prints every log line it receives, under its source: that echo must not come back a second time.
     if (message.text.includes('[HA-DIAG]') && !message.text.includes('[ha-diag]')) logger.info(message.text, 'ha-diag')
     if (message.level === 'warning' || message.level === 'error') relayProblem(message)

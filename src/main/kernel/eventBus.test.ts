@@ -13,36 +13,52 @@ beforeEach(async () => {
   vi.resetModules()
   bus = await import('./eventBus.ts')
   events = []
-  bus.onKernelEvent(event => void events.push(event))
+  bus.onKernelEvent((event) => void events.push(event))
 })
 
 const text = (id: string, delta: string): ZmbxUiMessageChunk => ({ type: 'text-delta', id, delta })
 const thought = (delta: string, reasoningStarted: number, reasoningFinished: number): ZmbxUiMessageChunk => ({
-  type: 'reasoning-delta', id: 'r', delta, providerMetadata: { zmbx: { reasoningStarted, reasoningFinished } },
+  type: 'reasoning-delta',
+  id: 'r',
+  delta,
+  providerMetadata: { zmbx: { reasoningStarted, reasoningFinished } },
 })
 const service = (serviceName: string, status: string) => ({ serviceName, status }) as ApiServiceInformation
 const fakeWindow = (push: ShellWindow['push'], destroyed = false) => ({ push, destroyed }) as ShellWindow
-const chunks = () => events.flatMap(event => event.type === 'chat-chunk' ? [event.chunk] : [])
+const chunks = () => events.flatMap((event) => (event.type === 'chat-chunk' ? [event.chunk] : []))
 
 test('the current window gets each event under the next number; taps and windows that fail hurt nobody', () => {
   const received: unknown[] = []
   const receive = (name: string) => (_channel: string, event: unknown) => {
     received.push([name, (event as KernelEvent).seq])
   }
-  bus.onKernelEvent(() => { throw new Error('broken tap') })
+  bus.onKernelEvent(() => {
+    throw new Error('broken tap')
+  })
   bus.emitStored('grants')
   bus.setKernelEventWindow(fakeWindow(receive('first')))
   bus.emitStored('grants')
-  bus.setKernelEventWindow(fakeWindow(() => { throw new Error('gone') }))
+  bus.setKernelEventWindow(
+    fakeWindow(() => {
+      throw new Error('gone')
+    }),
+  )
   bus.emitStored('grants')
   bus.setKernelEventWindow(fakeWindow(receive('destroyed'), true))
   bus.emitStored('grants')
   bus.setKernelEventWindow(fakeWindow(receive('second')))
   bus.emitStored('conversation', 'conv-1')
 
-  expect(received).toEqual([['first', 2], ['second', 5]])
+  expect(received).toEqual([
+    ['first', 2],
+    ['second', 5],
+  ])
   expect(events.at(-1)).toStrictEqual({
-    type: 'stored', kind: 'conversation', id: 'conv-1', scope: { kind: 'global' }, seq: 5,
+    type: 'stored',
+    kind: 'conversation',
+    id: 'conv-1',
+    scope: { kind: 'global' },
+    seq: 5,
   })
 })
 
@@ -53,7 +69,8 @@ test('the snapshot keeps the latest record of each service that has a name', () 
   bus.emitServiceUpdate(service('', 'running'))
 
   expect(bus.getKernelSnapshot()).toMatchObject({
-    sequence: 4, state: { services: [service('ai-backend', 'running'), service('llamacpp-backend', 'running')] },
+    sequence: 4,
+    state: { services: [service('ai-backend', 'running'), service('llamacpp-backend', 'running')] },
   })
 })
 
@@ -69,17 +86,27 @@ test('an open agent turn keeps its state and a merged log; what belongs to anoth
   bus.emitAgentChunk('s1', 'stray', text('b', '?'))
   bus.emitAgentToolImage('s1', 'stray', 'call', 'data:', 'Chart')
   const turn = {
-    sessionId: 's1', turnId: 't1', chunks: [text('a', 'Hello'), text('b', '!')],
-    toolProgress: { call: 'all' }, toolImages: {},
+    sessionId: 's1',
+    turnId: 't1',
+    chunks: [text('a', 'Hello'), text('b', '!')],
+    toolProgress: { call: 'all' },
+    toolImages: {},
   }
-  const paused = { ...turn, state: 'paused', pauseReason: { kind: 'question', summary: 'Which one?' }, queuePosition: 3 }
+  const paused = {
+    ...turn,
+    state: 'paused',
+    pauseReason: { kind: 'question', summary: 'Which one?' },
+    queuePosition: 3,
+  }
   expect(bus.getKernelSnapshot()).toMatchObject({ sequence: 9, state: { agentTurns: [paused] } })
 
   bus.emitQueueEvent({ ...turn1, action: 'started', queueDepth: 2 })
   bus.emitAgentTurnState('s1', 't1', 'running')
   expect(bus.getKernelSnapshot().state.agentTurns).toStrictEqual([{ ...turn, state: 'running' }])
-  expect(events.slice(0, 3).map(event => event.scope)).toEqual([
-    { kind: 'chat', conversationKey: 's1' }, { kind: 'run', runId: 't1' }, { kind: 'run', runId: 't1' },
+  expect(events.slice(0, 3).map((event) => event.scope)).toEqual([
+    { kind: 'chat', conversationKey: 's1' },
+    { kind: 'run', runId: 't1' },
+    { kind: 'run', runId: 't1' },
   ])
 
   bus.emitAgentTurnDone('s1', 't1')
@@ -103,7 +130,11 @@ test('chat deltas of one part wait 32 ms for each other, and never fall behind w
   bus.emitChatChunk('c', 't', { type: 'finish' })
   bus.emitChatChunk('c', 't', text('2', 'tail'))
   const all = [
-    text('0', 'Hello'), text('0', '.'), text('1', 'Next'), thought('thinking', 100, 120), { type: 'finish' },
+    text('0', 'Hello'),
+    text('0', '.'),
+    text('1', 'Next'),
+    thought('thinking', 100, 120),
+    { type: 'finish' },
     text('2', 'tail'),
   ]
   expect(bus.getChatTurnChunks('c', 't')).toEqual({ chunks: all, sequence: 6 })
@@ -114,7 +145,9 @@ test('chat deltas of one part wait 32 ms for each other, and never fall behind w
   bus.emitChatChunk('c', 't', text('2', 'late'))
   vi.runAllTimers()
   expect(events.slice(6)).toMatchObject([
-    { type: 'chat-rag', sourceText: null }, { chunk: text('2', '?') }, { type: 'chat-turn-done' },
+    { type: 'chat-rag', sourceText: null },
+    { chunk: text('2', '?') },
+    { type: 'chat-turn-done' },
     { chunk: text('2', 'late') },
   ])
   expect(bus.getKernelSnapshot().state.chatTurns).toEqual([])
@@ -128,16 +161,20 @@ test('a snapshot first sends what chat turns hold back, so that its number cover
     scope: { kind: 'global' },
     sequence: 1,
     state: {
-      services: [], agentTurns: [], activeArtifactRun: null, activities: [], inferenceProfile: null,
+      services: [],
+      agentTurns: [],
+      activeArtifactRun: null,
+      activities: [],
+      inferenceProfile: null,
       chatTurns: [{ conversationKey: 'c', turnId: 't', chunks: [text('0', 'x')] }],
     },
   })
 })
 
-test('the media specialist\'s narration is joined by kind and run, and precedes its next step', () => {
+test("the media specialist's narration is joined by kind and run, and precedes its next step", () => {
   const narrate = (runKey: string, kind: 'text' | 'reasoning', piece: string) =>
     bus.emitMediaAgentEvent(runKey, { type: 'narration-delta', kind, text: piece })
-  const told = () => events.splice(0).map(event => event.type === 'media-agent-event' && [event.runKey, event.event])
+  const told = () => events.splice(0).map((event) => event.type === 'media-agent-event' && [event.runKey, event.event])
   for (const piece of ['Think', 'ing', '…']) narrate('a', 'reasoning', piece)
   narrate('b', 'reasoning', 'Other')
   expect(told()).toEqual([])
@@ -185,7 +222,10 @@ test('the executing media run is remembered with its items until it is done', ()
 
 test('activities stay in the snapshot until they end; failures go to their conversation', () => {
   const activity = {
-    id: 'a', category: 'backend', label: 'Loading model', state: 'active',
+    id: 'a',
+    category: 'backend',
+    label: 'Loading model',
+    state: 'active',
     scope: { kind: 'chat', conversationKey: 'c' },
   } as const
   bus.emitActivity('begin', activity)
@@ -198,7 +238,9 @@ test('activities stay in the snapshot until they end; failures go to their conve
 
   const chat = { kind: 'chat', conversationKey: 'c' }
   expect(events).toMatchObject([
-    { type: 'activity', action: 'begin', scope: chat }, { type: 'activity', action: 'end', scope: chat },
-    { type: 'error', error: failure, scope: chat }, { type: 'error', error: failure, scope: { kind: 'global' } },
+    { type: 'activity', action: 'begin', scope: chat },
+    { type: 'activity', action: 'end', scope: chat },
+    { type: 'error', error: failure, scope: chat },
+    { type: 'error', error: failure, scope: { kind: 'global' } },
   ])
 })

@@ -6,7 +6,12 @@
 import { createAppError, serializeAppError } from '../../common/lib/appErrors.ts'
 import type { CreateAppErrorInput, SerializedAppError } from '../../common/types/errors.ts'
 import type {
-  KernelActivity, KernelEventScope, KernelInferenceProfile, KernelQueueEvent, KernelSnapshot, KernelStoredKind,
+  KernelActivity,
+  KernelEventScope,
+  KernelInferenceProfile,
+  KernelQueueEvent,
+  KernelSnapshot,
+  KernelStoredKind,
 } from '../../common/types/kernel.ts'
 import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { getOpenAgentTurns, setAgentQueuePosition } from './events/agentTurns.ts'
@@ -15,14 +20,26 @@ import { getActiveChatTurns } from './events/chatTurns.ts'
 import { emitKernelEvent, getSequence } from './events/stream.ts'
 
 export {
-  beginAgentTurnSnapshot, emitAgentChunk, emitAgentToolImage, emitAgentToolProgress, emitAgentTurnDone,
+  beginAgentTurnSnapshot,
+  emitAgentChunk,
+  emitAgentToolImage,
+  emitAgentToolProgress,
+  emitAgentTurnDone,
   emitAgentTurnState,
 } from './events/agentTurns.ts'
 export {
-  beginArtifactRunSnapshot, emitArtifactDone, emitArtifactItem, emitArtifactPhase,
+  beginArtifactRunSnapshot,
+  emitArtifactDone,
+  emitArtifactItem,
+  emitArtifactPhase,
 } from './events/artifactRun.ts'
 export {
-  beginChatTurnSnapshot, emitChatChunk, emitChatRag, endChatTurn, getActiveChatTurns, getChatTurnChunks,
+  beginChatTurnSnapshot,
+  emitChatChunk,
+  emitChatRag,
+  endChatTurn,
+  getActiveChatTurns,
+  getChatTurnChunks,
 } from './events/chatTurns.ts'
 export { emitMediaAgentEvent, endMediaAgentRun } from './events/mediaNarration.ts'
 export { getKernelEventWindow, onKernelEvent, setKernelEventWindow } from './events/stream.ts'
@@ -47,8 +64,10 @@ export function emitActivity(action: 'begin' | 'update' | 'end', activity: Kerne
   if (action === 'end') activities.delete(activity.id)
   else activities.set(activity.id, activity)
   const { scope } = activity
-  emitKernelEvent({ type: 'activity', action, activity },
-    scope.kind === 'chat' ? { kind: 'chat', conversationKey: scope.conversationKey } : GLOBAL)
+  emitKernelEvent(
+    { type: 'activity', action, activity },
+    scope.kind === 'chat' ? { kind: 'chat', conversationKey: scope.conversationKey } : GLOBAL,
+  )
 }
 
 export function emitError(error: SerializedAppError) {

@@ -53,7 +53,7 @@ function trusting(handler: AnyHandler) {
 export function typedHandle<Name extends InvokeChannelName>(
   ipc: Ipc,
   channel: Name,
-  handler: InvokeHandler<Name>
+  handler: InvokeHandler<Name>,
 ): void {
   ipc.handle(channel, trusting(handler))
 }
@@ -66,7 +66,7 @@ export function typedOn<Name extends SendChannelName>(ipc: Ipc, channel: Name, l
 export function typedSend<Name extends PushChannelName>(
   window: Pick<ShellWindow, 'push'>,
   channel: Name,
-  payload: PushPayload<Name>
+  payload: PushPayload<Name>,
 ): void {
   window.push(channel, payload)
 }

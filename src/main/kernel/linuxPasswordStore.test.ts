@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { parseNameHasOwnerReply, shouldForceBasicPasswordStore } from './linuxPasswordStore.ts'
 
 const bare = {
-  platform: 'linux', currentDesktop: 'ubuntu:GNOME', passwordStoreChosen: false, reply: '(false,)\n',
+  platform: 'linux',
+  currentDesktop: 'ubuntu:GNOME',
+  passwordStoreChosen: false,
+  reply: '(false,)\n',
 } as const
 test.each([
   [bare, true],

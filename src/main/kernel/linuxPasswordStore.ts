@@ -5,16 +5,24 @@
 import { spawnSync } from 'node:child_process'
 
 /** Names in XDG_CURRENT_DESKTOP for which Chromium chooses the GNOME key ring. */
-const GNOME_KEY_RING_DESKTOPS = new Set([
-  'GNOME', 'Unity', 'XFCE', 'X-Cinnamon', 'Deepin', 'Pantheon', 'UKUI',
-])
+const GNOME_KEY_RING_DESKTOPS = new Set(['GNOME', 'Unity', 'XFCE', 'X-Cinnamon', 'Deepin', 'Pantheon', 'UKUI'])
 
 const OWNER_QUESTION = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', 'NameHasOwner']
 const PROBES: [tool: string, args: string[]][] = [
-  ['gdbus', [
-    'call', '--session', '--dest', OWNER_QUESTION[0], '--object-path', OWNER_QUESTION[1],
-    '--method', `${OWNER_QUESTION[2]}.${OWNER_QUESTION[3]}`, 'org.freedesktop.secrets',
-  ]],
+  [
+    'gdbus',
+    [
+      'call',
+      '--session',
+      '--dest',
+      OWNER_QUESTION[0],
+      '--object-path',
+      OWNER_QUESTION[1],
+      '--method',
+      `${OWNER_QUESTION[2]}.${OWNER_QUESTION[3]}`,
+      'org.freedesktop.secrets',
+    ],
+  ],
   ['busctl', ['--user', 'call', ...OWNER_QUESTION, 's', 'org.freedesktop.secrets']],
 ]
 
@@ -23,7 +31,7 @@ export function choosePasswordStore(): 'basic' | undefined {
   const forced = shouldForceBasicPasswordStore({
     platform: process.platform,
     currentDesktop: process.env.XDG_CURRENT_DESKTOP,
-    passwordStoreChosen: process.argv.some(argument => argument.startsWith('--password-store')),
+    passwordStoreChosen: process.argv.some((argument) => argument.startsWith('--password-store')),
     hasSecretService: probeFreedesktopSecretService,
   })
   return forced ? 'basic' : undefined
@@ -37,12 +45,16 @@ export function shouldForceBasicPasswordStore(facts: {
   /** Asked last, since it starts a program. */
   hasSecretService(): boolean
 }): boolean {
-  return facts.platform === 'linux' && !facts.passwordStoreChosen
-    && xdgDesktopSelectsGnomeLibsecret(facts.currentDesktop) && !facts.hasSecretService()
+  return (
+    facts.platform === 'linux' &&
+    !facts.passwordStoreChosen &&
+    xdgDesktopSelectsGnomeLibsecret(facts.currentDesktop) &&
+    !facts.hasSecretService()
+  )
 }
 
 export function xdgDesktopSelectsGnomeLibsecret(currentDesktop: string | undefined): boolean {
-  return (currentDesktop ?? '').split(':').some(name => GNOME_KEY_RING_DESKTOPS.has(name))
+  return (currentDesktop ?? '').split(':').some((name) => GNOME_KEY_RING_DESKTOPS.has(name))
 }
 
 /** Asks the session's message bus. When nobody can be asked, the browser's own choice stands. */

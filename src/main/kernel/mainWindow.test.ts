@@ -17,15 +17,25 @@ async function open(isDevelopment = false) {
     push: () => {},
     on: (name: string, listener: Listener) => void listeners.set(name, listener),
     setCloseHandler: () => {},
-    setNavigationHandler: (handler: typeof mayNavigate) => { mayNavigate = handler },
-    openDeveloperTools: async () => { toolsOpened += 1 },
+    setNavigationHandler: (handler: typeof mayNavigate) => {
+      mayNavigate = handler
+    },
+    openDeveloperTools: async () => {
+      toolsOpened += 1
+    },
   }
   await createMainWindow({
     createShellWindow: async () => window as unknown as ShellWindow,
-    icon: '', documentUrl: 'https://zembrix.localhost/', onCreated: () => {}, mayClose: () => true, isDevelopment,
+    icon: '',
+    documentUrl: 'https://zembrix.localhost/',
+    onCreated: () => {},
+    mayClose: () => true,
+    isDevelopment,
     readDeveloperSettings: async () => stored,
-    openExternal: url => void opened.push(url),
-    showErrorBox: async (...texts) => { errorBox = texts },
+    openExternal: (url) => void opened.push(url),
+    showErrorBox: async (...texts) => {
+      errorBox = texts
+    },
   })
 }
 const tell = (name: string, event?: unknown) => listeners.get(name)?.(event as never)

@@ -31,9 +31,21 @@ export interface MainWindowDeps {
  * them: they have to be read after the window knows which turns are running.
  */
 const FIRST_QUESTIONS: InvokeChannelName[] = [
-  'getDemoModeSettings', 'getInitialPage', 'getLocalSettings', 'getLocaleSettings', 'getInitSetting', 'preferences:read',
-  'reloadPresets', 'loadUserPresets', 'loadModels', 'getDownloadedGGUFLLMs',
-  'getDownloadedKarvexLLMModels', 'getDownloadedEmbeddingModels', 'getBackendLaunchSettings', 'permissions:list', 'ragDocuments:read',
+  'getDemoModeSettings',
+  'getInitialPage',
+  'getLocalSettings',
+  'getLocaleSettings',
+  'getInitSetting',
+  'preferences:read',
+  'reloadPresets',
+  'loadUserPresets',
+  'loadModels',
+  'getDownloadedGGUFLLMs',
+  'getDownloadedKarvexLLMModels',
+  'getDownloadedEmbeddingModels',
+  'getBackendLaunchSettings',
+  'permissions:list',
+  'ragDocuments:read',
 ]
 const LOG_ATTACH_DELAY_MS = 100
 const DEVELOPER_TOOLS_DELAY_MS = 500
@@ -42,7 +54,12 @@ const NAVIGATION_CANCELLED = -3
 
 export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindow> {
   const window = await deps.createShellWindow({
-    title: 'ZEMBRIX', width: 1440, height: 951, frame: false, bridge: true, icon: deps.icon,
+    title: 'ZEMBRIX',
+    width: 1440,
+    height: 951,
+    frame: false,
+    bridge: true,
+    icon: deps.icon,
     firstQuestions: FIRST_QUESTIONS,
   })
   deps.onCreated(window)
@@ -52,8 +69,13 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
   window.on('crashed', ({ reason, exitCode }) => {
     appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
     const report = [
-      'The application window has crashed unexpectedly.', '', `Reason: ${reason}`, `Exit code: ${exitCode}`, '',
-      'Check logs for details:', appLoggerInstance.pathToLogFiles,
+      'The application window has crashed unexpectedly.',
+      '',
+      `Reason: ${reason}`,
+      `Exit code: ${exitCode}`,
+      '',
+      'Check logs for details:',
+      appLoggerInstance.pathToLogFiles,
     ]
     // Without a display the log has to do.
     deps.showErrorBox('Zembrix — Renderer Crashed', report.join('\n')).catch(() => {})

@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import { createSecrets } from '../../shell/system/secrets.ts'
 import { applyLinuxPlaintextStorageOptIn } from './plainTextSecrets.ts'
 
-const noKeyRing = { name: 'none', read: async () => { throw new Error('No key ring') }, write: async () => {} }
+const noKeyRing = {
+  name: 'none',
+  read: async () => {
+    throw new Error('No key ring')
+  },
+  write: async () => {},
+}
 
 test.each([
   { platform: 'linux', allowed: true, available: true, warned: /none.*not encrypted/ },
@@ -11,7 +17,11 @@ test.each([
 ] as const)('no key ring on $platform, allowed: $allowed', async ({ platform, allowed, available, warned }) => {
   const secrets = createSecrets('', noKeyRing)
   let warning = ''
-  const log = { warn: (text: string) => { warning = text } }
+  const log = {
+    warn: (text: string) => {
+      warning = text
+    },
+  }
   await applyLinuxPlaintextStorageOptIn(secrets, { allowPlaintextSecretStorage: allowed }, log, platform)
 
   expect(await secrets.isAvailable()).toBe(available)

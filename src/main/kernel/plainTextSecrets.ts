@@ -12,7 +12,7 @@ export async function applyLinuxPlaintextStorageOptIn(
   log: Pick<Log, 'warn'>,
   platform = process.platform,
 ): Promise<void> {
-  if (platform !== 'linux' || await secrets.isAvailable()) return
+  if (platform !== 'linux' || (await secrets.isAvailable())) return
   const { backend } = secrets
   if (allowPlaintextSecretStorage) secrets.usePlainText()
   const consequence = allowPlaintextSecretStorage

@@ -8,8 +8,14 @@ test.each([
   [{}, undefined],
   [{ https_proxy: '', HTTP_PROXY: 'http://b:1' }, { server: 'http://b:1' }],
   [{ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:1' }, { server: 'http://a:1' }],
-  [{ http_proxy: 'http://a:1', no_proxy: ' a , ,b' }, { server: 'http://a:1', bypass: 'a,b' }],
-  [{ HTTPS_PROXY: 'http://a:1', NO_PROXY: 'c' }, { server: 'http://a:1', bypass: 'c' }],
+  [
+    { http_proxy: 'http://a:1', no_proxy: ' a , ,b' },
+    { server: 'http://a:1', bypass: 'a,b' },
+  ],
+  [
+    { HTTPS_PROXY: 'http://a:1', NO_PROXY: 'c' },
+    { server: 'http://a:1', bypass: 'c' },
+  ],
 ])('%j names the proxy %j', (env, proxy) => {
   expect(readProxyFromEnv(env)).toEqual(proxy)
 })
@@ -24,7 +30,7 @@ beforeAll(async () => {
     socket.write('HTTP/1.1 200 OK\r\n\r\n')
     server.emit('connection', socket)
   })
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 })
 afterAll(() => {
   setGlobalProxyFromEnv({})

@@ -19,7 +19,11 @@ const LOOPBACK = 'localhost,127.0.0.1,::1'
 export function readProxyFromEnv(env: Environment): ProxySettings | undefined {
   const server = env.https_proxy || env.HTTPS_PROXY || env.http_proxy || env.HTTP_PROXY
   if (!server) return undefined
-  const bypass = (env.no_proxy || env.NO_PROXY || '').split(',').map(host => host.trim()).filter(Boolean).join(',')
+  const bypass = (env.no_proxy || env.NO_PROXY || '')
+    .split(',')
+    .map((host) => host.trim())
+    .filter(Boolean)
+    .join(',')
   return { server, ...(bypass && { bypass }) }
 }
 
@@ -30,7 +34,9 @@ export function configureProxyFromEnv(env: Environment = process.env): ProxySett
   const { server, bypass } = proxy
   // Importing the module would load the whole web client at every start, 20 ms before the browser can be started.
   process.getBuiltinModule('node:http').setGlobalProxyFromEnv({
-    http_proxy: server, https_proxy: server, no_proxy: bypass ? `${bypass},${LOOPBACK}` : LOOPBACK,
+    http_proxy: server,
+    https_proxy: server,
+    no_proxy: bypass ? `${bypass},${LOOPBACK}` : LOOPBACK,
   })
   appLoggerInstance.info(`Proxy: ${proxyAddress(proxy)}${bypass ? `, bypassed for ${bypass}` : ''}`, 'proxy')
   return proxy

@@ -13,7 +13,9 @@ function start() {
   const note = (text: string) => void lines.push(text)
   worker = createRetrievalWorker({
     entry: join(import.meta.dirname, '../../../tests/fakes/retrievalWorker.ts'),
-    embeddingCachePath: '/cache', isShuttingDown: () => shuttingDown, logger: { info: note, error: note },
+    embeddingCachePath: '/cache',
+    isShuttingDown: () => shuttingDown,
+    logger: { info: note, error: note },
   })
   worker.spawnRetrievalUtilityProcess()
 }
@@ -30,11 +32,20 @@ const search = () => worker.handleUtilityFunction('embedInputUsingRag', {} as Em
 test('calls of one type get their own answers, whatever order those come in', async () => {
   start()
   const answers = await Promise.allSettled([
-    add('slow'), add('quick'), add('broken'), search(), worker.handleUtilityFunction('abortKVCacheWarmup', undefined),
+    add('slow'),
+    add('quick'),
+    add('broken'),
+    search(),
+    worker.handleUtilityFunction('abortKVCacheWarmup', undefined),
   ])
 
-  expect(answers.map(answer => answer.status === 'fulfilled' ? answer.value : answer.reason.message)).toEqual(
-    ['slow', 'quick', 'Invalid document type', ['/cache'], undefined])
+  expect(answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : answer.reason.message))).toEqual([
+    'slow',
+    'quick',
+    'Invalid document type',
+    ['/cache'],
+    undefined,
+  ])
 })
 
 test('a worker that crashes fails its calls; a new one follows, told the same', async () => {

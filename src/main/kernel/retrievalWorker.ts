@@ -6,7 +6,12 @@
 import { fork, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type {
-  EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig, WarmupWorkerRequest, WarmupWorkerResult,
+  EmbedInquiry,
+  IndexedDocument,
+  RagSourceDocument,
+  TrevaneKmIngestConfig,
+  WarmupWorkerRequest,
+  WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import type { Log } from '../observability/log.ts'
 
@@ -21,9 +26,11 @@ export interface RetrievalRequests {
 }
 
 /** What the worker receives: first how to work, then requests, each of which it answers under the same id. */
-export type RetrievalWorkerMessage = { type: 'init'; embeddingCachePath: string } | {
-  [Type in keyof RetrievalRequests]: { type: Type; id: string; args: RetrievalRequests[Type]['args'] }
-}[keyof RetrievalRequests]
+export type RetrievalWorkerMessage =
+  | { type: 'init'; embeddingCachePath: string }
+  | {
+      [Type in keyof RetrievalRequests]: { type: Type; id: string; args: RetrievalRequests[Type]['args'] }
+    }[keyof RetrievalRequests]
 
 export interface RetrievalWorkerAnswer {
   type: keyof RetrievalRequests
@@ -45,7 +52,8 @@ export interface RetrievalWorker {
   spawnRetrievalUtilityProcess(): void
   /** Fails at once while no worker runs. */
   handleUtilityFunction<Type extends keyof RetrievalRequests>(
-    type: Type, args: RetrievalRequests[Type]['args'],
+    type: Type,
+    args: RetrievalRequests[Type]['args'],
   ): Promise<RetrievalRequests[Type]['answer']>
   kill(): void
 }
@@ -68,9 +76,9 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
     worker = started
     started.stdout?.setEncoding('utf8').on('data', (text: string) => logger.info(text.trimEnd(), 'retrieval-worker'))
     started.stderr?.setEncoding('utf8').on('data', (text: string) => logger.error(text.trimEnd(), 'retrieval-worker'))
-    started.on('message', message => settle(message as RetrievalWorkerAnswer))
-    started.on('error', error => logger.error(`Retrieval worker: ${error}`, 'host-backend'))
-    started.on('exit', code => {
+    started.on('message', (message) => settle(message as RetrievalWorkerAnswer))
+    started.on('error', (error) => logger.error(`Retrieval worker: ${error}`, 'host-backend'))
+    started.on('exit', (code) => {
       if (code !== 0) logger.info(`Retrieval worker exited with code ${code}`, 'host-backend')
       if (worker === started) worker = undefined
       for (const { reject } of waiting.values()) reject(new Error(NOT_RUNNING))
@@ -93,7 +101,8 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
   return {
     spawnRetrievalUtilityProcess,
     async handleUtilityFunction<Type extends keyof RetrievalRequests>(
-      type: Type, args: RetrievalRequests[Type]['args'],
+      type: Type,
+      args: RetrievalRequests[Type]['args'],
     ): Promise<RetrievalRequests[Type]['answer']> {
       if (!worker?.connected) throw new Error(NOT_RUNNING)
       const { promise, resolve, reject } = Promise.withResolvers<unknown>()

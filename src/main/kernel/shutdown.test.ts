@@ -9,13 +9,14 @@ function build() {
   causes = []
   const note = (message: string, source: string) => void lines.push(`${source}: ${message.replace(/ \d+ms$/, ' …ms')}`)
   const controller = createShutdown({ info: note, warn: note })
-  const register = (name: string, run: () => unknown = () => {}) => controller.register({
-    name,
-    run: cause => {
-      causes.push([name, cause])
-      return run()
-    },
-  })
+  const register = (name: string, run: () => unknown = () => {}) =>
+    controller.register({
+      name,
+      run: (cause) => {
+        causes.push([name, cause])
+        return run()
+      },
+    })
   return { controller, register }
 }
 
@@ -24,12 +25,17 @@ beforeEach(() => void vi.useFakeTimers())
 test('later callers join the first teardown and its cause; a failing step does not hold up the next', async () => {
   const { controller, register } = build()
   const states = [controller.isShuttingDown()]
-  register('agent', () => { throw new Error('stuck') })
+  register('agent', () => {
+    throw new Error('stuck')
+  })
   register('services', async () => void states.push(controller.isShuttingDown()))
 
   await Promise.all([controller.shutdown('session-end'), controller.shutdown('quit')])
 
-  expect(causes).toEqual([['agent', 'session-end'], ['services', 'session-end']])
+  expect(causes).toEqual([
+    ['agent', 'session-end'],
+    ['services', 'session-end'],
+  ])
   expect(states).toEqual([false, true])
   expect(lines).toEqual([
     'shutdown: agent failed to stop: Error: stuck',

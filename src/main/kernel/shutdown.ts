@@ -55,11 +55,10 @@ export function createShutdown(logger: Pick<Log, 'info' | 'warn'> = appLoggerIns
   }
 
   return {
-    register: step => void steps.push(step),
+    register: (step) => void steps.push(step),
     // The steps start only once `teardown` is set: the first of them may already ask, or call back.
-    shutdown: (cause, timeoutMs = DEFAULT_TIMEOUT_MS) => (
-      teardown ??= Promise.resolve().then(() => tearDown(cause, timeoutMs))
-    ),
+    shutdown: (cause, timeoutMs = DEFAULT_TIMEOUT_MS) =>
+      (teardown ??= Promise.resolve().then(() => tearDown(cause, timeoutMs))),
     isShuttingDown: () => teardown !== undefined,
   }
 }

@@ -13,11 +13,14 @@ test.each([
   [
     'http://localhost:1/',
     {
-      'access-control-allow-origin': ['http://localhost:5173'], 'access-control-allow-methods': ['GET', 'POST'],
-      'X-A': ['1'], 'x-a': ['2'],
+      'access-control-allow-origin': ['http://localhost:5173'],
+      'access-control-allow-methods': ['GET', 'POST'],
+      'X-A': ['1'],
+      'x-a': ['2'],
     },
     {
-      'access-control-allow-origin': ['http://localhost:5173'], 'access-control-allow-methods': ['GET, POST'],
+      'access-control-allow-origin': ['http://localhost:5173'],
+      'access-control-allow-methods': ['GET, POST'],
       'X-A': ['1, 2'],
       'Access-Control-Allow-Headers': added['Access-Control-Allow-Headers'],
     },
@@ -29,7 +32,7 @@ test.each([
   expect(webRequestPolicy.responseHeaders?.({ url, headers })).toEqual(expected)
 })
 
-test('requests don\'t tell which page they come from', () => {
+test("requests don't tell which page they come from", () => {
   const headers = { origin: 'https://zembrix.localhost', Accept: '*/*' }
   const request = { url: 'http://localhost:1/', method: 'GET', headers }
   expect(webRequestPolicy.requestHeaders?.(request)).toEqual({ Accept: '*/*', Origin: '*' })

@@ -17,7 +17,7 @@ export const webRequestPolicy: WebRequestPolicy = {
     const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'origin')
     return { ...Object.fromEntries(others), Origin: '*' }
   },
-  responseHeaders: ({ url, headers }) => isLoopbackUrl(url) ? allowCrossOrigin(headers) : headers,
+  responseHeaders: ({ url, headers }) => (isLoopbackUrl(url) ? allowCrossOrigin(headers) : headers),
 }
 
 /** Compares the host itself: an address such as `http://localhost.example.org` only looks like this computer. */

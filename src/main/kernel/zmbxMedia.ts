@@ -11,7 +11,10 @@ import type { SchemeRequest, SchemeResponse } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 
 /** Looked up at each call: the folders may change while the application runs. */
-export interface MediaRoots { media(): string; games(): string }
+export interface MediaRoots {
+  media(): string
+  games(): string
+}
 
 export interface ZmbxMedia {
   /** The file behind an address, or nothing when the address is malformed or leads out of its folder. */

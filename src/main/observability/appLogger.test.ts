@@ -52,7 +52,10 @@ test('bot tokens are masked everywhere, whatever stands before them', () => {
 })
 
 test.each([
-  ['Launching: --api-key s3cret --hf-token=s3cret -hft s3cret --port 1', 'Launching: --api-key *** --hf-token=*** -hft *** --port 1'],
+  [
+    'Launching: --api-key s3cret --hf-token=s3cret -hft s3cret --port 1',
+    'Launching: --api-key *** --hf-token=*** -hft *** --port 1',
+  ],
   [JSON.stringify({ flags: '--api-key "s3 cret" -ngl 3' }), '{"flags":"--api-key *** -ngl 3"}'],
   [JSON.stringify(['--api-key', 's3cret', '--port']), '["--api-key",***,"--port"]'],
   ["--api-key-file 'a b'", "--api-key-file 'a b'"],
@@ -63,7 +66,11 @@ test.each([
 
 test('a page that is gone costs the line its push, nothing else', () => {
   const logger = buildLogger()
-  logger.onWebcontentReady({ push: () => { throw new Error('destroyed') } })
+  logger.onWebcontentReady({
+    push: () => {
+      throw new Error('destroyed')
+    },
+  })
   logger.info('hello', 'kernel')
 
   expect(printed).toEqual(['[kernel]: hello', 'Could not send debug log to renderer process'])
@@ -82,13 +89,13 @@ test.each([
   { name: 'the oldest go until 100 MiB are left', sizes: { '2031-01-01': 60, '2031-01-02': 50 }, kept: ['2031-01-02'] },
   { name: 'small ones all stay', sizes: { '2031-01-01': 50, '2031-01-02': 49 }, kept: ['2031-01-01', '2031-01-02'] },
   { name: 'one file alone can be too much', sizes: { '2031-01-01': 150 }, kept: [] },
-])('a new day\'s file makes room: $name', ({ sizes, kept }) => {
+])("a new day's file makes room: $name", ({ sizes, kept }) => {
   mkdirSync(root, { recursive: true })
-  for (const [day, size] of Object.entries({ ...sizes, 'other': 200 })) {
+  for (const [day, size] of Object.entries({ ...sizes, other: 200 })) {
     writeFileSync(join(root, `zmb-${day}.log`), '')
     truncateSync(join(root, `zmb-${day}.log`), size * MiB)
   }
   buildLogger().info('new day', 'kernel')
 
-  expect(readdirSync(root).sort()).toEqual([...kept.map(day => `zmb-${day}.log`), today, 'zmb-other.log'].sort())
+  expect(readdirSync(root).sort()).toEqual([...kept.map((day) => `zmb-${day}.log`), today, 'zmb-other.log'].sort())
 })

@@ -10,12 +10,21 @@ import { redact } from './redact.ts'
 
 export type LogLevel = 'info' | 'warn' | 'error'
 
-interface LogEntry { level: LogLevel; source: string; message: string }
+interface LogEntry {
+  level: LogLevel
+  source: string
+  message: string
+}
 
 /** What the log needs of the window: a push to its page, which throws when the page is gone. */
-export interface LogPage { push(channel: 'debugLog', payload: LogEntry): void }
+export interface LogPage {
+  push(channel: 'debugLog', payload: LogEntry): void
+}
 
-interface LogEffects { now(): Date; console: Pick<Console, LogLevel> }
+interface LogEffects {
+  now(): Date
+  console: Pick<Console, LogLevel>
+}
 
 const MAX_LOG_BYTES = 100 * 1024 * 1024
 const LOG_FILE = /^zmb-\d{4}-\d{2}-\d{2}\.log$/
@@ -99,9 +108,11 @@ export class AppLogger {
 
   #enforceSizeLimit() {
     try {
-      const files = readdirSync(this.pathToLogFiles).filter(name => LOG_FILE.test(name)).sort()
-        .map(name => join(this.pathToLogFiles, name))
-        .map(path => ({ path, size: statSync(path).size }))
+      const files = readdirSync(this.pathToLogFiles)
+        .filter((name) => LOG_FILE.test(name))
+        .sort()
+        .map((name) => join(this.pathToLogFiles, name))
+        .map((path) => ({ path, size: statSync(path).size }))
       let total = files.reduce((sum, file) => sum + file.size, 0)
       for (const file of files.slice(0, -1)) {
         if (total <= MAX_LOG_BYTES) return
@@ -115,7 +126,7 @@ export class AppLogger {
 }
 
 function localTime(date: Date): string {
-  return [date.getHours(), date.getMinutes(), date.getSeconds()].map(part => String(part).padStart(2, '0')).join(':')
+  return [date.getHours(), date.getMinutes(), date.getSeconds()].map((part) => String(part).padStart(2, '0')).join(':')
 }
 
 function append(folder: string, fileName: string, line: string): boolean {

@@ -14,7 +14,7 @@ export function downloadPauseReason(models: unknown[]): PauseReason {
 
 function labelModel(model: unknown): string[] {
   if (!isRecord(model) || typeof model.repo_id !== 'string' || model.repo_id === '') return []
-  const fileName = model.repo_id.split('/').findLast(segment => segment !== '') ?? model.repo_id
+  const fileName = model.repo_id.split('/').findLast((segment) => segment !== '') ?? model.repo_id
   const name = fileName.replace(MODEL_FILE_EXTENSION, '')
   return [typeof model.size === 'string' && model.size !== '' ? `${name} (${model.size})` : name]
 }

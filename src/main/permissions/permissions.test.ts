@@ -29,7 +29,8 @@ beforeEach(() => {
     destroyed: false,
     push(_channel, payload) {
       const prompt = payload as PermissionsPromptPayload
-      if (prompt.kind === 'is-remote') permissions.handlePermissionsPromptResponse({ requestId: prompt.requestId, result: isRemote })
+      if (prompt.kind === 'is-remote')
+        permissions.handlePermissionsPromptResponse({ requestId: prompt.requestId, result: isRemote })
       else asked.push(prompt)
     },
   }
@@ -49,17 +50,17 @@ beforeEach(() => {
     userWaits,
     prompts: createPermissionPrompts(() => window),
     grants: {
-      hasPermissionGrant: async key => granted.has(checked(key)),
+      hasPermissionGrant: async (key) => granted.has(checked(key)),
       grantPermission: async (key, origin) => {
         granted.add(checked(key))
         return { key, origin, createdAt: 0 }
       },
       listPermissionGrants: async () => [],
       revokePermissionGrant: async () => {},
-      restorePermissionGrant: async grant => grant,
+      restorePermissionGrant: async (grant) => grant,
       migratePermissionGrants: async () => 0,
     },
-    warn: message => void warnings.push(message),
+    warn: (message) => void warnings.push(message),
   })
 })
 
@@ -76,8 +77,11 @@ test('a download pauses the turn until its user answers, not until the models ar
   expect(prompt).toEqual({ kind: 'download', models: MODELS, skipConfirmation: false, conversationKey: 'chat' })
 
   permissions.handlePermissionsPromptResponse({ requestId, answered: true })
-  expect({ pauses, waiting: userWaits.isWaitingOnUser('chat'), open: permissions.permissionPromptsPending() })
-    .toEqual({ pauses: ['chat download painter', 'chat answered'], waiting: false, open: 1 })
+  expect({ pauses, waiting: userWaits.isWaitingOnUser('chat'), open: permissions.permissionPromptsPending() }).toEqual({
+    pauses: ['chat download painter', 'chat answered'],
+    waiting: false,
+    open: 1,
+  })
 
   permissions.handlePermissionsPromptResponse({ requestId, result: true })
   await consent
@@ -88,13 +92,16 @@ test.for([
   { remote: true, grant: true, skipped: true },
   { remote: true, grant: false, skipped: false },
   { remote: false, grant: true, skipped: false },
-])('the question is skipped only for a remote turn with the grant: $remote, $grant', async ({ remote, grant, skipped }) => {
-  isRemote = remote
-  if (grant) granted.add('download:remote-turns')
-  void permissions.requestDownloadConsent(MODELS, { conversationKey: 'phone' })
-  expect(await question()).toMatchObject({ skipConfirmation: skipped })
-  expect(pauses).toEqual(skipped ? [] : ['phone download painter'])
-})
+])(
+  'the question is skipped only for a remote turn with the grant: $remote, $grant',
+  async ({ remote, grant, skipped }) => {
+    isRemote = remote
+    if (grant) granted.add('download:remote-turns')
+    void permissions.requestDownloadConsent(MODELS, { conversationKey: 'phone' })
+    expect(await question()).toMatchObject({ skipConfirmation: skipped })
+    expect(pauses).toEqual(skipped ? [] : ['phone download painter'])
+  },
+)
 
 test('a question without a conversation belongs to the turn whose request the window handles, unless there is none', async () => {
   await userWaits.whileRendererAnswers('holder', async () => {
@@ -108,23 +115,31 @@ test('a question without a conversation belongs to the turn whose request the wi
 
 test.for([
   {
-    what: 'the user declines', end: ({ requestId }: Asked) => permissions.handlePermissionsPromptResponse({ requestId, error: 'No', cancelled: true }),
+    what: 'the user declines',
+    end: ({ requestId }: Asked) =>
+      permissions.handlePermissionsPromptResponse({ requestId, error: 'No', cancelled: true }),
     failure: { message: 'No', cancelled: true },
   },
   {
-    what: 'the download breaks down', end: ({ requestId }: Asked) => permissions.handlePermissionsPromptResponse({ requestId, error: 'Disk full' }),
+    what: 'the download breaks down',
+    end: ({ requestId }: Asked) => permissions.handlePermissionsPromptResponse({ requestId, error: 'Disk full' }),
     failure: { message: 'Disk full' },
   },
   {
-    what: 'the window is replaced', end: () => permissions.rejectAllPermissionPrompts('The app window was replaced'),
+    what: 'the window is replaced',
+    end: () => permissions.rejectAllPermissionPrompts('The app window was replaced'),
     failure: { message: 'The app window was replaced' },
   },
 ])('consent fails and the pause ends when $what', async ({ end, failure }) => {
-  const failed = permissions.requestDownloadConsent(MODELS, { conversationKey: 'chat' })
+  const failed = permissions
+    .requestDownloadConsent(MODELS, { conversationKey: 'chat' })
     .catch(({ message, ...error }) => ({ message, ...error }))
   end(await question())
   expect(await failed).toEqual(failure)
-  expect({ last: pauses.at(-1), open: permissions.permissionPromptsPending() }).toEqual({ last: 'chat answered', open: 0 })
+  expect({ last: pauses.at(-1), open: permissions.permissionPromptsPending() }).toEqual({
+    last: 'chat answered',
+    open: 0,
+  })
 })
 
 test('the window forgets the question of a turn that has ended, and its late answer changes nothing', async () => {
@@ -140,7 +155,9 @@ test('the window forgets the question of a turn that has ended, and its late ans
 
 test('without a window nobody can agree', async () => {
   window = undefined
-  await expect(permissions.requestDownloadConsent(MODELS)).rejects.toThrow('No renderer window available for the permission prompt')
+  await expect(permissions.requestDownloadConsent(MODELS)).rejects.toThrow(
+    'No renderer window available for the permission prompt',
+  )
 })
 
 test('a memory warning is remembered when the user wants it, and then not asked again', async () => {
@@ -165,7 +182,7 @@ test('a preset whose name can be no key is asked about each time, and a failed s
 test.for([
   { models: [{ repo_id: 'org/kokoro-voice.gguf' }], summary: 'kokoro-voice' },
   { models: [{ repo_id: 'org/kokoro-voice.GGUF', size: '2.1 GB' }], summary: 'kokoro-voice (2.1 GB)' },
-  { models: ['a/1', 'a/2', 'a/3', 'a/4', 'a/5'].map(repo_id => ({ repo_id })), summary: '1, 2, 3 +2' },
+  { models: ['a/1', 'a/2', 'a/3', 'a/4', 'a/5'].map((repo_id) => ({ repo_id })), summary: '1, 2, 3 +2' },
   { models: [{ repo_id: 'voice' }, { repo_id: 'org/repo/' }, {}, null], summary: 'voice, repo' },
   { models: [{ repo_id: '' }], summary: undefined },
 ])('a pause for a download names the models: $summary', ({ models, summary }) => {

@@ -35,18 +35,24 @@ export function createPermissions({ userWaits, prompts, grants, warn }: Permissi
   /** Settles when the models are downloaded. A refusal by the user fails with `cancelled` true. */
   async function requestDownloadConsent(models: unknown[], options: DownloadRequestOptions = {}): Promise<void> {
     const { signal, onProgress } = options
-    const conversationKey = options.conversationKey === undefined
-      ? userWaits.userWaitOwner()
-      : options.conversationKey ?? undefined
-    const isRemote = await prompts.requestPermissionsPrompt({ kind: 'is-remote' }, { conversationKey, signal })
+    const conversationKey =
+      options.conversationKey === undefined ? userWaits.userWaitOwner() : (options.conversationKey ?? undefined)
+    const isRemote = await prompts
+      .requestPermissionsPrompt({ kind: 'is-remote' }, { conversationKey, signal })
       .catch(() => false)
-    const skipConfirmation = isRemote === true && await grants.hasPermissionGrant(REMOTE_DOWNLOAD_GRANT)
+    const skipConfirmation = isRemote === true && (await grants.hasPermissionGrant(REMOTE_DOWNLOAD_GRANT))
     if (signal?.aborted) throw new Error(PROMPT_DROPPED)
     const answered = userWaits.pauseForUser(skipConfirmation ? undefined : conversationKey, downloadPauseReason(models))
     try {
-      await prompts.requestPermissionsPrompt({ kind: 'download', models, skipConfirmation }, {
-        conversationKey, signal, onProgress, onAnswered: answered,
-      })
+      await prompts.requestPermissionsPrompt(
+        { kind: 'download', models, skipConfirmation },
+        {
+          conversationKey,
+          signal,
+          onProgress,
+          onAnswered: answered,
+        },
+      )
     } finally {
       answered()
     }
@@ -58,13 +64,16 @@ export function createPermissions({ userWaits, prompts, grants, warn }: Permissi
     // A preset's name may hold what a key may not. Then nothing is remembered, and each run asks.
     if (await grants.hasPermissionGrant(key).catch(() => false)) return true
     const conversationKey = userWaits.userWaitOwner()
-    const answer = await userWaits.awaitUser(conversationKey, () => prompts.requestPermissionsPrompt(
-      { kind: 'vram-warning', presetName, message }, { conversationKey },
-    ), { kind: 'vram-warning', summary: presetName })
+    const answer = await userWaits.awaitUser(
+      conversationKey,
+      () => prompts.requestPermissionsPrompt({ kind: 'vram-warning', presetName, message }, { conversationKey }),
+      { kind: 'vram-warning', summary: presetName },
+    )
     if (!isRecord(answer) || answer.confirmed !== true) return false
     if (answer.remember === true) {
-      await grants.grantPermission(key, 'remember')
-        .catch(error => warn(`Could not remember the memory warning of ${presetName}: ${error}`))
+      await grants
+        .grantPermission(key, 'remember')
+        .catch((error) => warn(`Could not remember the memory warning of ${presetName}: ${error}`))
     }
     return true
   }

@@ -47,7 +47,9 @@ export function createPermissionPrompts(getWindow: () => Pick<ShellWindow, 'dest
     signal?.addEventListener('abort', drop)
     try {
       typedSend(window, 'permissions:prompt', {
-        ...body, requestId, ...(conversationKey !== undefined && { conversationKey }),
+        ...body,
+        requestId,
+        ...(conversationKey !== undefined && { conversationKey }),
       })
       return await promise
     } finally {

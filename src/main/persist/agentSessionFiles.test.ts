@@ -21,7 +21,7 @@ beforeEach(() => {
   events.length = 0
   resetAgentSessionFiles()
   setAgentSessionFileDeps({
-    logger: { warn: message => void events.push(message) },
+    logger: { warn: (message) => void events.push(message) },
     emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
   })
 })

@@ -52,12 +52,12 @@ const sessions = makeRecordFolder<AgentSessionFile, AgentSessionIndexFile>({
     indexUnreadable: 'agent session index failed schema; rebuilding from session files',
   },
   emptyIndex: { schemaVersion: 1, activeSessionId: null, sessions: [] },
-  cleanIndex: index => ({
+  cleanIndex: (index) => ({
     ...index,
     activeSessionId: toSafeId(index.activeSessionId),
     sessions: index.sessions.filter(({ id }) => isSafeFileId(id)),
   }),
-  idsOf: index => index.sessions.map(({ id }) => id),
+  idsOf: (index) => index.sessions.map(({ id }) => id),
   addToIndex: (index, records) => ({
     ...index,
     sessions: [
@@ -112,16 +112,16 @@ export async function saveAgentSession(record: AgentSessionRecordWire): Promise<
   const folder = side.placeToWrite()
   const { id, updatedAt } = record
   await sessions.save(folder, id, () => toSessionFile(record))
-  await sessions.changeIndex(folder, index => ({
+  await sessions.changeIndex(folder, (index) => ({
     ...index,
-    sessions: [...index.sessions.filter(entry => entry.id !== id), { id, updatedAt }],
+    sessions: [...index.sessions.filter((entry) => entry.id !== id), { id, updatedAt }],
   }))
   side.deps.emitStored('session', id)
 }
 
 export async function saveAgentSessionActiveId(activeSessionId: string | null): Promise<void> {
   if (activeSessionId !== null) assertSafeFileId(activeSessionId, NOUN)
-  await sessions.changeIndex(side.placeToWrite(), index => ({ ...index, activeSessionId }))
+  await sessions.changeIndex(side.placeToWrite(), (index) => ({ ...index, activeSessionId }))
 }
 
 /** Answers its failures, apart from an id that can't be one. What can't be removed stays listed. */
@@ -130,9 +130,9 @@ export async function deleteAgentSessionRecord(id: string): Promise<IpcMutationR
   try {
     const folder = side.placeToWrite()
     await sessions.remove(folder, id)
-    await sessions.changeIndex(folder, index => ({
+    await sessions.changeIndex(folder, (index) => ({
       ...index,
-      sessions: index.sessions.filter(entry => entry.id !== id),
+      sessions: index.sessions.filter((entry) => entry.id !== id),
     }))
     return { success: true }
   } catch (failure) {

@@ -49,7 +49,7 @@ test('a saved Task keeps its place and every field', async () => {
 
 test.each(['not json', { schemaVersion: 1, tasks: [{ ...task('a'), steps: 'text' }] }])(
   'an unreadable file is never replaced: %j',
-  async content => {
+  async (content) => {
     await data.put('agent-tasks.json', content)
     const before = await data.text('agent-tasks.json')
     const attempts = [

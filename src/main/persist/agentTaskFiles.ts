@@ -42,9 +42,9 @@ export async function readAgentTasks(): Promise<AgentTask[]> {
 export async function saveAgentTask(payload: unknown): Promise<void> {
   const parsed = AgentTaskSchema.safeParse(payload)
   if (!parsed.success) throw new Error(`invalid task: ${z.prettifyError(parsed.error)}`)
-  await tasksFile.write(found => {
+  await tasksFile.write((found) => {
     const tasks = tasksOf(found)
-    const position = tasks.findIndex(task => task.id === parsed.data.id)
+    const position = tasks.findIndex((task) => task.id === parsed.data.id)
     const task = runsSealedByQuit ? withRunStateOf(tasks[position], parsed.data) : parsed.data
     return toFile(position < 0 ? [...tasks, task] : tasks.with(position, task))
   })
@@ -52,9 +52,9 @@ export async function saveAgentTask(payload: unknown): Promise<void> {
 
 export async function deleteAgentTask(id: unknown): Promise<void> {
   if (typeof id !== 'string' || id === '') throw new Error('task id must be a string')
-  await tasksFile.change(found => {
+  await tasksFile.change((found) => {
     const tasks = tasksOf(found)
-    const others = tasks.filter(task => task.id !== id)
+    const others = tasks.filter((task) => task.id !== id)
     return { result: undefined, ...(others.length < tasks.length && { write: toFile(others) }) }
   })
 }
@@ -65,12 +65,12 @@ export async function deleteAgentTask(id: unknown): Promise<void> {
  */
 export async function settleTaskRunsOnQuit(cause: ShutdownCause): Promise<void> {
   if (cause !== 'quit') return
-  await tasksFile.change(found => {
+  await tasksFile.change((found) => {
     const tasks = tasksOf(found)
     const at = Date.now()
     runsSealedByQuit = true
-    const isAnyRunning = tasks.some(task => task.activeRun)
-    return { result: undefined, ...(isAnyRunning && { write: toFile(tasks.map(task => stopRun(task, at))) }) }
+    const isAnyRunning = tasks.some((task) => task.activeRun)
+    return { result: undefined, ...(isAnyRunning && { write: toFile(tasks.map((task) => stopRun(task, at))) }) }
   })
 }
 

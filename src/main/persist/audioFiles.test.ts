@@ -7,9 +7,9 @@ const data = useTestUserData()
 const base64 = (text: string) => Buffer.from(text).toString('base64')
 
 test('clips of one name saved at the same moment all survive', async () => {
-  const paths = await Promise.all(['one', 'two', 'three'].map(text => saveGeneratedAudioFile(base64(text), 'reply')))
-  expect(paths.map(path => basename(path)).sort()).toEqual(['reply.wav', 'reply_1.wav', 'reply_2.wav'])
-  expect(await Promise.all(paths.map(path => data.text(`audio/${basename(path)}`)))).toEqual(['one', 'two', 'three'])
+  const paths = await Promise.all(['one', 'two', 'three'].map((text) => saveGeneratedAudioFile(base64(text), 'reply')))
+  expect(paths.map((path) => basename(path)).sort()).toEqual(['reply.wav', 'reply_1.wav', 'reply_2.wav'])
+  expect(await Promise.all(paths.map((path) => data.text(`audio/${basename(path)}`)))).toEqual(['one', 'two', 'three'])
   expect(await saveGeneratedAudioFile(base64('four'), 'reply.wav', { overwrite: true })).toBe(
     data.path('audio/reply.wav'),
   )

@@ -38,23 +38,23 @@ export function setChannelMessageMapDeps(deps: Partial<StoreDeps>): void {
  */
 export async function recordChannelMessage(kind: string, ref: string, sessionId: string): Promise<void> {
   if (!ref || !sessionId) return
-  await mapFile.write(found => {
-    const others = entriesOf(found).filter(entry => !isMessage(entry, kind, ref))
+  await mapFile.write((found) => {
+    const others = entriesOf(found).filter((entry) => !isMessage(entry, kind, ref))
     return { schemaVersion: 1, entries: [...others, { kind, ref, sessionId }] }
   })
 }
 
 /** Null: no agent session sent the message. */
 export async function channelMessageOwner(kind: string, ref: string): Promise<ChannelMessageOwner | null> {
-  const entry = entriesOf(await mapFile.read()).find(candidate => isMessage(candidate, kind, ref))
+  const entry = entriesOf(await mapFile.read()).find((candidate) => isMessage(candidate, kind, ref))
   if (!entry) return null
   return entry.sessionId === null ? { deletedSession: true } : { sessionId: entry.sessionId }
 }
 
 export async function forgetSessionMessages(sessionId: string): Promise<void> {
-  await mapFile.change(found => {
+  await mapFile.change((found) => {
     const entries = entriesOf(found)
-    if (!entries.some(entry => entry.sessionId === sessionId)) return { result: undefined }
+    if (!entries.some((entry) => entry.sessionId === sessionId)) return { result: undefined }
     const forget = (entry: Entry) => (entry.sessionId === sessionId ? { ...entry, sessionId: null } : entry)
     return { write: { schemaVersion: 1, entries: entries.map(forget) }, result: undefined }
   })

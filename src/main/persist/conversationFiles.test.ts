@@ -22,11 +22,11 @@ const emitStored = (kind: string, id?: string) => void events.push(`stored ${kin
 beforeEach(() => {
   events.length = 0
   resetConversationFiles()
-  setConversationFileDeps({ logger, emitStored, cancelConversationTurn: id => void events.push(`cancelled ${id}`) })
+  setConversationFileDeps({ logger, emitStored, cancelConversationTurn: (id) => void events.push(`cancelled ${id}`) })
 })
 
 const meta = { presetName: 'Qwen', kind: 'main' as const }
-const said = (...ids: string[]) => ids.map(id => ({ id, role: id.startsWith('a') ? 'assistant' : 'user', parts: [] }))
+const said = (...ids: string[]) => ids.map((id) => ({ id, role: id.startsWith('a') ? 'assistant' : 'user', parts: [] }))
 const request = (id: string, ...messages: string[]): ConversationSaveRequest => ({
   id,
   meta,
@@ -45,7 +45,7 @@ async function shown() {
   const answer = await bootstrapConversations()
   if (answer.status === 'empty') return answer.status
   const threads = answer.threads.map(
-    ({ id, messages }) => `${id}: ${(messages as { id: string }[]).map(message => message.id).join(' ')}`,
+    ({ id, messages }) => `${id}: ${(messages as { id: string }[]).map((message) => message.id).join(' ')}`,
   )
   return { lastMainKey: answer.lastMainKey, threads }
 }
@@ -203,7 +203,7 @@ test('a deleted thread stays deleted, also when its turn still ends', async () =
     deleteConversation('100'),
     saveChatTurnConversation(request('100', 'u1', 'a1')),
   ])
-  await deleteConversation('never there').catch(error =>
+  await deleteConversation('never there').catch((error) =>
     expect(error.message).toBe('invalid conversation id: never there'),
   )
   await deleteConversation('300')
@@ -233,7 +233,7 @@ test('the user learns that a turn is not on the disk, and not again with each of
   expect(told).toEqual([expect.stringContaining(`could not be saved in ${data.path('conversations')}.`)])
 })
 
-test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async id => {
+test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async (id) => {
   await expect(saveConversation(request(id))).rejects.toThrow(`invalid conversation id: ${id}`)
   expect(await data.names()).toEqual([])
 })

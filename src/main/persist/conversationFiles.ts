@@ -69,8 +69,8 @@ const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>(
     indexUnreadable: 'conversation index failed schema; rebuilding from thread files',
   },
   emptyIndex: { schemaVersion: 1, lastMainKey: null, threads: [] },
-  cleanIndex: index => ({ ...index, threads: index.threads.filter(({ id }) => isSafeFileId(id)) }),
-  idsOf: index => index.threads.map(({ id }) => id),
+  cleanIndex: (index) => ({ ...index, threads: index.threads.filter(({ id }) => isSafeFileId(id)) }),
+  idsOf: (index) => index.threads.map(({ id }) => id),
   addToIndex: (index, records) => {
     const entries = records
       .map(({ id, record }) => toEntry(id, record))
@@ -152,7 +152,7 @@ export async function saveConversation(request: ConversationSaveRequest): Promis
  */
 export async function saveChatTurnConversation(request: ConversationSaveRequest): Promise<void> {
   const folder = side.placeToWrite()
-  await saveThread(folder, request, stored => {
+  await saveThread(folder, request, (stored) => {
     if (deletedThreads.has(threadKey(folder, request.id))) return undefined
     return toThreadFile({ ...request, messages: restoreMissingHistory(stored?.messages ?? [], request.messages) })
   })
@@ -164,7 +164,10 @@ export async function deleteConversation(id: string): Promise<void> {
   cancelConversationTurn(id)
   await threads.remove(folder, id)
   deletedThreads.add(threadKey(folder, id))
-  await threads.changeIndex(folder, index => ({ ...index, threads: index.threads.filter(entry => entry.id !== id) }))
+  await threads.changeIndex(folder, (index) => ({
+    ...index,
+    threads: index.threads.filter((entry) => entry.id !== id),
+  }))
 }
 
 export async function saveConversationLastMainKey(key: string | null): Promise<void> {
@@ -190,7 +193,7 @@ async function saveThread(folder: Place, request: ConversationSaveRequest, compo
   const setMainKey = makeMainKeyChange(request.lastMainKey)
   const stored = await threads.save(folder, request.id, compose)
   if (!stored) return
-  await threads.changeIndex(folder, index =>
+  await threads.changeIndex(folder, (index) =>
     setMainKey({
       ...index,
       threads: [...index.threads.filter(({ id }) => id !== request.id), toEntry(request.id, stored)],
@@ -202,7 +205,7 @@ async function saveThread(folder: Place, request: ConversationSaveRequest, compo
 /** Numbered when it is called: a save that has to write a long thread first must not undo a later choice. */
 function makeMainKeyChange(key: string | null | undefined): (index: ConversationIndexFile) => ConversationIndexFile {
   const call = ++mainKeyCalls
-  return index => {
+  return (index) => {
     if (key === undefined || call < latestMainKeyCall) return index
     latestMainKeyCall = call
     return { ...index, lastMainKey: key }

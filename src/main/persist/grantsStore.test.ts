@@ -17,7 +17,7 @@ const stored: string[] = []
 beforeEach(() => {
   stored.length = 0
   resetPermissionGrants()
-  setPermissionGrantsDeps({ logger: { warn() {} }, emitStored: kind => void stored.push(kind) })
+  setPermissionGrantsDeps({ logger: { warn() {} }, emitStored: (kind) => void stored.push(kind) })
 })
 
 const REMOTE = 'download:remote-turns'

@@ -50,7 +50,7 @@ export async function grantPermission(key: string, origin: PermissionGrantOrigin
 
 export async function revokePermissionGrant(key: string): Promise<void> {
   assertSafeGrantKey(key)
-  await changeGrants(grants => void grants.delete(key))
+  await changeGrants((grants) => void grants.delete(key))
 }
 
 /** Puts a revoked grant back as it was, its date included. */
@@ -60,7 +60,7 @@ export async function restorePermissionGrant(grant: PermissionGrant): Promise<Pe
 
 /** The one-time upload of what the window kept by itself. What is there stays. Answers how many were added. */
 export async function migratePermissionGrants(given: Record<string, unknown>): Promise<number> {
-  const added = await grantsFile.change(found => {
+  const added = await grantsFile.change((found) => {
     const grants = grantsOf(found)
     const fresh = Object.entries(given).filter(([key]) => isSafeGrantKey(key) && !grants.has(key))
     for (const [key, grant] of fresh) grants.set(key, toGrant(key, grant))
@@ -81,12 +81,12 @@ export function resetPermissionGrants(): void {
 async function storeGrant(key: string, given: Partial<PermissionGrant>): Promise<PermissionGrant> {
   assertSafeGrantKey(key)
   const grant = toGrant(key, given)
-  await changeGrants(grants => void grants.set(key, grant))
+  await changeGrants((grants) => void grants.set(key, grant))
   return grant
 }
 
 async function changeGrants(change: (grants: Grants) => void): Promise<void> {
-  await grantsFile.write(found => {
+  await grantsFile.write((found) => {
     const grants = grantsOf(found)
     change(grants)
     return toFile(grants)

@@ -97,8 +97,8 @@ export async function listFileIds(folder: string, isId: (id: string) => boolean 
   try {
     const names = await readdir(folder)
     return names
-      .filter(name => name.endsWith('.json') && name !== 'index.json')
-      .map(name => name.slice(0, -'.json'.length))
+      .filter((name) => name.endsWith('.json') && name !== 'index.json')
+      .map((name) => name.slice(0, -'.json'.length))
       .filter(isId)
       .sort()
   } catch (error) {
@@ -129,7 +129,7 @@ export function makeWriteChains(): WriteChains {
         if (running.length === 0) return
         await Promise.allSettled(running)
         // Whoever waited for these jobs gets its turn to queue the next step first.
-        await new Promise(resolve => setImmediate(resolve))
+        await new Promise((resolve) => setImmediate(resolve))
       }
     },
     clear: () => tails.clear(),

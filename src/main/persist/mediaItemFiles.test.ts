@@ -17,7 +17,7 @@ beforeEach(() => {
   events.length = 0
   resetMediaItemFiles()
   setMediaItemFileDeps({
-    logger: { warn: message => void events.push(message) },
+    logger: { warn: (message) => void events.push(message) },
     emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
   })
 })

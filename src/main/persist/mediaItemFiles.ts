@@ -35,8 +35,8 @@ const gallery = makeRecordFolder<MediaItem, MediaItemIndexFile>({
     indexUnreadable: 'media item index failed schema; rebuilding from record files',
   },
   emptyIndex: { schemaVersion: 1, items: [] },
-  cleanIndex: index => ({ ...index, items: index.items.filter(id => isSafeFileId(id)) }),
-  idsOf: index => index.items,
+  cleanIndex: (index) => ({ ...index, items: index.items.filter((id) => isSafeFileId(id)) }),
+  idsOf: (index) => index.items,
   addToIndex: (index, records) => {
     const time = ({ record }: (typeof records)[number]) => record.createdAt ?? 0
     const sorted = records.toSorted((one, other) => time(one) - time(other) || one.id.localeCompare(other.id))
@@ -92,12 +92,12 @@ export async function migrateLegacyMediaItems(items: unknown[]): Promise<MediaIt
 export async function saveMediaItems(values: unknown[]): Promise<void> {
   const items = values
     .map(toDurableItem)
-    .filter(item => item !== undefined)
+    .filter((item) => item !== undefined)
     .filter(({ id }) => isUsableId(id))
   if (items.length === 0) return
   const folder = side.placeToWrite()
-  await Promise.all(items.map(item => gallery.save(folder, item.id, () => item)))
-  await gallery.changeIndex(folder, index => ({
+  await Promise.all(items.map((item) => gallery.save(folder, item.id, () => item)))
+  await gallery.changeIndex(folder, (index) => ({
     ...index,
     items: [...new Set([...index.items, ...items.map(({ id }) => id)])],
   }))
@@ -111,8 +111,8 @@ export async function deleteMediaItemRecords(ids: string[]): Promise<IpcMutation
   for (const id of ids) assertSafeFileId(id, 'media item')
   try {
     const folder = side.placeToWrite()
-    await Promise.all(ids.map(id => gallery.remove(folder, id)))
-    await gallery.changeIndex(folder, index => ({ ...index, items: index.items.filter(id => !ids.includes(id)) }))
+    await Promise.all(ids.map((id) => gallery.remove(folder, id)))
+    await gallery.changeIndex(folder, (index) => ({ ...index, items: index.items.filter((id) => !ids.includes(id)) }))
     return { success: true }
   } catch (failure) {
     const error = extractMessage(failure)
@@ -131,7 +131,7 @@ export function resetMediaItemFiles(): void {
 
 async function hydrate(folder: Place, index: MediaItemIndexFile): Promise<MediaItemsBootstrap> {
   const items = await gallery.readAll(folder, index.items)
-  return { status: 'ok', items: items.filter(item => item !== undefined) }
+  return { status: 'ok', items: items.filter((item) => item !== undefined) }
 }
 
 function toDurableItem(value: unknown): MediaItem | undefined {
@@ -145,7 +145,7 @@ function withoutPixels(item: MediaItem): MediaItem {
   const isPixels = (value: unknown) => typeof value === 'string' && /^data:(image|video)\//.test(value)
   return {
     ...item,
-    dynamicSettings: item.dynamicSettings.map(setting =>
+    dynamicSettings: item.dynamicSettings.map((setting) =>
       isRecord(setting) && isPixels(setting.current) ? { ...setting, current: '' } : setting,
     ),
   }

@@ -44,7 +44,7 @@ test('an upload fills only a section that was never written', async () => {
 
 test.each(['{not json', { sections: { theme: 'dark' } }])(
   'an unusable file reads as no sections and is set aside: %j',
-  async content => {
+  async (content) => {
     await data.put('preferences.json', content)
     expect(await readAllPreferences()).toEqual({})
     expect(warnings.at(-1)).toBe('preferences file failed schema; treated as empty')
@@ -54,7 +54,7 @@ test.each(['{not json', { sections: { theme: 'dark' } }])(
   },
 )
 
-test.each(['../escape', 'a b', '', 'x'.repeat(101)])('the section name "%s" is refused', async name => {
+test.each(['../escape', 'a b', '', 'x'.repeat(101)])('the section name "%s" is refused', async (name) => {
   await expect(writePreferenceSection(name, 1)).rejects.toThrow(`invalid preference section: ${name}`)
   await expect(migratePreferenceSection(name, 1)).rejects.toThrow(`invalid preference section: ${name}`)
   expect(await data.names()).toEqual([])

@@ -37,7 +37,9 @@ export function setPreferencesFileDeps(deps: Partial<StoreDeps>): void {
 export async function readAllPreferences(): Promise<Record<string, unknown>> {
   const found = await preferences.read()
   if (found.status === 'unreadable') {
-    side.tellUser(`Your preferences can't be read, so the defaults are used. Their file is kept: ${side.placeToRead().path}`)
+    side.tellUser(
+      `Your preferences can't be read, so the defaults are used. Their file is kept: ${side.placeToRead().path}`,
+    )
   }
   return Object.fromEntries(sectionsOf(found))
 }
@@ -49,13 +51,13 @@ export async function readPreferenceSection(section: string): Promise<unknown> {
 
 export async function writePreferenceSection(section: string, value: unknown): Promise<void> {
   assertSafeSection(section)
-  await preferences.write(found => withSection(found, section, value))
+  await preferences.write((found) => withSection(found, section, value))
 }
 
 /** The one-time upload of what the window kept by itself. Answers whether it was written: what is there stays. */
 export async function migratePreferenceSection(section: string, payload: unknown): Promise<boolean> {
   assertSafeSection(section)
-  return preferences.change(found =>
+  return preferences.change((found) =>
     sectionsOf(found).has(section) ? { result: false } : { write: withSection(found, section, payload), result: true },
   )
 }

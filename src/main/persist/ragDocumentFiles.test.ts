@@ -29,7 +29,7 @@ test('a write replaces the whole list, an upload nothing', async () => {
 
 test.each(['not json', { schemaVersion: 1, documents: 'text' }])(
   "an unreadable file isn't taken for an absent one: %j",
-  async content => {
+  async (content) => {
     await data.put('rag/documents.json', content)
     const before = await data.text('rag/documents.json')
     await expect(readRagDocumentSection()).rejects.toThrow('rag documents file unreadable')
@@ -41,7 +41,7 @@ test.each(['not json', { schemaVersion: 1, documents: 'text' }])(
   },
 )
 
-test.each([{ wrong: [] }, { ragList: 'text' }])('%j is no document section', async payload => {
+test.each([{ wrong: [] }, { ragList: 'text' }])('%j is no document section', async (payload) => {
   await expect(writeRagDocumentSection(payload)).rejects.toThrow(
     'invalid rag document section: expected { ragList: [...] }',
   )

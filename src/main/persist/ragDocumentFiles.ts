@@ -49,7 +49,7 @@ export async function writeRagDocumentSection(payload: unknown): Promise<void> {
 /** Answers whether it wrote: a file that is there stays as it is. */
 export async function migrateRagDocumentSection(payload: unknown): Promise<boolean> {
   const documents = parseSection(payload)
-  return documentsFile.change(found => {
+  return documentsFile.change((found) => {
     assertReadable(found, UNREADABLE)
     return found.status === 'missing' ? { write: documents, result: true } : { result: false }
   })

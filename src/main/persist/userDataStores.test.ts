@@ -64,7 +64,7 @@ test('every store keeps a Shared Use run apart, and a wipe takes all of it and n
   expect(await data.names()).toEqual(ownFiles)
   isDemo = true
   await saveEverywhere()
-  expect((await data.names()).filter(name => !name.includes('-demo'))).toEqual(ownFiles)
+  expect((await data.names()).filter((name) => !name.includes('-demo'))).toEqual(ownFiles)
   await wipeDemoStores()
   expect(await data.names()).toEqual(ownFiles)
 

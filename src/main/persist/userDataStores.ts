@@ -44,5 +44,5 @@ export const demoWipeSteps: ShutdownStep[] = Object.entries(demoWipes).map(([nam
 
 /** Before the document loads, and for each new visitor. A run that crashed may have left its data behind. */
 export async function wipeDemoStores(): Promise<void> {
-  await Promise.all(Object.values(demoWipes).map(wipe => wipe()))
+  await Promise.all(Object.values(demoWipes).map((wipe) => wipe()))
 }

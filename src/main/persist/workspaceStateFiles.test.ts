@@ -29,7 +29,7 @@ test('a write replaces everything, an upload nothing', async () => {
 
 test.each(['not json', { schemaVersion: 1, workspaceDir: '', lastWorkspaceByKind: 'nope' }])(
   "an unreadable file isn't taken for an absent one: %j",
-  async content => {
+  async (content) => {
     await data.put('agent-workspace.json', content)
     const before = await data.text('agent-workspace.json')
     await expect(readAgentWorkspaceState()).rejects.toThrow('agent workspace file unreadable')
@@ -41,7 +41,7 @@ test.each(['not json', { schemaVersion: 1, workspaceDir: '', lastWorkspaceByKind
   },
 )
 
-test.each([{ wrong: true }, { ...game, workspaceDir: 5 }, null])('%j is no workspace state', async payload => {
+test.each([{ wrong: true }, { ...game, workspaceDir: 5 }, null])('%j is no workspace state', async (payload) => {
   await expect(writeAgentWorkspaceState(payload)).rejects.toThrow('invalid agent workspace state')
   await expect(migrateAgentWorkspaceState(payload)).rejects.toThrow('invalid agent workspace state')
   expect(await data.names()).toEqual([])

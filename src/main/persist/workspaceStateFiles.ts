@@ -46,7 +46,7 @@ export async function writeAgentWorkspaceState(payload: unknown): Promise<void> 
 /** Answers whether it wrote: a file that is there stays as it is. */
 export async function migrateAgentWorkspaceState(payload: unknown): Promise<boolean> {
   const state = parseState(payload)
-  return workspaceFile.change(found => {
+  return workspaceFile.change((found) => {
     assertReadable(found, UNREADABLE)
     return found.status === 'missing' ? { write: state, result: true } : { result: false }
   })

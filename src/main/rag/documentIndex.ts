@@ -17,7 +17,7 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
       const ragList = inquiry.ragList.filter(({ splitDB }) => splitDB.length > 0)
       if (ragList.length === 0) return []
       try {
-        const known = ragList.map(document => ({ ...document, splitDB: [] }))
+        const known = ragList.map((document) => ({ ...document, splitDB: [] }))
         return await request('embedInputUsingRag', { ...inquiry, ragList: known })
       } catch (error) {
         if (!(error instanceof Error) || error.message !== UNKNOWN_DOCUMENTS) throw error

@@ -4,8 +4,13 @@ import type { EmbedInquiry } from '../../common/types/rag.ts'
 import { createTurnRetrieval, type TurnRetrievalCollaborators } from './turnRetrieval.ts'
 
 const request: ChatRagRequest = {
-  query: 'Why?', documentHashes: ['b', 'deleted', 'a'], useGroupRetrieval: false,
-  embeddingServiceName: 'llamacpp-backend', embeddingModel: 'm', maxResults: 8, perDocResults: 5,
+  query: 'Why?',
+  documentHashes: ['b', 'deleted', 'a'],
+  useGroupRetrieval: false,
+  embeddingServiceName: 'llamacpp-backend',
+  embeddingModel: 'm',
+  maxResults: 8,
+  perDocResults: 5,
 }
 const stored = (hash: string) => ({ hash, splitDB: [{ pageContent: hash, metadata: {} }], isChecked: false })
 
@@ -20,7 +25,7 @@ function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new Abo
       inquiries.push(inquiry)
       return inquiry.ragList.map(({ hash }) => ({ pageContent: `About ${hash}`, metadata: { source: `/${hash}.txt` } }))
     },
-    warn: message => void warnings.push(message),
+    warn: (message) => void warnings.push(message),
     ...changes,
   })
   return { inquiries, warnings, answer: retrieveRagForTurn(request, 'Be brief.', signal) }
@@ -29,12 +34,23 @@ function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new Abo
 test('a turn searches its own documents, whatever is marked on the screen, and gets passages and sources', async () => {
   const { inquiries, answer } = retrieve({})
   expect(await answer).toEqual({
-    systemPrompt: expect.stringMatching(/^Be brief\.\n\n.+:\n\nAbout a\n\nAbout b$/), sourceText: 'a.txt\nb.txt',
+    systemPrompt: expect.stringMatching(/^Be brief\.\n\n.+:\n\nAbout a\n\nAbout b$/),
+    sourceText: 'a.txt\nb.txt',
   })
-  expect(inquiries).toEqual([{
-    prompt: 'Why?', ragList: [{ ...stored('a'), isChecked: true }, { ...stored('b'), isChecked: true }],
-    backendBaseUrl: 'http://server', embeddingModel: 'm', useGroupRetrieval: false, maxResults: 8, perDocResults: 5,
-  }])
+  expect(inquiries).toEqual([
+    {
+      prompt: 'Why?',
+      ragList: [
+        { ...stored('a'), isChecked: true },
+        { ...stored('b'), isChecked: true },
+      ],
+      backendBaseUrl: 'http://server',
+      embeddingModel: 'm',
+      useGroupRetrieval: false,
+      maxResults: 8,
+      perDocResults: 5,
+    },
+  ])
 })
 
 const failure = 'RAG retrieval failed; continuing without it:'
@@ -43,8 +59,11 @@ test.each<[string, Partial<TurnRetrievalCollaborators>, string[]]>([
   ['nothing fits', { retrieveChunks: async () => [] }, []],
   ['nothing was ever stored', { loadDocuments: async () => null, retrieveChunks: async () => [] }, []],
   ['no server came up', { getEmbeddingServerUrl: () => null }, [`${failure} Embedding server not running`]],
-  ['the worker is gone', { retrieveChunks: () => Promise.reject(new Error('Utility process is not running')) },
-    [`${failure} Utility process is not running`]],
+  [
+    'the worker is gone',
+    { retrieveChunks: () => Promise.reject(new Error('Utility process is not running')) },
+    [`${failure} Utility process is not running`],
+  ],
 ])('the turn answers from its own prompt when %s', async (_, changes, expectedWarnings) => {
   const { answer, warnings } = retrieve(changes)
   expect(await answer).toEqual({ systemPrompt: 'Be brief.', sourceText: null })

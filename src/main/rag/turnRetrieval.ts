@@ -24,7 +24,9 @@ export interface PreparedRag {
 
 /** Fails only when the signal fires: a turn goes on without its documents. */
 export type RetrieveRagForTurn = (
-  request: ChatRagRequest, systemPrompt: string, signal: AbortSignal,
+  request: ChatRagRequest,
+  systemPrompt: string,
+  signal: AbortSignal,
 ) => Promise<PreparedRag>
 
 export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): RetrieveRagForTurn {
@@ -39,9 +41,14 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
     // The stored marks are those of the conversation on screen, not of this one.
     const ragList = documents
       .filter(({ hash }) => documentHashes.includes(hash))
-      .map(document => ({ ...document, isChecked: true }))
+      .map((document) => ({ ...document, isChecked: true }))
     return retrieveChunks({
-      prompt: query, ragList, backendBaseUrl, embeddingModel, maxResults, perDocResults,
+      prompt: query,
+      ragList,
+      backendBaseUrl,
+      embeddingModel,
+      maxResults,
+      perDocResults,
       useGroupRetrieval: request.useGroupRetrieval,
     })
   }

@@ -11,8 +11,10 @@ import { writePdf } from './testing/writePdf.ts'
 function startWorker(folder: string) {
   const errors: string[] = []
   const worker = createRetrievalWorker({
-    entry: join(import.meta.dirname, 'worker.ts'), embeddingCachePath: join(folder, 'cache'),
-    isShuttingDown: () => true, logger: { info() {}, error: text => void errors.push(text) },
+    entry: join(import.meta.dirname, 'worker.ts'),
+    embeddingCachePath: join(folder, 'cache'),
+    isShuttingDown: () => true,
+    logger: { info() {}, error: (text) => void errors.push(text) },
   })
   worker.spawnRetrievalUtilityProcess()
   onTestFinished(() => worker.kill())
@@ -34,11 +36,13 @@ test('documents that are read at once come back to their callers, and a broken o
     writeDocument(folder, 'ice.pdf', writePdf([['Ice is cold']])),
     writeDocument(folder, 'sun.txt', 'The sun is warm'),
   ]
-  const answers = await Promise.allSettled(documents.map(document => ingestDocument(document)))
+  const answers = await Promise.allSettled(documents.map((document) => ingestDocument(document)))
   const indexed = (document: IndexedDocument, pageContent: string) => ({
-    ...document, hash: expect.stringMatching(/^[0-9a-f]{64}$/), splitDB: [expect.objectContaining({ pageContent })],
+    ...document,
+    hash: expect.stringMatching(/^[0-9a-f]{64}$/),
+    splitDB: [expect.objectContaining({ pageContent })],
   })
-  expect(answers.map(answer => answer.status === 'fulfilled' ? answer.value : answer.reason.message)).toEqual([
+  expect(answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : answer.reason.message))).toEqual([
     "“broken.pdf” is damaged or isn't a PDF document.",
     indexed(documents[1]!, 'Ice is cold'),
     indexed(documents[2]!, 'The sun is warm'),
@@ -52,8 +56,11 @@ test('a search finds the passage again when the worker was started anew', async 
   const first = startWorker(folder)
   const document = await first.ingestDocument(writeDocument(folder, 'ice.md', 'Ice is cold'))
   const inquiry = {
-    prompt: 'cold ice', ragList: [document], useGroupRetrieval: false,
-    backendBaseUrl: server.baseUrl, embeddingModel: 'm',
+    prompt: 'cold ice',
+    ragList: [document],
+    useGroupRetrieval: false,
+    backendBaseUrl: server.baseUrl,
+    embeddingModel: 'm',
   }
   const passages = [await first.retrieveChunks(inquiry), await first.retrieveChunks(inquiry)]
   first.worker.kill()

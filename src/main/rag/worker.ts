@@ -54,7 +54,8 @@ function serve() {
 async function readInThisThread() {
   const { readDocument } = await import('./reading/readDocument.ts')
   const result: ReadingResult = await readDocument(workerData).then(
-    document => ({ document }), error => ({ error: extractMessage(error) }),
+    (document) => ({ document }),
+    (error) => ({ error: extractMessage(error) }),
   )
   parentPort?.postMessage(result)
 }

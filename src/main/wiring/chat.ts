@@ -109,7 +109,7 @@ function buildChat({ settings, secrets, services, queue, userWaits, ...wiring }:
     turnQueueHolder: queue.turnQueueHolder,
     stopKsrvImageServer: async () => service('karvex-backend')?.stopImageServer?.(),
     stopSdCppImageServer: async () => service('sdcpp-backend')?.stopImageServer?.(),
-    notifyHomeAgentUpstreamReady: baseUrl => service('home-agent-backend')?.notifyUpstreamReady?.(baseUrl),
+    notifyHomeAgentUpstreamReady: (baseUrl) => service('home-agent-backend')?.notifyUpstreamReady?.(baseUrl),
     async resetIdleChatBackend(id) {
       await service(id)?.stop()
       await service(id)?.start()

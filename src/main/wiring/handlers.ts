@@ -77,12 +77,12 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
       }),
       ...buildSettingsRegistry({
         settings,
-        updateSettings: changes => machineSettings.update(changes),
+        updateSettings: (changes) => machineSettings.update(changes),
         locale: () => locale,
         commandLine: process.argv,
         ...sharedUse,
         invalidatePresetCatalog: presetCatalog.invalidatePresetCatalog,
-        setDisabledBackends: names => services()?.setDisabledBackends(names),
+        setDisabledBackends: (names) => services()?.setDisabledBackends(names),
         log,
       }),
       ...machineRegistries({
@@ -98,14 +98,19 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
       ...hardware.invokes,
       ...backendsRegistry(machineSettings),
       ...chatRegistries({
-        settings, secrets, services, userWaits, retrieveRagForTurn,
+        settings,
+        secrets,
+        services,
+        userWaits,
+        retrieveRagForTurn,
         queue: orchestrator,
         readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
       }),
       ...buildSafeStorageRegistry({
-        settings, secrets,
-        updateSettings: changes => machineSettings.update(changes),
-        warn: message => log.warn(message, 'host-backend', true),
+        settings,
+        secrets,
+        updateSettings: (changes) => machineSettings.update(changes),
+        warn: (message) => log.warn(message, 'host-backend', true),
       }),
       ...retrievalRegistry,
       ...buildCoreFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
@@ -132,7 +137,7 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
         ...shell,
         openExternal,
         revealFileInFolder,
-        openFileWithSystem: path => inBackground(openFileWithSystem(path).then(failOn)),
+        openFileWithSystem: (path) => inBackground(openFileWithSystem(path).then(failOn)),
         startFileDrag: (_window, path) => inBackground(startFileDrag(path)),
         dialogs,
         getWin: getKernelEventWindow,
@@ -151,5 +156,5 @@ function failOn(failure: string) {
 
 /** For what the window starts without waiting for an answer. */
 function inBackground(work: Promise<unknown>) {
-  work.catch(error => log.warn(ipcErrorText(error), 'host-backend'))
+  work.catch((error) => log.warn(ipcErrorText(error), 'host-backend'))
 }

@@ -15,13 +15,19 @@ import { appDataFolder } from '../kernel/appDataFolder.ts'
 import { getKernelEventWindow } from '../kernel/eventBus.ts'
 import { typedSend } from '../kernel/ipc.ts'
 import { getSharedModelDir } from '../kernel/models/modelFolders.ts'
-import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from '../kernel/registries/capture.ts'
+import {
+  buildCameraCaptureRegistry,
+  buildScreenshotRegistry,
+  buildScreenshotSendRegistry,
+} from '../kernel/registries/capture.ts'
 import { buildHardwareRegistry } from '../kernel/registries/hardware.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 
 const sampler = createComputeMetricsSampler({ vexmonPath: getVexmonExePath() })
 const desktop = openDesktop()
-const cameraShortcut = createCameraShortcut(desktop.shortcuts, window => typedSend(window, 'cameraCapture:shortcut', null))
+const cameraShortcut = createCameraShortcut(desktop.shortcuts, (window) =>
+  typedSend(window, 'cameraCapture:shortcut', null),
+)
 
 /** The figures that answers and traces carry. */
 export const { computeWindowSince, computeEnergyWhSince } = sampler
@@ -30,14 +36,15 @@ export const { computeWindowSince, computeEnergyWhSince } = sampler
 export const detectOem = createOemDetection()
 
 const screenshots = createScreenCapture({
-  windows: desktop.windows, programName: () => basename(findBrowser() ?? 'Chromium'),
+  windows: desktop.windows,
+  programName: () => basename(findBrowser() ?? 'Chromium'),
 })
 /** The chat's screenshot tool captures by the same rules as the settings. */
 export const { captureWindow } = screenshots
 
 /** Once the window exists. Ends with the process. */
 export function startSampling(): void {
-  sampler.setComputeMetricsSink(snapshot => {
+  sampler.setComputeMetricsSink((snapshot) => {
     const window = getKernelEventWindow()
     if (window && !window.destroyed) typedSend(window, 'computeMetricsUpdate', snapshot)
   })
@@ -56,8 +63,11 @@ export function hardwareRegistries(settings: LocalSettings) {
   return {
     invokes: {
       ...buildHardwareRegistry({
-        settings, detectOem, warn, ...sampler,
-        readLocalVramInputs: name => readLlamaCppVramInputs(getSharedModelDir('ggufLLM') ?? '', name),
+        settings,
+        detectOem,
+        warn,
+        ...sampler,
+        readLocalVramInputs: (name) => readLlamaCppVramInputs(getSharedModelDir('ggufLLM') ?? '', name),
         readRemoteVramInputs: readRemoteLlamaCppVramInputs,
       }),
       ...buildScreenshotRegistry(screenshots),

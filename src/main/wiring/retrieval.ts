@@ -22,7 +22,7 @@ export const retrievalWorker = createRetrievalWorker({
 })
 
 const documentIndex = createDocumentIndex(retrievalWorker.handleUtilityFunction)
-const embeddingServers = createEmbeddingServers(id => services()?.getService(id))
+const embeddingServers = createEmbeddingServers((id) => services()?.getService(id))
 
 export const retrievalRegistry = buildRetrievalRegistry(documentIndex)
 
@@ -30,7 +30,7 @@ export const retrieveRagForTurn = createTurnRetrieval({
   ...embeddingServers,
   ...documentIndex,
   loadDocuments: readRagDocumentSection,
-  warn: message => log.warn(message, 'chat'),
+  warn: (message) => log.warn(message, 'chat'),
 })
 
 /** What an agent's document search needs. */

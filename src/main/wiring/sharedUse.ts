@@ -36,14 +36,19 @@ export function createSharedUse(machineSettings: MachineSettings) {
   }
   const config = createDemoModeConfig({
     settings,
-    writeUserSettings: record => machineSettings.writeUserSettings(record),
+    writeUserSettings: (record) => machineSettings.writeUserSettings(record),
     onDemoModeChanged(isEnabled) {
       presetCatalog.invalidatePresetCatalog()
       if (isEnabled) loadProfile()
     },
   })
   const demoMode = createDemoModeSwitch({
-    settings, config, endWork, holdUserDataWrites, resumeUserDataWrites, wipeDemoStores,
+    settings,
+    config,
+    endWork,
+    holdUserDataWrites,
+    resumeUserDataWrites,
+    wipeDemoStores,
   })
 
   return {
@@ -53,7 +58,9 @@ export function createSharedUse(machineSettings: MachineSettings) {
     getDemoProfile: () => demoProfile,
     loadDemoProfile: loadProfile,
     waysOut: closeInKiosk(
-      { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog }, () => isKioskWindow(settings), explainKiosk,
+      { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog },
+      () => isKioskWindow(settings),
+      explainKiosk,
     ),
 
     /** For another product mode. A profile that can't be used leaves the old one in place. */
@@ -65,19 +72,24 @@ export function createSharedUse(machineSettings: MachineSettings) {
       }
     },
 
-    registry: (relaunchApp: () => void) => buildDemoModeRegistry({
-      demoModeConfig: demoMode,
-      relaunchApp,
-      listPresets: async () => listSharedUsePresets(
-        await presetCatalog.getPresetCatalog(productModes.getPresetLoadConfig(settings), isDeveloperMode()),
-      ),
-    }),
+    registry: (relaunchApp: () => void) =>
+      buildDemoModeRegistry({
+        demoModeConfig: demoMode,
+        relaunchApp,
+        listPresets: async () =>
+          listSharedUsePresets(
+            await presetCatalog.getPresetCatalog(productModes.getPresetLoadConfig(settings), isDeveloperMode()),
+          ),
+      }),
   }
 }
 
 function explainKiosk() {
   emitFailure({
-    code: 'demo-mode/no-way-out', category: 'setup', severity: 'info', surface: 'toast',
+    code: 'demo-mode/no-way-out',
+    category: 'setup',
+    severity: 'info',
+    surface: 'toast',
     userMessage: 'Clicking this feature is disabled during demo.',
   })
 }
@@ -88,7 +100,8 @@ async function endWork() {
   orchestrator.cancelAllArtifactRuns('Shared Use is being switched')
   const giveUpAt = performance.now() + CANCEL_LIMIT_MS
   while (openChatTurns().length + orchestrator.openArtifactRuns().length > 0) {
-    if (performance.now() > giveUpAt) return log.warn('Some work did not end before Shared Use was switched', 'demo-mode')
+    if (performance.now() > giveUpAt)
+      return log.warn('Some work did not end before Shared Use was switched', 'demo-mode')
     await delay(20)
   }
 }

@@ -17,7 +17,8 @@ export function createUserFolders() {
 
 /** Under Shared Use the stores may keep nothing; what a crashed run left behind goes before the window can read it. */
 export async function wireStores(
-  settings: LocalSettings, collaborators: Pick<ConversationFileDeps, 'tellUser' | 'cancelConversationTurn'>,
+  settings: LocalSettings,
+  collaborators: Pick<ConversationFileDeps, 'tellUser' | 'cancelConversationTurn'>,
 ) {
   const isDemoMode = () => isEphemeralSession(settings)
   wireUserDataStores({ isDemoMode, emitStored, ...collaborators })

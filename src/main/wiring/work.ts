@@ -42,7 +42,10 @@ export const orchestrator = createOrchestrator({
 export const userWaits = createUserWaits(orchestrator)
 
 export const permissions = createPermissions({
-  userWaits, prompts: createPermissionPrompts(getKernelEventWindow), grants, warn,
+  userWaits,
+  prompts: createPermissionPrompts(getKernelEventWindow),
+  grants,
+  warn,
 })
 
 export const inFlightWork = createInFlightWork({

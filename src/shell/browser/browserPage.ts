@@ -67,7 +67,7 @@ const BLANK = 'data:text/html,'
 export async function openBrowserPage(options: BrowserPageOptions): Promise<BrowserPage> {
   const { onChanged = () => {}, onConsole } = options
   const program = requireBrowser(options.browser)
-  const profileFolder = options.profileFolder ?? await mkdtemp(join(tmpdir(), 'zembrix-page-'))
+  const profileFolder = options.profileFolder ?? (await mkdtemp(join(tmpdir(), 'zembrix-page-')))
   let url = ''
   let title = ''
   let isVisible = false
@@ -76,17 +76,26 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
   let seat = await start(false)
 
   async function start(visible: boolean): Promise<Seat> {
-    const running = launchBrowser({ program, headless: !visible, profileFolder }, {
-      address: BLANK, size: options.size,
-      switches: [...options.userAgent ? [`--user-agent=${options.userAgent}`] : [], ...visible ? [] : ['--mute-audio']],
-    })
+    const running = launchBrowser(
+      { program, headless: !visible, profileFolder },
+      {
+        address: BLANK,
+        size: options.size,
+        switches: [
+          ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
+          ...(visible ? [] : ['--mute-audio']),
+        ],
+      },
+    )
     const { browser } = running.devTools
     // Without an origin this grants nothing to anybody and refuses the rest.
     browser.tell('Browser.grantPermissions', { permissions: [] })
     const { sessionId, targetId } = await firstPage(browser, running.exited)
     const page = running.devTools.page(sessionId)
     const loads = followLoads(page, targetId, {
-      loaded: () => void readTitle(page).catch(() => {}), loadFailed() {}, pageDestroyed() {},
+      loaded: () => void readTitle(page).catch(() => {}),
+      loadFailed() {},
+      pageDestroyed() {},
     })
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
       if (targetInfo.targetId !== targetId || targetInfo.url === BLANK) return
@@ -137,16 +146,24 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
   }
 
   return {
-    get url() { return url },
-    get title() { return title },
-    get isVisible() { return isVisible },
-    get isClosed() { return isClosed },
+    get url() {
+      return url
+    },
+    get title() {
+      return title
+    },
+    get isVisible() {
+      return isVisible
+    },
+    get isClosed() {
+      return isClosed
+    },
     async navigate(address, timeoutMs) {
       lastAnswer = {}
       await within(seat.loads.load(address), timeoutMs)
       return lastAnswer
     },
-    settle: timeoutMs => within(seat.loads.nextLoad(), timeoutMs),
+    settle: (timeoutMs) => within(seat.loads.nextLoad(), timeoutMs),
     async goBack() {
       const { currentIndex, entries } = await seat.page.send('Page.getNavigationHistory')
       const previous = entries[currentIndex - 1]
@@ -156,7 +173,10 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     },
     async evaluate(expression) {
       const { result, exceptionDetails } = await seat.page.send('Runtime.evaluate', {
-        expression, awaitPromise: true, returnByValue: true, userGesture: true,
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
       })
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
       return result.value
@@ -189,7 +209,10 @@ async function firstPage(browser: DevToolsSession, exited: RunningBrowser['exite
     first.resolve({ sessionId, targetId })
   })
   browser.tell('Target.setAutoAttach', {
-    autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'page' }],
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
   })
   void exited.then(({ output }) => first.reject(new Error(`The browser ended at once. ${output.trim()}`)))
   return first.promise

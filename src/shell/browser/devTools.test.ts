@@ -11,12 +11,12 @@ function connect() {
 test('messages are whole however the pipe cuts them, also inside a character', async () => {
   const { browser, page, fromBrowser } = connect()
   const heard: unknown[] = []
-  page('1').on('Page.javascriptDialogOpening', event => heard.push(event))
-  browser.on('Target.targetDestroyed', event => heard.push(event))
+  page('1').on('Page.javascriptDialogOpening', (event) => heard.push(event))
+  browser.on('Target.targetDestroyed', (event) => heard.push(event))
 
   const bytes = Buffer.from(
-    '{"method":"Page.javascriptDialogOpening","params":{"message":"Größe 🔑"},"sessionId":"1"}\0'
-    + '{"method":"Target.targetDestroyed","params":{"targetId":"a"}}\0',
+    '{"method":"Page.javascriptDialogOpening","params":{"message":"Größe 🔑"},"sessionId":"1"}\0' +
+      '{"method":"Target.targetDestroyed","params":{"targetId":"a"}}\0',
   )
   for (const byte of bytes) fromBrowser.write(Buffer.of(byte))
   fromBrowser.write(bytes)
@@ -32,8 +32,8 @@ test('each answer reaches who asked, and nobody waits for a browser that is gone
   const closed = browser.send('Target.closeTarget', { targetId: 'x' })
   const open = browser.send('Target.getTargets')
   expect(String(toBrowser.read())).toBe(
-    '{"id":1,"method":"Browser.getVersion"}\0{"id":2,"method":"Target.closeTarget","params":{"targetId":"x"}}\0'
-    + '{"id":3,"method":"Target.getTargets"}\0',
+    '{"id":1,"method":"Browser.getVersion"}\0{"id":2,"method":"Target.closeTarget","params":{"targetId":"x"}}\0' +
+      '{"id":3,"method":"Target.getTargets"}\0',
   )
 
   fromBrowser.write('{"id":2,"error":{"message":"No target"}}\0{"id":1,"result":{"product":"Chrome"}}\0')

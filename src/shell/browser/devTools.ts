@@ -12,7 +12,8 @@ export type DevToolsEvents = ProtocolMapping.Events
 /** The browser itself, or one of its pages. */
 export interface DevToolsSession {
   send<Method extends keyof Commands>(
-    method: Method, ...params: Commands[Method]['paramsType']
+    method: Method,
+    ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>
   /** Sends where the outcome doesn't matter: the page or the browser may be gone by then. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void
@@ -31,7 +32,11 @@ type Message =
   | { id: number; result?: unknown; error?: { message: string } }
   | { id?: undefined; method: string; params: unknown; sessionId?: string }
 type Listener = (event: unknown) => void
-interface Waiting { method: string; resolve(result: unknown): void; reject(error: Error): void }
+interface Waiting {
+  method: string
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
 
 const BROWSER = ''
 
@@ -78,12 +83,12 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
     }
   }
 
-  splitAtNul(fromBrowser, text => receive(JSON.parse(text) as Message))
+  splitAtNul(fromBrowser, (text) => receive(JSON.parse(text) as Message))
   fromBrowser.on('close', end)
   // A pipe breaks when the browser ends; that end is told by its process.
   fromBrowser.on('error', end)
   toBrowser.on('error', end)
-  return { browser: session(BROWSER), page: session, forget: sessionId => void listeners.delete(sessionId) }
+  return { browser: session(BROWSER), page: session, forget: (sessionId) => void listeners.delete(sessionId) }
 }
 
 /** Looks for the ends in the raw bytes and decodes each message once: a part may end inside a character. */

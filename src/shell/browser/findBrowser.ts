@@ -12,7 +12,12 @@ export interface BrowserPlaces {
 }
 
 const LINUX_NAMES = [
-  'chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'microsoft-edge', 'chromium-browser',
+  'chromium',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'chromium-browser',
 ]
 const LINUX_PLACES = ['/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge', '/snap/bin/chromium']
 
@@ -27,7 +32,7 @@ const thisComputer: BrowserPlaces = { platform: process.platform, env: process.e
 
 /** `setting` is the path of a browser that the user named; without one, the variable ZMBX_BROWSER counts. */
 export function findBrowser(setting?: string, places = thisComputer): string | null {
-  return candidates(setting, places).find(path => places.isProgram(path)) ?? null
+  return candidates(setting, places).find((path) => places.isProgram(path)) ?? null
 }
 
 /** Its message is written for the user. */
@@ -40,22 +45,25 @@ export function requireBrowser(setting?: string): string {
 }
 
 function missingBrowserMessage(): string {
-  const source = process.platform === 'win32'
-    ? 'Chrome is at google.com/chrome, Edge at microsoft.com/edge.'
-    : 'On Debian and Ubuntu: sudo apt install chromium.'
-  return 'Zembrix shows its window in a browser of the Chromium family and found none on this computer. '
-    + 'It looks for Chromium, Google Chrome and Microsoft Edge. '
-    + `Install one of them, then start Zembrix again. ${source} `
-    + 'If one is installed in a place of its own, name its program in the environment variable ZMBX_BROWSER.'
+  const source =
+    process.platform === 'win32'
+      ? 'Chrome is at google.com/chrome, Edge at microsoft.com/edge.'
+      : 'On Debian and Ubuntu: sudo apt install chromium.'
+  return (
+    'Zembrix shows its window in a browser of the Chromium family and found none on this computer. ' +
+    'It looks for Chromium, Google Chrome and Microsoft Edge. ' +
+    `Install one of them, then start Zembrix again. ${source} ` +
+    'If one is installed in a place of its own, name its program in the environment variable ZMBX_BROWSER.'
+  )
 }
 
 function candidates(setting: string | undefined, { platform, env }: BrowserPlaces): string[] {
-  const chosen = [setting, env.ZMBX_BROWSER].filter(path => path !== undefined)
+  const chosen = [setting, env.ZMBX_BROWSER].filter((path) => path !== undefined)
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)
-  const onPath = (names: string[]) => names.flatMap(name => folders.map(folder => join(folder, name)))
+  const onPath = (names: string[]) => names.flatMap((name) => folders.map((folder) => join(folder, name)))
   if (platform !== 'win32') return [...chosen, ...onPath(LINUX_NAMES), ...LINUX_PLACES]
-  const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(root => root !== undefined)
-  const places = WINDOWS_PLACES.flatMap(place => roots.map(root => join(root, ...place)))
+  const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter((root) => root !== undefined)
+  const places = WINDOWS_PLACES.flatMap((place) => roots.map((root) => join(root, ...place)))
   return [...chosen, ...onPath(WINDOWS_NAMES), ...places]
 }
 

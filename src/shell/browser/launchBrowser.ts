@@ -38,8 +38,13 @@ export interface BrowserExit {
 
 /** The browser is the application's window, not a browser: it neither greets, nor offers, nor updates anything. */
 const SWITCHES = [
-  '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
-  '--disable-sync', '--hide-crash-restore-bubble', '--disable-features=Translate',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--disable-features=Translate',
   '--autoplay-policy=no-user-gesture-required',
   // Room for what a page makes while it starts: otherwise it stops several times to clean up.
   '--js-flags=--min-semi-space-size=16',
@@ -61,27 +66,37 @@ export function hasDisplay(): boolean {
 
 export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
   const child = spawn(options.program, ['--remote-debugging-pipe', ...commandLine(options, window)], {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: environment(options),
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: environment(options),
   })
   let output = ''
-  child.stderr?.setEncoding('utf8').on('data', (text: string) => { output = (output + text).slice(-KEPT_OUTPUT) })
-  const exited = new Promise<BrowserExit>(resolve => {
-    child.on('error', error => resolve({ code: 127, output: String(error) }))
-    child.on('exit', code => resolve({ code: code ?? 128, output }))
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    output = (output + text).slice(-KEPT_OUTPUT)
+  })
+  const exited = new Promise<BrowserExit>((resolve) => {
+    child.on('error', (error) => resolve({ code: 127, output: String(error) }))
+    child.on('exit', (code) => resolve({ code: code ?? 128, output }))
   })
   return { process: child, exited, devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable) }
 }
 
 /** Asks the browser that runs in this profile to open one more window without tabs and address bar. */
 export function openAppWindow(options: BrowserOptions, window: FirstWindow): void {
-  spawn(options.program, commandLine(options, window), { stdio: 'ignore', env: environment(options) }).on('error', () => {})
+  spawn(options.program, commandLine(options, window), { stdio: 'ignore', env: environment(options) }).on(
+    'error',
+    () => {},
+  )
 }
 
 function commandLine(options: BrowserOptions, { address, size, switches = [] }: FirstWindow): string[] {
   return [
-    `--user-data-dir=${placeProfile(options)}`, ...SWITCHES, ...platformSwitches(options.headless),
-    ...(options.headless ? ['--headless=new'] : []), ...switches,
-    `--window-size=${size.width},${size.height}`, `--app=${address}`,
+    `--user-data-dir=${placeProfile(options)}`,
+    ...SWITCHES,
+    ...platformSwitches(options.headless),
+    ...(options.headless ? ['--headless=new'] : []),
+    ...switches,
+    `--window-size=${size.width},${size.height}`,
+    `--app=${address}`,
   ]
 }
 
@@ -94,7 +109,9 @@ function platformSwitches(headless: boolean): string[] {
   if (process.platform !== 'linux') return []
   return [
     // The graphics card's memory belongs to the models; what needs WebGL is drawn by the processor.
-    '--disable-gpu', '--enable-unsafe-swiftshader', '--class=Zembrix',
+    '--disable-gpu',
+    '--enable-unsafe-swiftshader',
+    '--class=Zembrix',
     // Frames, shortcuts and captures are X11's here, also on a Wayland desktop.
     ...(process.env.DISPLAY && !headless ? ['--ozone-platform=x11'] : []),
     // Chromium doesn't start as root otherwise; the second switch hides its warning about the first.
@@ -103,7 +120,9 @@ function platformSwitches(headless: boolean): string[] {
 }
 
 function placeProfile({ program, profileFolder }: BrowserOptions): string {
-  const folder = isSnap(program) ? join(homedir(), 'snap', 'chromium', 'common', basename(profileFolder)) : profileFolder
+  const folder = isSnap(program)
+    ? join(homedir(), 'snap', 'chromium', 'common', basename(profileFolder))
+    : profileFolder
   const preferences = join(folder, 'Default', 'Preferences')
   if (!existsSync(preferences)) {
     mkdirSync(join(folder, 'Default'), { recursive: true })

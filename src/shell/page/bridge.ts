@@ -16,7 +16,7 @@ Reflect.deleteProperty(window, pageSetup.binding)
 
 if (window === window.top && location.origin === pageSetup.origin) {
   const { port, tell, shellSide } = createPort(carry, pageSetup.firstQuestions)
-  addEventListener(pageSetup.handover, event => Reflect.set(event, 'shellSide', shellSide), { once: true })
+  addEventListener(pageSetup.handover, (event) => Reflect.set(event, 'shellSide', shellSide), { once: true })
   guardLeaving(tell)
   watchWorkArea(tell)
   if (pageSetup.frameless) drawFrame(tell)

@@ -12,7 +12,7 @@ export function guardLeaving(tell: (message: FromPage) => void): void {
   let reloading = false
   const openElsewhere = (url: string) => tell(['leave', url, true])
 
-  navigation.addEventListener('navigate', event => {
+  navigation.addEventListener('navigate', (event) => {
     if (event.destination.sameDocument || event.downloadRequest !== null) return
     if (new URL(event.destination.url).origin === location.origin) {
       reloading = true
@@ -21,18 +21,18 @@ export function guardLeaving(tell: (message: FromPage) => void): void {
       tell(['leave', event.destination.url, false])
     }
   })
-  addEventListener('beforeunload', event => {
+  addEventListener('beforeunload', (event) => {
     if (!reloading) event.preventDefault()
     reloading = false
   })
 
-  window.open = url => {
+  window.open = (url) => {
     if (url) openElsewhere(new URL(url, location.href).href)
     return null
   }
   const openLink = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button === 2) return
-    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement && node.href !== '')
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href !== '')
     if (!(link instanceof HTMLAnchorElement) || link.download !== '') return
     const ownWindow = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey
     if (!ownWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return
@@ -42,17 +42,18 @@ export function guardLeaving(tell: (message: FromPage) => void): void {
   addEventListener('click', openLink)
   addEventListener('auxclick', openLink)
 
-  addEventListener('keydown', event => {
+  addEventListener('keydown', (event) => {
     if ((event.ctrlKey || event.metaKey) && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault()
   })
-  addEventListener('contextmenu', event => {
+  addEventListener('contextmenu', (event) => {
     if (!offersText(event.target)) event.preventDefault()
   })
 }
 
 /** The browser's menu is of use where there is text to copy or to correct; elsewhere it talks about web pages. */
 function offersText(target: EventTarget | null): boolean {
-  const editable = target instanceof HTMLElement
-    && (target.isContentEditable || target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement)
+  const editable =
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement)
   return editable || getSelection()?.isCollapsed === false
 }

@@ -4,7 +4,10 @@
  */
 import type { EnvVars } from '../types.ts'
 
-export interface Area { width: number; height: number }
+export interface Area {
+  width: number
+  height: number
+}
 
 export type FromPage =
   | [kind: 'invoke', id: number, channel: string, args: unknown[]]
@@ -24,7 +27,12 @@ export type FrameAction =
   | { kind: 'toggleMaximize' }
 
 /** The edges that follow the pointer; none moves the whole window. */
-export interface FrameEdges { left: boolean; top: boolean; right: boolean; bottom: boolean }
+export interface FrameEdges {
+  left: boolean
+  top: boolean
+  right: boolean
+  bottom: boolean
+}
 
 export type ToPage =
   | [kind: 'answer', id: number, value: unknown]

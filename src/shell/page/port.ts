@@ -55,7 +55,7 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
   // By then the document has sent for its scripts, which come first.
   setTimeout(() => {
     for (const channel of unasked) {
-      const answer = ask(id => ['invoke', id, channel, []])
+      const answer = ask((id) => ['invoke', id, channel, []])
       // A failure is told to whoever asks.
       answer.catch(() => {})
       firstAnswers.set(channel, answer)
@@ -79,8 +79,10 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
 
   function receive(message: ToPage) {
     switch (message[0]) {
-      case 'answer': return take(message[1])?.resolve(message[2])
-      case 'failure': return take(message[1])?.reject(new Error(message[2]))
+      case 'answer':
+        return take(message[1])?.resolve(message[2])
+      case 'failure':
+        return take(message[1])?.reject(new Error(message[2]))
       case 'push':
         for (const { callback } of listeners.get(message[1]) ?? []) {
           try {
@@ -95,7 +97,7 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
   return {
     tell,
     port: {
-      invoke: async (channel, args) => takeFirstAnswer(channel, args) ?? ask(id => ['invoke', id, channel, args]),
+      invoke: async (channel, args) => takeFirstAnswer(channel, args) ?? ask((id) => ['invoke', id, channel, args]),
       send: (channel, args) => tell(['send', channel, args]),
       listen(channel, callback) {
         const listener = { callback }
@@ -104,11 +106,11 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
         return () => void ofChannel.delete(listener)
       },
       async getFilePath(file) {
-        const path = ask(id => {
+        const path = ask((id) => {
           files.set(id, file)
           return ['filePath', id]
         })
-        return await path as string
+        return (await path) as string
       },
     },
     shellSide: {

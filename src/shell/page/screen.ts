@@ -26,20 +26,26 @@ export function watchWorkArea(tell: Tell): void {
 
 /** Lets the document leave its own window buttons out. Its root isn't there yet, but will be before its modules run. */
 export function tellSystemFrame(): void {
-  const mark = () => { document.documentElement.dataset.systemFrame = '' }
+  const mark = () => {
+    document.documentElement.dataset.systemFrame = ''
+  }
   document.addEventListener('readystatechange', mark, { once: true })
 }
 
 export function drawFrame(tell: Tell): void {
   let held: { edges: FrameEdges; x: number; y: number } | undefined
 
-  addEventListener('pointerdown', event => {
-    const edges = edgesAt(event)
-    if (event.button !== 0 || fillsScreen() || !(isAtEdge(edges) || isTitleBar(event))) return
-    held = { edges, x: event.screenX, y: event.screenY }
-    if (isAtEdge(edges)) event.preventDefault()
-  }, { capture: true })
-  addEventListener('pointermove', event => {
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      const edges = edgesAt(event)
+      if (event.button !== 0 || fillsScreen() || !(isAtEdge(edges) || isTitleBar(event))) return
+      held = { edges, x: event.screenX, y: event.screenY }
+      if (isAtEdge(edges)) event.preventDefault()
+    },
+    { capture: true },
+  )
+  addEventListener('pointermove', (event) => {
     if (!held) return showCursor(edgesAt(event))
     // Not before it moves: a click belongs to what it hits.
     document.documentElement.setPointerCapture(event.pointerId)
@@ -52,7 +58,7 @@ export function drawFrame(tell: Tell): void {
   }
   addEventListener('pointerup', drop)
   addEventListener('pointercancel', drop)
-  addEventListener('dblclick', event => {
+  addEventListener('dblclick', (event) => {
     if (isTitleBar(event)) tell(['frame', { kind: 'toggleMaximize' }])
   })
 }

@@ -10,13 +10,18 @@ import { DOCUMENT_ORIGIN, isEmptyPage, toPageUrl, toSchemeUrl } from './addresse
 import { answerWithFile, fileBelow, notFound, type Answer } from './files.ts'
 import { signInAtProxy } from './proxySignIn.ts'
 
-export type RequestOptions = Pick<ShellOptions, 'documentFolder' | 'developmentServer' | 'proxy' | 'requests' | 'schemes' | 'log'>
+export type RequestOptions = Pick<
+  ShellOptions,
+  'documentFolder' | 'developmentServer' | 'proxy' | 'requests' | 'schemes' | 'log'
+>
 
 /** What the schemes serve is for every page that can name it. */
 const openPreflight: Answer = {
   status: 204,
   headers: {
-    'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Methods': '*', 'Access-Control-Allow-Headers': '*',
+    'Access-Control-Allow-Origin': '*',
+    'Access-Control-Allow-Methods': '*',
+    'Access-Control-Allow-Headers': '*',
   },
   body: Buffer.alloc(0),
 }
@@ -44,8 +49,8 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   const documentOrigin = new URL(options.developmentServer ?? DOCUMENT_ORIGIN).origin
   const held = new Map<string, Promise<unknown>>()
 
-  browser.on('Fetch.requestPaused', paused => {
-    handle(paused).catch(error => {
+  browser.on('Fetch.requestPaused', (paused) => {
+    handle(paused).catch((error) => {
       log('error', `Could not answer ${paused.request.url}: ${error}`)
       browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' })
     })
@@ -53,11 +58,16 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   signInAtProxy(browser, options.proxy)
   browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true })
   browser.tell('Browser.grantPermissions', {
-    origin: documentOrigin, permissions: policy.permissions as Protocol.Browser.PermissionType[],
+    origin: documentOrigin,
+    permissions: policy.permissions as Protocol.Browser.PermissionType[],
   })
 
   return {
-    hold: (frameId, until) => void held.set(frameId, until.catch(() => {}).finally(() => held.delete(frameId))),
+    hold: (frameId, until) =>
+      void held.set(
+        frameId,
+        until.catch(() => {}).finally(() => held.delete(frameId)),
+      ),
   }
 
   async function handle(paused: Paused) {
@@ -79,7 +89,8 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     if (isPreflight(request)) return fulfill(requestId, answerPreflight(request))
     const headers = policy.requestHeaders?.({ url: request.url, method: request.method, headers: request.headers })
     browser.tell('Fetch.continueRequest', {
-      requestId, ...(headers && { headers: toEntries(headers) }),
+      requestId,
+      ...(headers && { headers: toEntries(headers) }),
       interceptResponse: policy.responseHeaders !== undefined,
     })
   }
@@ -89,14 +100,17 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     for (const { name, value } of responseHeaders) (headers[name] ??= []).push(value)
     const changed = policy.responseHeaders?.({ url: request.url, headers }) ?? headers
     browser.tell('Fetch.continueResponse', {
-      requestId, responseCode,
-      responseHeaders: Object.entries(changed).flatMap(([name, values]) => values.map(value => ({ name, value }))),
+      requestId,
+      responseCode,
+      responseHeaders: Object.entries(changed).flatMap(([name, values]) => values.map((value) => ({ name, value }))),
     })
   }
 
   function fulfill(requestId: string, { status, headers, body }: Answer) {
     browser.tell('Fetch.fulfillRequest', {
-      requestId, responseCode: status, responseHeaders: toEntries(headers),
+      requestId,
+      responseCode: status,
+      responseHeaders: toEntries(headers),
       body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
     })
   }

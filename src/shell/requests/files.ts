@@ -7,9 +7,16 @@ import { isAbsolute, join, relative } from 'node:path'
 import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
 import { contentType } from './contentTypes.ts'
 
-export interface Piece { start: number; length: number }
+export interface Piece {
+  start: number
+  length: number
+}
 
-export interface Answer { status: number; headers: Record<string, string>; body: Uint8Array }
+export interface Answer {
+  status: number
+  headers: Record<string, string>
+  body: Uint8Array
+}
 
 const PIECE_BYTES = 4 * 1024 * 1024
 /** An answer crosses to the browser in one message, which may have 100 MiB, as text that is a third longer. */

@@ -22,7 +22,11 @@ export function signInAtProxy(browser: DevToolsSession, proxy: Proxy | undefined
     browser.tell('Fetch.continueWithAuth', {
       requestId,
       authChallengeResponse: isOurs
-        ? { response: 'ProvideCredentials', username: decodeURIComponent(username), password: decodeURIComponent(password) }
+        ? {
+            response: 'ProvideCredentials',
+            username: decodeURIComponent(username),
+            password: decodeURIComponent(password),
+          }
         : { response: 'Default' },
     })
   })

@@ -18,14 +18,28 @@ function record(answer: Partial<ToolResult>) {
 
 test('a question gives the button that was pressed', async () => {
   const question: MessageBoxOptions = {
-    type: 'warning', title: 'Install', message: 'Needs <b> & more', detail: 'a\nb', buttons: ['Install now', 'Later', 'Cancel'],
+    type: 'warning',
+    title: 'Install',
+    message: 'Needs <b> & more',
+    detail: 'a\nb',
+    buttons: ['Install now', 'Later', 'Cancel'],
   }
   const { run, shown } = record({})
   await createDialogs('linux', desktop, run).showMessageBox(question)
-  expect(shown).toEqual([[
-    'zenity', '--question', '--title=Install', '--no-markup', '--width=420', '--text=Needs <b> & more\n\na\nb',
-    '--icon-name=dialog-warning', '--ok-label=Install now', '--cancel-label=Cancel', '--extra-button=Later',
-  ]])
+  expect(shown).toEqual([
+    [
+      'zenity',
+      '--question',
+      '--title=Install',
+      '--no-markup',
+      '--width=420',
+      '--text=Needs <b> & more\n\na\nb',
+      '--icon-name=dialog-warning',
+      '--ok-label=Install now',
+      '--cancel-label=Cancel',
+      '--extra-button=Later',
+    ],
+  ])
 
   const pressed: number[] = []
   for (const answer of [{}, { code: 1, stdout: 'Later\n' }, { code: 1 }]) {
@@ -36,8 +50,10 @@ test('a question gives the button that was pressed', async () => {
 
 test('chosen files come back whole, also with odd names', async () => {
   const { showOpenDialog } = createDialogs('linux', desktop, record({ stdout: '/a/one|two.png\n/b/ä b.png\n' }).run)
-  expect(await showOpenDialog({ properties: ['multiSelections'] }))
-    .toEqual({ canceled: false, filePaths: ['/a/one|two.png', '/b/ä b.png'] })
+  expect(await showOpenDialog({ properties: ['multiSelections'] })).toEqual({
+    canceled: false,
+    filePaths: ['/a/one|two.png', '/b/ä b.png'],
+  })
 
   const closed = createDialogs('linux', desktop, record({ code: 1 }).run)
   expect(await closed.showOpenDialog({})).toEqual({ canceled: true, filePaths: [] })

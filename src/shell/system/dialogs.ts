@@ -3,7 +3,12 @@
  * with a text that says what to install; nothing ever waits for a dialog that nobody can see.
  */
 import type {
-  MessageBoxOptions, MessageBoxResult, OpenDialogOptions, OpenDialogResult, SaveDialogOptions, SaveDialogResult,
+  MessageBoxOptions,
+  MessageBoxResult,
+  OpenDialogOptions,
+  OpenDialogResult,
+  SaveDialogOptions,
+  SaveDialogResult,
 } from '../../common/types/rows.ts'
 import { kdialog } from './dialogs/kdialog.ts'
 import { windowsDialogs } from './dialogs/windows.ts'
@@ -50,7 +55,7 @@ export function createDialogs(platform: NodeJS.Platform, env: NodeJS.ProcessEnv,
 
   function useTool(): Promise<DialogTool> {
     // One that is missing now may be installed before the next dialog.
-    tool ??= findTool().catch(error => {
+    tool ??= findTool().catch((error) => {
       tool = undefined
       throw error
     })
@@ -82,11 +87,14 @@ export function createDialogs(platform: NodeJS.Platform, env: NodeJS.ProcessEnv,
 
 /** Whoever closes a question has not agreed to anything: the button that says so, else one that isn't the default. */
 export function findCancelButton(buttons: string[], defaultId: number): number {
-  const cancel = buttons.findIndex(label => /^(cancel|no)\b/i.test(label))
+  const cancel = buttons.findIndex((label) => /^(cancel|no)\b/i.test(label))
   if (cancel !== -1) return cancel
   const last = buttons.length - 1
   return last === defaultId ? 0 : last
 }
 
-export const { showOpenDialog, showSaveDialog, showMessageBox, showErrorBox } =
-  createDialogs(process.platform, process.env, runTool)
+export const { showOpenDialog, showSaveDialog, showMessageBox, showErrorBox } = createDialogs(
+  process.platform,
+  process.env,
+  runTool,
+)

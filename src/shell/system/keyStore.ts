@@ -39,11 +39,18 @@ export function secretService(run: RunTool): KeyStore {
 export function dataProtection(folder: string, run: RunTool): KeyStore {
   const file = join(folder, 'storage-key')
   async function convert(method: 'Protect' | 'Unprotect', text: string): Promise<string> {
-    return checked(await runPowerShell(run, `
+    return checked(
+      await runPowerShell(
+        run,
+        `
       Add-Type -AssemblyName System.Security
       $bytes = [Convert]::FromBase64String($data)
       $converted = [Security.Cryptography.ProtectedData]::${method}($bytes, $null, 'CurrentUser')
-      [Convert]::ToBase64String($converted)`, text, TIMEOUT_MS))
+      [Convert]::ToBase64String($converted)`,
+        text,
+        TIMEOUT_MS,
+      ),
+    )
   }
   return {
     name: 'dpapi',
@@ -51,7 +58,7 @@ export function dataProtection(folder: string, run: RunTool): KeyStore {
       const known = await readFile(file, 'utf8').catch(() => undefined)
       return known === undefined ? undefined : convert('Unprotect', known)
     },
-    write: async key => writeFile(file, await convert('Protect', key)),
+    write: async (key) => writeFile(file, await convert('Protect', key)),
   }
 }
 

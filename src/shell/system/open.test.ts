@@ -14,14 +14,32 @@ function record(code = 0) {
 const ODD = 'https://example.org/?a="&calc.exe&b=$(x)'
 
 test.each<[NodeJS.Platform, string[][]]>([
-  ['linux', [
-    ['xdg-open', ODD],
+  [
+    'linux',
     [
-      'busctl', '--user', 'call', 'org.freedesktop.FileManager1', '/org/freedesktop/FileManager1',
-      'org.freedesktop.FileManager1', 'ShowItems', 'ass', '1', 'file:///a/b%22%20&c.png', '',
+      ['xdg-open', ODD],
+      [
+        'busctl',
+        '--user',
+        'call',
+        'org.freedesktop.FileManager1',
+        '/org/freedesktop/FileManager1',
+        'org.freedesktop.FileManager1',
+        'ShowItems',
+        'ass',
+        '1',
+        'file:///a/b%22%20&c.png',
+        '',
+      ],
     ],
-  ]],
-  ['win32', [['rundll32.exe', 'url.dll,FileProtocolHandler', ODD], ['explorer.exe', '/select,', '/a/b" &c.png']]],
+  ],
+  [
+    'win32',
+    [
+      ['rundll32.exe', 'url.dll,FileProtocolHandler', ODD],
+      ['explorer.exe', '/select,', '/a/b" &c.png'],
+    ],
+  ],
 ])('on %s an address or a path stays one argument', (platform, expected) => {
   const { run, runs } = record()
   const opener = createOpener(platform, run)

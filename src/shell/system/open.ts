@@ -23,9 +23,8 @@ const OPENED_AFTER_MS = 3000
 
 export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
   /** Each place as one argument: neither tool reads a command line. */
-  const open = (place: string) => platform === 'win32'
-    ? run('rundll32.exe', ['url.dll,FileProtocolHandler', place])
-    : run('xdg-open', [place])
+  const open = (place: string) =>
+    platform === 'win32' ? run('rundll32.exe', ['url.dll,FileProtocolHandler', place]) : run('xdg-open', [place])
 
   async function openFileWithSystem(path: string): Promise<string> {
     const result = await Promise.race([open(path), delay(OPENED_AFTER_MS, undefined, { ref: false })])
@@ -44,19 +43,21 @@ export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
   }
 
   return {
-    openExternal: url => void open(url),
+    openExternal: (url) => void open(url),
     openFileWithSystem,
     async openDirectory(path) {
       if (!(await stat(path)).isDirectory()) throw new Error(`Not a folder: ${path}`)
       const failure = await openFileWithSystem(path)
       if (failure) throw new Error(failure)
     },
-    revealFileInFolder: path => void reveal(path),
+    revealFileInFolder: (path) => void reveal(path),
   }
 }
 
-export const { openExternal, openFileWithSystem, openDirectory, revealFileInFolder } =
-  createOpener(process.platform, runTool)
+export const { openExternal, openFileWithSystem, openDirectory, revealFileInFolder } = createOpener(
+  process.platform,
+  runTool,
+)
 
 /** To be called while the user holds the mouse button. Settles when the file was dropped or let go. */
 export async function startFileDrag(path: string): Promise<void> {

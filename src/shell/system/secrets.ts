@@ -30,7 +30,7 @@ export function createSecrets(folder: string, store: KeyStore = systemKeyStore(f
   let key: Promise<Buffer> | undefined
 
   function loadKey(): Promise<Buffer> {
-    key ??= readOrCreateKey(store).catch(error => {
+    key ??= readOrCreateKey(store).catch((error) => {
       // A key ring that is locked now may be open at the next try.
       key = undefined
       throw error
@@ -39,8 +39,15 @@ export function createSecrets(folder: string, store: KeyStore = systemKeyStore(f
   }
 
   return {
-    isAvailable: async () => plainText || loadKey().then(() => true, () => false),
-    get backend() { return plainText ? 'basic_text' : store.name },
+    isAvailable: async () =>
+      plainText ||
+      loadKey().then(
+        () => true,
+        () => false,
+      ),
+    get backend() {
+      return plainText ? 'basic_text' : store.name
+    },
     async encrypt(text) {
       if (plainText) return Buffer.concat([Buffer.of(PLAIN), Buffer.from(text)])
       const iv = randomBytes(IV_BYTES)
@@ -57,14 +64,22 @@ export function createSecrets(folder: string, store: KeyStore = systemKeyStore(f
       decipher.setAuthTag(rest.subarray(IV_BYTES, IV_BYTES + TAG_BYTES))
       return Buffer.concat([decipher.update(rest.subarray(IV_BYTES + TAG_BYTES)), decipher.final()]).toString()
     },
-    usePlainText() { plainText = true },
+    usePlainText() {
+      plainText = true
+    },
   }
 }
 
 /** Secrets that end with this process. */
 export function createMemorySecrets(): Secrets {
   let known: string | undefined
-  return createSecrets('', { name: 'memory', read: async () => known, write: async key => { known = key } })
+  return createSecrets('', {
+    name: 'memory',
+    read: async () => known,
+    write: async (key) => {
+      known = key
+    },
+  })
 }
 
 async function readOrCreateKey(store: KeyStore): Promise<Buffer> {

@@ -4,14 +4,22 @@ import { connect } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import { instanceAddress, requestSingleInstance } from './singleInstance.ts'
 
-test('a second start is told to the first, and one that was killed stands in nobody\'s way', async () => {
+test("a second start is told to the first, and one that was killed stands in nobody's way", async () => {
   const folder = `/folder/${crypto.randomUUID()}`
   const module = new URL('./singleInstance.ts', import.meta.url).href
-  const first = spawn(process.execPath, ['--input-type=module', '-e', `
+  const first = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '-e',
+      `
     const { requestSingleInstance } = await import(${JSON.stringify(module)})
     await requestSingleInstance(${JSON.stringify(folder)}, argv => console.log(JSON.stringify(argv)))
     console.log('ready')
-    setInterval(() => {}, 1000)`], { stdio: ['ignore', 'pipe', 'inherit'] })
+    setInterval(() => {}, 1000)`,
+    ],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  )
   await once(first.stdout, 'data')
 
   const told = once(first.stdout, 'data')
@@ -36,10 +44,12 @@ test('other programs can knock at the name without harm', async () => {
   }
   // One that never stops talking is cut off before it fills the memory.
   const endless = connect(instanceAddress(folder)).on('error', () => {})
-  const talk = () => { while (endless.write(Buffer.alloc(1_000_000, 'x'))); }
+  const talk = () => {
+    while (endless.write(Buffer.alloc(1_000_000, 'x')));
+  }
   endless.on('drain', talk)
   talk()
-  await new Promise(resolve => endless.on('close', resolve))
+  await new Promise((resolve) => endless.on('close', resolve))
   expect(onSecondInstance).not.toHaveBeenCalled()
   lock?.release()
 })

@@ -7,7 +7,9 @@ import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
 import { userInfo } from 'node:os'
 
-export interface InstanceLock { release(): void }
+export interface InstanceLock {
+  release(): void
+}
 
 type OnSecondInstance = (argv: string[]) => void
 
@@ -19,7 +21,8 @@ const LONGEST_MESSAGE = 10_000_000
 
 /** `folder` names the application's data; nothing when another instance works with it. */
 export async function requestSingleInstance(
-  folder: string, onSecondInstance: OnSecondInstance,
+  folder: string,
+  onSecondInstance: OnSecondInstance,
 ): Promise<InstanceLock | null> {
   const address = instanceAddress(folder)
   for (;;) {
@@ -31,16 +34,19 @@ export async function requestSingleInstance(
 }
 
 function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Server | undefined> {
-  const server = createServer(socket => {
+  const server = createServer((socket) => {
     let text = ''
-    socket.setEncoding('utf8').on('error', () => {}).on('data', (part: string) => {
-      text += part
-      if (text.length > LONGEST_MESSAGE) return void socket.destroy()
-      if (!part.endsWith('\n')) return
-      const argv = parseArguments(text)
-      if (argv) onSecondInstance(argv)
-      socket.end(GREETING)
-    })
+    socket
+      .setEncoding('utf8')
+      .on('error', () => {})
+      .on('data', (part: string) => {
+        text += part
+        if (text.length > LONGEST_MESSAGE) return void socket.destroy()
+        if (!part.endsWith('\n')) return
+        const argv = parseArguments(text)
+        if (argv) onSecondInstance(argv)
+        socket.end(GREETING)
+      })
   })
   return new Promise((resolve, reject) => {
     server.on('error', (error: NodeJS.ErrnoException) => {
@@ -52,13 +58,13 @@ function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Se
 }
 
 function tellRunningInstance(address: string): Promise<boolean> {
-  return new Promise(resolve => {
+  return new Promise((resolve) => {
     const socket = connect(address, () => socket.write(JSON.stringify(process.argv) + '\n'))
     const settle = (isRunning: boolean) => {
       socket.destroy()
       resolve(isRunning)
     }
-    socket.setEncoding('utf8').on('data', text => settle(String(text) === GREETING))
+    socket.setEncoding('utf8').on('data', (text) => settle(String(text) === GREETING))
     socket.on('error', () => settle(false))
     // Somebody took the call: an instance that is stuck still is the one that runs.
     socket.setTimeout(ANSWER_TIMEOUT_MS, () => settle(true))
@@ -69,7 +75,7 @@ function tellRunningInstance(address: string): Promise<boolean> {
 function parseArguments(text: string): string[] | undefined {
   try {
     const argv: unknown = JSON.parse(text)
-    return Array.isArray(argv) && argv.every(entry => typeof entry === 'string') ? argv : undefined
+    return Array.isArray(argv) && argv.every((entry) => typeof entry === 'string') ? argv : undefined
   } catch {
     return undefined
   }

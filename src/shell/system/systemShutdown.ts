@@ -23,8 +23,8 @@ wait`
 function shutdownWatcher(platform: NodeJS.Platform): Watcher {
   return platform === 'win32'
     ? { program: 'powershell.exe', args: ['-NoProfile', '-Command', WINDOWS_SCRIPT], sign: /session-ending/ }
-    // The same signal with "false" tells that a shutdown was called off.
-    : { program: 'sh', args: ['-c', LINUX_SCRIPT], sign: /PrepareForShutdown\s+boolean true/ }
+    : // The same signal with "false" tells that a shutdown was called off.
+      { program: 'sh', args: ['-c', LINUX_SCRIPT], sign: /PrepareForShutdown\s+boolean true/ }
 }
 
 /** Where nobody can tell, the listener is never called. The returned function ends the watching. */

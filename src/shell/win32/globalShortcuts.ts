@@ -26,15 +26,16 @@ export function createWindowsShortcuts(libraryPath = systemLibrary): GlobalShort
     release,
     async register(keys, onPress) {
       await release(keys)
-      const { registerHotKey, peekMessage } = functions ??= bind(libraryPath)
+      const { registerHotKey, peekMessage } = (functions ??= bind(libraryPath))
       const words = keys.split('+')
       const key = words.pop()!.toUpperCase().charCodeAt(0)
       const modifiers = words.reduce((flags, word) => flags | (modifierFlags[word] ?? 0), NO_REPEAT)
-      const id = lastId += 1
+      const id = (lastId += 1)
       if (!registerHotKey(null, id, modifiers, key)) return false
       const timer = setInterval(() => {
         const message = { id: 0 }
-        while (peekMessage(message, null, HOTKEY_MESSAGE, HOTKEY_MESSAGE, REMOVE)) if (Number(message.id) === id) onPress()
+        while (peekMessage(message, null, HOTKEY_MESSAGE, HOTKEY_MESSAGE, REMOVE))
+          if (Number(message.id) === id) onPress()
       }, LOOK_EVERY_MS)
       registered.set(keys, { id, timer })
       return true
@@ -45,10 +46,24 @@ export function createWindowsShortcuts(libraryPath = systemLibrary): GlobalShort
 function bind(libraryPath: typeof systemLibrary) {
   const { load, out, pointer, struct } = loadKoffi()
   const user32 = load(libraryPath('user32'))
-  const Message = struct({ window: 'void *', message: 'uint32', id: 'uintptr_t', keys: 'intptr_t', time: 'uint32', x: 'int32', y: 'int32' })
+  const Message = struct({
+    window: 'void *',
+    message: 'uint32',
+    id: 'uintptr_t',
+    keys: 'intptr_t',
+    time: 'uint32',
+    x: 'int32',
+    y: 'int32',
+  })
   return {
     registerHotKey: user32.func('__stdcall', 'RegisterHotKey', 'int32', ['void *', 'int32', 'uint32', 'uint32']),
     unregisterHotKey: user32.func('__stdcall', 'UnregisterHotKey', 'int32', ['void *', 'int32']),
-    peekMessage: user32.func('__stdcall', 'PeekMessageW', 'int32', [out(pointer(Message)), 'void *', 'uint32', 'uint32', 'uint32']),
+    peekMessage: user32.func('__stdcall', 'PeekMessageW', 'int32', [
+      out(pointer(Message)),
+      'void *',
+      'uint32',
+      'uint32',
+      'uint32',
+    ]),
   }
 }

@@ -12,4 +12,4 @@ export function loadKoffi(): Koffi {
   return createRequire(import.meta.url)('koffi')
 }
 
-export const systemLibrary: LibraryPath = name => `${name}.dll`
+export const systemLibrary: LibraryPath = (name) => `${name}.dll`

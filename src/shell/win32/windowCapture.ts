@@ -13,7 +13,7 @@ const [SCREEN_WIDTH, SCREEN_HEIGHT] = [0, 1]
 
 export function createWindowsWindows(libraryPath = systemLibrary): DesktopWindows {
   let functions: ReturnType<typeof bind> | undefined
-  const system = () => functions ??= bind(libraryPath)
+  const system = () => (functions ??= bind(libraryPath))
   return {
     list: async () => listWindows(system()),
     async picture(id, fit) {
@@ -32,15 +32,17 @@ type System = ReturnType<typeof bind>
 function listWindows({ enumWindows, isWindowVisible, getWindowAttribute, getWindowText }: System): DesktopWindow[] {
   const handles: Handle[] = []
   enumWindows((window: Handle) => handles.push(window) && 1, 0)
-  return handles.filter(window => {
-    const cloaked = new Uint32Array(1)
-    getWindowAttribute(window, CLOAKED, cloaked, cloaked.byteLength)
-    return isWindowVisible(window) && cloaked[0] === 0
-  }).map(window => {
-    const text = Buffer.alloc(LONGEST_TITLE * 2)
-    const length: number = getWindowText(window, text, LONGEST_TITLE)
-    return { id: String(window), title: text.toString('utf16le', 0, length * 2) }
-  })
+  return handles
+    .filter((window) => {
+      const cloaked = new Uint32Array(1)
+      getWindowAttribute(window, CLOAKED, cloaked, cloaked.byteLength)
+      return isWindowVisible(window) && cloaked[0] === 0
+    })
+    .map((window) => {
+      const text = Buffer.alloc(LONGEST_TITLE * 2)
+      const length: number = getWindowText(window, text, LONGEST_TITLE)
+      return { id: String(window), title: text.toString('utf16le', 0, length * 2) }
+    })
 }
 
 /** Nothing for a window that is minimised or gone. */
@@ -82,7 +84,7 @@ function bitmapHeader(width: number, height: number): Buffer {
 
 function bind(libraryPath: typeof systemLibrary) {
   const { load, pointer, proto } = loadKoffi()
-  const [user32, gdi32, dwmapi] = ['user32', 'gdi32', 'dwmapi'].map(name => load(libraryPath(name)))
+  const [user32, gdi32, dwmapi] = ['user32', 'gdi32', 'dwmapi'].map((name) => load(libraryPath(name)))
   const visit = pointer(proto('__stdcall', 'int32', ['void *', 'intptr_t']))
   return {
     enumWindows: user32!.func('__stdcall', 'EnumWindows', 'int32', [visit, 'intptr_t']),
@@ -94,11 +96,24 @@ function bind(libraryPath: typeof systemLibrary) {
     getDc: user32!.func('__stdcall', 'GetDC', 'void *', ['void *']),
     releaseDc: user32!.func('__stdcall', 'ReleaseDC', 'int32', ['void *', 'void *']),
     printWindow: user32!.func('__stdcall', 'PrintWindow', 'int32', ['void *', 'void *', 'uint32']),
-    getWindowAttribute: dwmapi!.func('__stdcall', 'DwmGetWindowAttribute', 'int32', ['void *', 'uint32', 'void *', 'uint32']),
+    getWindowAttribute: dwmapi!.func('__stdcall', 'DwmGetWindowAttribute', 'int32', [
+      'void *',
+      'uint32',
+      'void *',
+      'uint32',
+    ]),
     createCompatibleDc: gdi32!.func('__stdcall', 'CreateCompatibleDC', 'void *', ['void *']),
     createCompatibleBitmap: gdi32!.func('__stdcall', 'CreateCompatibleBitmap', 'void *', ['void *', 'int32', 'int32']),
     selectObject: gdi32!.func('__stdcall', 'SelectObject', 'void *', ['void *', 'void *']),
-    getDiBits: gdi32!.func('__stdcall', 'GetDIBits', 'int32', ['void *', 'void *', 'uint32', 'uint32', 'void *', 'void *', 'uint32']),
+    getDiBits: gdi32!.func('__stdcall', 'GetDIBits', 'int32', [
+      'void *',
+      'void *',
+      'uint32',
+      'uint32',
+      'void *',
+      'void *',
+      'uint32',
+    ]),
     deleteObject: gdi32!.func('__stdcall', 'DeleteObject', 'int32', ['void *']),
     deleteDc: gdi32!.func('__stdcall', 'DeleteDC', 'int32', ['void *']),
   }

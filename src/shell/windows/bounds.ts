@@ -4,7 +4,14 @@ import type { FrameAction, FrameEdges } from '../page/messages.ts'
 import type { Rectangle, ShellWindow } from '../types.ts'
 
 type BoundsMember =
-  'getBounds' | 'setBounds' | 'minimize' | 'restore' | 'maximize' | 'setFullScreen' | 'isFullScreen' | 'isMinimized'
+  | 'getBounds'
+  | 'setBounds'
+  | 'minimize'
+  | 'restore'
+  | 'maximize'
+  | 'setFullScreen'
+  | 'isFullScreen'
+  | 'isMinimized'
 
 export interface Bounds extends Pick<ShellWindow, BoundsMember> {
   /** Does what the user did on the frame that the page draws. */
@@ -38,7 +45,7 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
   }
 
   async function drag({ edges, byX, byY }: Extract<FrameAction, { kind: 'drag' }>) {
-    const hold = held ??= { from: getBounds(), moving: false }
+    const hold = (held ??= { from: getBounds(), moving: false })
     const from = await hold.from
     hold.next = dragged(from, edges, byX, byY)
     if (hold.moving) return
@@ -59,10 +66,10 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
   return {
     getBounds,
     setBounds,
-    minimize: async () => void await setState('minimized'),
-    maximize: async () => void await setState('maximized'),
-    restore: async () => void await setState('normal'),
-    setFullScreen: async on => void await setState(on ? 'fullscreen' : 'normal'),
+    minimize: async () => void (await setState('minimized')),
+    maximize: async () => void (await setState('maximized')),
+    restore: async () => void (await setState('normal')),
+    setFullScreen: async (on) => void (await setState(on ? 'fullscreen' : 'normal')),
     isFullScreen: async () => (await read()).state === 'fullscreen',
     isMinimized: async () => (await read()).state === 'minimized',
     async follow(action) {
@@ -77,7 +84,10 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
 
 /** Without edges the whole window moves. */
 export function dragged(
-  { x, y, width, height }: Rectangle, { left, top, right, bottom }: FrameEdges, byX: number, byY: number,
+  { x, y, width, height }: Rectangle,
+  { left, top, right, bottom }: FrameEdges,
+  byX: number,
+  byY: number,
 ): Rectangle {
   if (!left && !top && !right && !bottom) return { x: x + byX, y: y + byY, width, height }
   const newWidth = Math.max(SMALLEST.width, width + (right ? byX : left ? -byX : 0))

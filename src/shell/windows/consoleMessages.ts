@@ -4,7 +4,11 @@ import type { DevToolsSession } from '../browser/devTools.ts'
 import type { ConsoleMessage } from '../types.ts'
 
 const LEVELS: Record<string, ConsoleMessage['level'] | undefined> = {
-  debug: 'debug', verbose: 'debug', warning: 'warning', error: 'error', assert: 'error',
+  debug: 'debug',
+  verbose: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
 }
 
 export function relayConsole(page: DevToolsSession, tell: (message: ConsoleMessage) => void): void {
@@ -14,8 +18,10 @@ export function relayConsole(page: DevToolsSession, tell: (message: ConsoleMessa
   page.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url, lineNumber, stackTrace } }) => {
     const thrown = place(stackTrace ?? { callFrames: [] })
     tell({
-      level: 'error', text: `${text} ${exception?.description ?? ''}`.trim(),
-      source: thrown.source || (url ?? ''), line: thrown.line || lineNumber + 1,
+      level: 'error',
+      text: `${text} ${exception?.description ?? ''}`.trim(),
+      source: thrown.source || (url ?? ''),
+      line: thrown.line || lineNumber + 1,
     })
   })
   page.on('Log.entryAdded', ({ entry: { level, text, url = '', lineNumber = 0 } }) => {

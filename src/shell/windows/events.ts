@@ -10,7 +10,11 @@ export interface WindowEvents {
 
 export function createWindowEvents(): WindowEvents {
   const listeners: Listeners = {
-    loaded: new Set(), loadFailed: new Set(), console: new Set(), pageDestroyed: new Set(), crashed: new Set(),
+    loaded: new Set(),
+    loadFailed: new Set(),
+    console: new Set(),
+    pageDestroyed: new Set(),
+    crashed: new Set(),
     closed: new Set(),
   }
   return {

@@ -15,7 +15,9 @@ export function answerLeaving(page: DevToolsSession, frameId: string, rules: Lea
   const setOff = (frame: string, url: string) => {
     if (frame === frameId) target = url
   }
-  const arrive = () => { target = undefined }
+  const arrive = () => {
+    target = undefined
+  }
 
   page.on('Page.frameStartedNavigating', ({ frameId: frame, url }) => setOff(frame, url))
   page.on('Page.frameRequestedNavigation', ({ frameId: frame, url, disposition }) => {

@@ -40,9 +40,13 @@ export function connectPage({ page, frameId, setup, script, receive }: PageWireO
   page.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.auxData?.frameId !== frameId || !context.auxData.isDefault) return
     const isOwn = context.origin === setup.origin
-    current = isOwn ? { context: context.id, document: meetDocument(page, setup.handover, context.uniqueId) } : undefined
+    current = isOwn
+      ? { context: context.id, document: meetDocument(page, setup.handover, context.uniqueId) }
+      : undefined
   })
-  page.on('Runtime.executionContextsCleared', () => { current = undefined })
+  page.on('Runtime.executionContextsCleared', () => {
+    current = undefined
+  })
   page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== setup.binding || executionContextId !== current?.context) return
     for (const text of payload.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as FromPage, current.document)
@@ -55,7 +59,7 @@ export function connectPage({ page, frameId, setup, script, receive }: PageWireO
   ])
   // A window that ends at once needs no bridge.
   ready.catch(() => {})
-  return { ready, tell: message => current?.document.tell(message) }
+  return { ready, tell: (message) => current?.document.tell(message) }
 }
 
 function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: string): PageDocument {
@@ -68,7 +72,9 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
   async function meet() {
     // The browser asks before it closes a page only when the page was used; `userGesture` counts as use.
     const { result } = await page.send('Runtime.evaluate', {
-      expression: takeShellSide(handover), uniqueContextId, userGesture: true,
+      expression: takeShellSide(handover),
+      uniqueContextId,
+      userGesture: true,
     })
     objectId = result.objectId
     await talk()
@@ -95,7 +101,8 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
 
   function cross(piece: string, isLast: boolean): Promise<unknown> {
     const taken = page.send('Runtime.callFunctionOn', {
-      objectId, functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
+      objectId,
+      functionDeclaration: 'function(piece, isLast) { this.receive(piece, isLast) }',
       arguments: [{ value: piece }, { value: isLast }],
     })
     // Only the last piece is waited for, and it fails with the others.
@@ -117,7 +124,9 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
     },
     async filePath(id) {
       const { result } = await page.send('Runtime.callFunctionOn', {
-        objectId, functionDeclaration: 'function(id) { return this.file(id) }', arguments: [{ value: id }],
+        objectId,
+        functionDeclaration: 'function(id) { return this.file(id) }',
+        arguments: [{ value: id }],
       })
       if (!result.objectId) return ''
       const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })

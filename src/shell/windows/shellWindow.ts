@@ -47,7 +47,9 @@ export interface OpenWindow {
 type NavigationHandler = Parameters<ShellWindow['setNavigationHandler']>[0]
 
 export function createShellWindow(
-  { id, targetId, session: page, isUntouched }: WindowPage, options: WindowOptions, services: WindowServices,
+  { id, targetId, session: page, isUntouched }: WindowPage,
+  options: WindowOptions,
+  services: WindowServices,
 ): OpenWindow {
   const { browser, ipc, log } = services
   const events = createWindowEvents()
@@ -62,34 +64,49 @@ export function createShellWindow(
       if (!wire) page.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` })
       events.emit('loaded')
     },
-    loadFailed: failure => events.emit('loadFailed', failure),
+    loadFailed: (failure) => events.emit('loadFailed', failure),
     pageDestroyed: () => events.emit('pageDestroyed'),
   })
   if (options.icon && existsSync(options.icon)) {
     page.tell('Page.addScriptToEvaluateOnNewDocument', { source: addIcon(options.icon) })
   }
-  relayConsole(page, message => events.emit('console', message))
+  relayConsole(page, (message) => events.emit('console', message))
   answerLeaving(page, targetId, {
     mayClose: () => mayClose(),
-    mayLeaveTo: url => navigationHandler({ url, newWindow: false }) === 'allow',
+    mayLeaveTo: (url) => navigationHandler({ url, newWindow: false }) === 'allow',
   })
   page.tell('Runtime.enable')
-  const wire = options.bridge && connectPage({
-    page, frameId: targetId, receive, script: services.bridgeScript,
-    setup: {
-      binding: `zembrix${randomUUID()}`, handover: randomUUID(), origin: services.documentOrigin,
-      envVars: services.envVars, frameless: !options.frame && services.canDropFrame, firstQuestions: options.firstQuestions ?? [],
-    },
-  })
+  const wire =
+    options.bridge &&
+    connectPage({
+      page,
+      frameId: targetId,
+      receive,
+      script: services.bridgeScript,
+      setup: {
+        binding: `zembrix${randomUUID()}`,
+        handover: randomUUID(),
+        origin: services.documentOrigin,
+        envVars: services.envVars,
+        frameless: !options.frame && services.canDropFrame,
+        firstQuestions: options.firstQuestions ?? [],
+      },
+    })
 
   function receive(message: FromPage, from: PageDocument) {
     switch (message[0]) {
-      case 'invoke': return ipc.answer(from, { sender: window }, message[1], message[2], message[3])
-      case 'send': return ipc.hear({ sender: window }, message[1], message[2])
-      case 'filePath': return answerFilePath(from, message[1])
-      case 'leave': return leave(message[1], message[2])
-      case 'workArea': return services.workArea.report(message[1])
-      case 'frame': return bounds.follow(message[1]).catch(logFailure)
+      case 'invoke':
+        return ipc.answer(from, { sender: window }, message[1], message[2], message[3])
+      case 'send':
+        return ipc.hear({ sender: window }, message[1], message[2])
+      case 'filePath':
+        return answerFilePath(from, message[1])
+      case 'leave':
+        return leave(message[1], message[2])
+      case 'workArea':
+        return services.workArea.report(message[1])
+      case 'frame':
+        return bounds.follow(message[1]).catch(logFailure)
     }
   }
 
@@ -109,10 +126,16 @@ export function createShellWindow(
   const window: ShellWindow = {
     id,
     title: options.title,
-    get destroyed() { return destroyed },
+    get destroyed() {
+      return destroyed
+    },
     on: events.on,
-    setCloseHandler: handler => { mayClose = handler },
-    setNavigationHandler: handler => { navigationHandler = handler },
+    setCloseHandler: (handler) => {
+      mayClose = handler
+    },
+    setNavigationHandler: (handler) => {
+      navigationHandler = handler
+    },
     async load(url) {
       // A page that is on its way already learns of the bridge when it has arrived. Sent elsewhere before, it never would.
       if (wire && isUntouched) services.holdAnswers(targetId, wire.ready)
@@ -129,7 +152,7 @@ export function createShellWindow(
     close: () => page.tell('Page.close'),
     async destroy() {
       if (destroyed) return
-      const closed = new Promise<void>(resolve => events.on('closed', resolve))
+      const closed = new Promise<void>((resolve) => events.on('closed', resolve))
       mayClose = () => true
       browser.tell('Target.closeTarget', { targetId })
       await closed
@@ -141,7 +164,11 @@ export function createShellWindow(
     },
     async setZoom(factor) {
       await page.send('Emulation.setDeviceMetricsOverride', {
-        width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale: factor,
+        width: 0,
+        height: 0,
+        deviceScaleFactor: 0,
+        mobile: false,
+        scale: factor,
       })
     },
     async openDeveloperTools() {

@@ -61,7 +61,10 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     openWindows.get(targetId)?.crash(status, errorCode)
   })
   browser.tell('Target.setAutoAttach', {
-    autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }],
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
   })
   browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
 
@@ -86,7 +89,8 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
   /** The browser remembers sizes of its own for further windows; these appear in the middle. */
   async function place({ session }: WindowPage, window: ShellWindow, { width, height }: WindowOptions) {
     const { result } = await session.send('Runtime.evaluate', {
-      expression: '[screen.availWidth, screen.availHeight]', returnByValue: true,
+      expression: '[screen.availWidth, screen.availHeight]',
+      returnByValue: true,
     })
     const [screenWidth, screenHeight]: [number, number] = result.value
     const middle = (room: number, size: number) => Math.max(0, Math.round((room - size) / 2))

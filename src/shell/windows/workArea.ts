@@ -21,6 +21,6 @@ export function createWorkArea(): WorkArea {
       if (isNews) for (const listener of listeners) listener(area)
     },
     current: async () => known ?? first.promise,
-    onChanged: listener => void listeners.push(listener),
+    onChanged: (listener) => void listeners.push(listener),
   }
 }

@@ -17,22 +17,25 @@ const LONGEST_PROPERTY = 64 * 1024
 
 export async function connectX11(): Promise<X11Display> {
   const { default: x11 } = await import('x11')
-  const display = await ask<Parameters<Parameters<typeof x11.createClient>[1]>[1]>(done => {
+  const display = await ask<Parameters<Parameters<typeof x11.createClient>[1]>[1]>((done) => {
     x11.createClient({ shm: false }, done)
   })
   const { client, screen, min_keycode: first, max_keycode: last } = display
   // Windows that are asked about may be gone by then; whoever asked hears of it in the answer.
   client.on('error', () => {})
-  const atom = (name: string) => ask<number>(done => client.InternAtom(false, name, done))
+  const atom = (name: string) => ask<number>((done) => client.InternAtom(false, name, done))
   return {
-    client, atom,
+    client,
+    atom,
     root: screen[0].root,
     keycodes: { first, count: last - first + 1 },
     async property(window, name) {
       const id = await atom(name)
-      return (await ask<{ data: Buffer }>(done => {
-        client.GetProperty(0, window, id, ANY_TYPE, 0, LONGEST_PROPERTY, done)
-      })).data
+      return (
+        await ask<{ data: Buffer }>((done) => {
+          client.GetProperty(0, window, id, ANY_TYPE, 0, LONGEST_PROPERTY, done)
+        })
+      ).data
     },
     close: () => client.close(),
   }
@@ -41,5 +44,5 @@ export async function connectX11(): Promise<X11Display> {
 type Request<Result> = (done: (error: Error | undefined | null, result: Result) => void) => void
 
 export function ask<Result>(request: Request<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => request((error, result) => error ? reject(error) : resolve(result)))
+  return new Promise((resolve, reject) => request((error, result) => (error ? reject(error) : resolve(result))))
 }

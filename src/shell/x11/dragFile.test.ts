@@ -9,11 +9,18 @@ const LEFT = 1
 /** A program beside the application, such as a file manager, and the user between the two. */
 async function startFileManager() {
   const { client, root, atom, property, close } = await connectX11()
-  const mouse = await ask<XTest>(done => client.require('xtest', done))
+  const mouse = await ask<XTest>((done) => client.require('xtest', done))
   const names = [
-    'XdndAware', 'XdndPosition', 'XdndStatus', 'XdndDrop', 'XdndFinished', 'XdndSelection', 'text/uri-list', 'list',
+    'XdndAware',
+    'XdndPosition',
+    'XdndStatus',
+    'XdndDrop',
+    'XdndFinished',
+    'XdndSelection',
+    'text/uri-list',
+    'list',
   ]
-  const atoms = Object.fromEntries(await Promise.all(names.map(async name => [name, await atom(name)] as const)))
+  const atoms = Object.fromEntries(await Promise.all(names.map(async (name) => [name, await atom(name)] as const)))
   const offered = Promise.withResolvers<void>()
   const dropped = Promise.withResolvers<string>()
 
@@ -21,7 +28,7 @@ async function startFileManager() {
   client.CreateWindow(window, root, 400, 0, 300, 300)
   client.ChangeProperty(0, window, atoms.XdndAware, 4, 32, Buffer.of(5, 0, 0, 0))
   client.MapWindow(window)
-  client.on('event', async event => {
+  client.on('event', async (event) => {
     if (event.name === 'ClientMessage') {
       const [source] = event.data
       if (event.message_type === atoms.XdndPosition) {
@@ -36,11 +43,13 @@ async function startFileManager() {
     if (event.name === 'SelectionNotify') dropped.resolve(String(await property(window, 'list')))
   })
   return {
-    close, offered: offered.promise, dropped: dropped.promise,
+    close,
+    offered: offered.promise,
+    dropped: dropped.promise,
     moveTo: (x: number, y: number) => mouse.FakeInput(mouse.MotionNotify, 0, 0, root, x, y),
     press: () => mouse.FakeInput(mouse.ButtonPress, LEFT, 0, 0, 0, 0),
     release: () => mouse.FakeInput(mouse.ButtonRelease, LEFT, 0, 0, 0, 0),
-    sync: () => ask(done => client.sync(done)),
+    sync: () => ask((done) => client.sync(done)),
   }
 }
 

@@ -7,12 +7,27 @@ import { pathToFileURL } from 'node:url'
 import { ask, connectX11, type X11Display } from './display.ts'
 
 const ATOMS = [
-  'XdndAware', 'XdndSelection', 'XdndEnter', 'XdndPosition', 'XdndStatus', 'XdndLeave', 'XdndDrop', 'XdndFinished',
-  'XdndActionCopy', 'text/uri-list', 'TARGETS', 'ATOM',
+  'XdndAware',
+  'XdndSelection',
+  'XdndEnter',
+  'XdndPosition',
+  'XdndStatus',
+  'XdndLeave',
+  'XdndDrop',
+  'XdndFinished',
+  'XdndActionCopy',
+  'text/uri-list',
+  'TARGETS',
+  'ATOM',
 ] as const
-type Atoms = Record<typeof ATOMS[number], number>
+type Atoms = Record<(typeof ATOMS)[number], number>
 
-interface Pointer { child: number; rootX: number; rootY: number; keyMask: number }
+interface Pointer {
+  child: number
+  rootX: number
+  rootY: number
+  keyMask: number
+}
 
 const VERSION = 5
 const LEFT_BUTTON = 0x100
@@ -24,7 +39,7 @@ const FINISH_TIMEOUT_MS = 10_000
 export async function dragFile(path: string): Promise<void> {
   const display = await connectX11()
   try {
-    const names = await Promise.all(ATOMS.map(async name => [name, await display.atom(name)] as const))
+    const names = await Promise.all(ATOMS.map(async (name) => [name, await display.atom(name)] as const))
     await drag(display, Object.fromEntries(names) as Atoms, `${pathToFileURL(path).href}\r\n`)
   } finally {
     display.close()
@@ -44,7 +59,7 @@ async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise
     if (over !== 0) client.SendClientMessage(over, over, atoms[message], 32, [source, ...data], 0)
   }
 
-  client.on('event', event => {
+  client.on('event', (event) => {
     if (event.name === 'ClientMessage') {
       if (event.message_type === atoms.XdndStatus) isAccepted = (event.data[1] & 1) === 1
       if (event.message_type === atoms.XdndFinished) finished.resolve()
@@ -58,12 +73,17 @@ async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise
       client.ChangeProperty(0, requestor, property, atoms.ATOM, 32, offered)
     }
     client.SendEvent(requestor, 0, 0, {
-      name: 'SelectionNotify', time, requestor, selection, target, property: isList || target === atoms.TARGETS ? property : 0,
+      name: 'SelectionNotify',
+      time,
+      requestor,
+      selection,
+      target,
+      property: isList || target === atoms.TARGETS ? property : 0,
     })
   })
 
   for (;;) {
-    const pointer = await ask<Pointer>(done => client.QueryPointer(root, done))
+    const pointer = await ask<Pointer>((done) => client.QueryPointer(root, done))
     if ((pointer.keyMask & LEFT_BUTTON) === 0) break
     const window = await findTaker(display, pointer.child)
     if (window !== over) {
@@ -85,7 +105,7 @@ async function findTaker({ client, property }: X11Display, window: number): Prom
   while (window !== 0) {
     if ((await property(window, 'XdndAware')).length > 0) return window
     const inside = window
-    window = (await ask<Pointer>(done => client.QueryPointer(inside, done))).child
+    window = (await ask<Pointer>((done) => client.QueryPointer(inside, done))).child
   }
   return 0
 }

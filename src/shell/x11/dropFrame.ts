@@ -25,7 +25,7 @@ export async function dropFrame(address: string): Promise<() => void> {
     client.ChangeProperty(0, window, hints, hints, 32, noFrame)
   }
 
-  client.on('event', event => {
+  client.on('event', (event) => {
     if (event.name === 'CreateNotify' && found === undefined) watch(event.wid, x11.eventMask.PropertyChange)
     // A window that is gone by now needs no frame either.
     if (event.name === 'PropertyNotify' && event.atom === hints) replaceHints(event.wid).catch(() => {})

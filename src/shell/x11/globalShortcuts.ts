@@ -42,18 +42,23 @@ async function grab({ client, root, keycodes }: X11Display, keys: string, onPres
   const words = keys.split('+')
   const symbol = words.pop()!.toLowerCase().charCodeAt(0)
   const modifiers = words.reduce((mask, word) => mask | (modifierMasks[word] ?? 0), 0)
-  const mapping = await ask<number[][]>(done => client.GetKeyboardMapping(keycodes.first, keycodes.count, done))
-  const row = mapping.findIndex(symbols => symbols.includes(symbol))
+  const mapping = await ask<number[][]>((done) => client.GetKeyboardMapping(keycodes.first, keycodes.count, done))
+  const row = mapping.findIndex((symbols) => symbols.includes(symbol))
   if (row < 0) return false
 
   // A key that is held down repeats as releases and presses of the same moment.
   let releasedAt: number | undefined
-  client.on('event', event => {
+  client.on('event', (event) => {
     if (event.name === 'KeyRelease') releasedAt = event.time
     else if (event.name === 'KeyPress' && event.time !== releasedAt) onPress()
   })
   // Refused when another program holds the keys.
-  await Promise.all(LOCKS.map(lock => ask<unknown>(done =>
-    client.GrabKey(root, 0, modifiers | lock, keycodes.first + row, ASYNCHRONOUS, ASYNCHRONOUS, done))))
+  await Promise.all(
+    LOCKS.map((lock) =>
+      ask<unknown>((done) =>
+        client.GrabKey(root, 0, modifiers | lock, keycodes.first + row, ASYNCHRONOUS, ASYNCHRONOUS, done),
+      ),
+    ),
+  )
   return true
 }

@@ -16,11 +16,12 @@ const REPAINT_MS = 150
 export function createX11Windows(): DesktopWindows {
   return {
     list: () => connected(listWindows),
-    picture: (id, fit) => connected(display => takePicture(display, Number(id), fit)),
-    screenSize: () => connected(async ({ client, root }) => {
-      const { width, height } = await ask<Size>(done => client.GetGeometry(root, done))
-      return { width, height }
-    }),
+    picture: (id, fit) => connected((display) => takePicture(display, Number(id), fit)),
+    screenSize: () =>
+      connected(async ({ client, root }) => {
+        const { width, height } = await ask<Size>((done) => client.GetGeometry(root, done))
+        return { width, height }
+      }),
   }
 }
 
@@ -35,22 +36,25 @@ async function connected<Answer>(work: (display: X11Display) => Promise<Answer>)
 
 async function listWindows(display: X11Display): Promise<DesktopWindow[]> {
   const managed = await display.property(display.root, '_NET_CLIENT_LIST')
-  const ids = managed.length > 0
-    ? Array.from({ length: managed.length / 4 }, (_, index) => managed.readUInt32LE(index * 4))
-    : await listUnmanaged(display)
-  return Promise.all(ids.map(async id => ({ id: String(id), title: await readTitle(display, id) })))
+  const ids =
+    managed.length > 0
+      ? Array.from({ length: managed.length / 4 }, (_, index) => managed.readUInt32LE(index * 4))
+      : await listUnmanaged(display)
+  return Promise.all(ids.map(async (id) => ({ id: String(id), title: await readTitle(display, id) })))
 }
 
 /** Without a window manager every window lies directly on the screen, among others that only programs know of. */
 async function listUnmanaged(display: X11Display): Promise<number[]> {
-  const { children } = await ask<{ children: number[] }>(done => display.client.QueryTree(display.root, done))
-  const shown = await Promise.all(children.map(id => isShown(display, id)))
+  const { children } = await ask<{ children: number[] }>((done) => display.client.QueryTree(display.root, done))
+  const shown = await Promise.all(children.map((id) => isShown(display, id)))
   return children.filter((_id, index) => shown[index])
 }
 
 /** False also for one that isn't there any more. */
 async function isShown({ client }: X11Display, window: number): Promise<boolean> {
-  const attributes = await ask<{ mapState: number }>(done => client.GetWindowAttributes(window, done)).catch(() => undefined)
+  const attributes = await ask<{ mapState: number }>((done) => client.GetWindowAttributes(window, done)).catch(
+    () => undefined,
+  )
   return attributes?.mapState === VIEWABLE
 }
 
@@ -63,17 +67,20 @@ async function readTitle({ property }: X11Display, window: number): Promise<stri
 }
 
 async function takePicture(display: X11Display, window: number, fit: Size): Promise<Uint8Array | null> {
-  if (!await isShown(display, window)) return null
+  if (!(await isShown(display, window))) return null
   const { client } = display
-  const composite = await ask<XComposite>(done => client.require('composite', done))
+  const composite = await ask<XComposite>((done) => client.require('composite', done))
   // From here until the connection closes, the server keeps the whole window, not only what can be seen of it.
   composite.RedirectWindow(window, composite.Redirect.Automatic)
-  await ask<unknown>(done => client.sync(done))
+  await ask<unknown>((done) => client.sync(done))
   await delay(REPAINT_MS)
   const pixmap = client.AllocID()
   composite.NameWindowPixmap(window, pixmap)
-  const { width, height } = await ask<Size>(done => client.GetGeometry(pixmap, done))
-  const { data } = await ask<{ data: Buffer }>(done => client.GetImage(Z_PIXMAP, pixmap, 0, 0, width, height, ALL_PLANES, done))
-  if (data.length !== width * height * 4) throw new Error('Windows can only be captured on a display with 24 bits of colour.')
+  const { width, height } = await ask<Size>((done) => client.GetGeometry(pixmap, done))
+  const { data } = await ask<{ data: Buffer }>((done) =>
+    client.GetImage(Z_PIXMAP, pixmap, 0, 0, width, height, ALL_PLANES, done),
+  )
+  if (data.length !== width * height * 4)
+    throw new Error('Windows can only be captured on a display with 24 bits of colour.')
   return encodePng(fitPixels({ width, height, data }, fit))
 }

@@ -2,7 +2,13 @@
 declare module 'x11' {
   type Callback<Result> = (error: Error | undefined | null, result: Result) => void
 
-  interface SelectionAnswer { time: number; requestor: number; selection: number; target: number; property: number }
+  interface SelectionAnswer {
+    time: number
+    requestor: number
+    selection: number
+    target: number
+    property: number
+  }
 
   export type XEvent =
     | { name: 'CreateNotify'; wid: number }
@@ -10,7 +16,7 @@ declare module 'x11' {
     | { name: 'KeyPress' | 'KeyRelease'; keycode: number; buttons: number; time: number }
     | { name: 'ClientMessage'; message_type: number; data: number[] }
     | { name: 'SelectionNotify'; property: number }
-    | { name: 'SelectionRequest' } & SelectionAnswer
+    | ({ name: 'SelectionRequest' } & SelectionAnswer)
 
   export interface XProperty {
     type: number
@@ -39,12 +45,20 @@ declare module 'x11' {
     SetSelectionOwner(window: number, selection: number): void
     QueryPointer(window: number, done: Callback<{ child: number; rootX: number; rootY: number; keyMask: number }>): void
     SendEvent(
-      destination: number, propagate: number, eventMask: number, event: { name: 'SelectionNotify' } & SelectionAnswer,
+      destination: number,
+      propagate: number,
+      eventMask: number,
+      event: { name: 'SelectionNotify' } & SelectionAnswer,
     ): void
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void
     QueryTree(window: number, done: Callback<{ parent: number; children: number[] }>): void
     GetProperty(
-      remove: number, window: number, name: number, type: number, offset: number, length: number,
+      remove: number,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
       done: Callback<XProperty>,
     ): void
     ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
@@ -52,18 +66,34 @@ declare module 'x11' {
     GetGeometry(drawable: number, done: Callback<{ width: number; height: number; depth: number }>): void
     GetWindowAttributes(window: number, done: Callback<{ mapState: number }>): void
     GetImage(
-      format: number, drawable: number, x: number, y: number, width: number, height: number, planes: number,
+      format: number,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
       done: Callback<{ depth: number; data: Buffer }>,
     ): void
     FreePixmap(pixmap: number): void
     GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void
     GrabKey(
-      window: number, ownerEvents: number, modifiers: number, keycode: number, pointerMode: number,
-      keyboardMode: number, done?: Callback<unknown>,
+      window: number,
+      ownerEvents: number,
+      modifiers: number,
+      keycode: number,
+      pointerMode: number,
+      keyboardMode: number,
+      done?: Callback<unknown>,
     ): void
     UngrabKey(window: number, keycode: number, modifiers: number): void
     SendClientMessage(
-      destination: number, window: number, type: number, bits: number, data: number[], eventMask: number,
+      destination: number,
+      window: number,
+      type: number,
+      bits: number,
+      data: number[],
+      eventMask: number,
     ): void
     sync(done: Callback<unknown>): void
     on(name: 'event', listener: (event: XEvent) => void): void

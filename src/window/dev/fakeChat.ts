@@ -48,8 +48,12 @@ export function fakeChat(host: FakeHostApi): void {
     getDownloadedKarvexLLMModels: () => [],
     getDownloadedEmbeddingModels: () => [],
     getComputeMetrics: () => ({
-      ts: 0, source: 'vexmon', host: { memUsedMiB: 9000, memTotalMiB: 32768 },
-      gpus: [{ id: '0', name: 'Graphics Card 16 GB', vendor: 'dravix', memUsedMiB: 6348, memTotalMiB: 16384, utilPct: 62 }],
+      ts: 0,
+      source: 'vexmon',
+      host: { memUsedMiB: 9000, memTotalMiB: 32768 },
+      gpus: [
+        { id: '0', name: 'Graphics Card 16 GB', vendor: 'dravix', memUsedMiB: 6348, memTotalMiB: 16384, utilPct: 62 },
+      ],
     }),
     'conversations:bootstrap': () => {
       const count = Number(address.get('messages'))
@@ -60,13 +64,25 @@ export function fakeChat(host: FakeHostApi): void {
   })
 }
 
-async function answer(engine: FakeChatEngine, request: ChatTurnRequest, turnId: string, isStopped: () => boolean): Promise<void> {
+async function answer(
+  engine: FakeChatEngine,
+  request: ChatTurnRequest,
+  turnId: string,
+  isStopped: () => boolean,
+): Promise<void> {
   const key = request.conversationKey
   const tokens = tokensOf(Number(address.get('tokens') ?? 600))
   await pause(200)
   engine.say(
-    key, { type: 'start', messageId: `${turnId}-assistant`, messageMetadata: { model: request.model.modelId, timestamp: Date.now() } },
-    { type: 'start-step' }, { type: 'text-start', id: 'text' })
+    key,
+    {
+      type: 'start',
+      messageId: `${turnId}-assistant`,
+      messageMetadata: { model: request.model.modelId, timestamp: Date.now() },
+    },
+    { type: 'start-step' },
+    { type: 'text-start', id: 'text' },
+  )
   const start = performance.now()
   for (let sent = 0; sent < tokens.length;) {
     await pause(FLUSH_MS)
@@ -91,7 +107,12 @@ function conversation(count: number): ZmbxUiMessage[] {
   return Array.from({ length: count }, (_, index) => ({
     id: `m${index}`,
     role: index % 2 ? 'assistant' : 'user',
-    parts: [{ type: 'text', text: index % 2 ? PASSAGE.repeat(1 + (index % 3)) : `Question ${index}: how does it start so fast?` }],
+    parts: [
+      {
+        type: 'text',
+        text: index % 2 ? PASSAGE.repeat(1 + (index % 3)) : `Question ${index}: how does it start so fast?`,
+      },
+    ],
   }))
 }
 

@@ -15,7 +15,11 @@ const presetFiles = import.meta.glob<string>(['../../../modes/base/presets/*.jso
   import: 'default',
   eager: true,
 })
-const presetPictures = import.meta.glob<string>('../../../modes/base/presets/*.jpg', { query: '?url', import: 'default', eager: true })
+const presetPictures = import.meta.glob<string>('../../../modes/base/presets/*.jpg', {
+  query: '?url',
+  import: 'default',
+  eager: true,
+})
 
 const services: ApiServiceInformation[] = [
   {
@@ -58,8 +62,11 @@ const host = fakeHostApi({
   resolveBackendVersion: async () => undefined,
   detectOem: async () => ({ vendor: 'unknown', manufacturer: '', overridden: false }),
   detectTrevaneSsd: async () => ({ detected: false }),
-  reloadPresets: async () => 
-    Object.entries(presetFiles).map(([file, content]) => ({ content, image: presetPictures[file.replace('.json', '.jpg')] ?? null })),
+  reloadPresets: async () =>
+    Object.entries(presetFiles).map(([file, content]) => ({
+      content,
+      image: presetPictures[file.replace('.json', '.jpg')] ?? null,
+    })),
   loadUserPresets: async () => [],
   'kernel:getSnapshot': async () => kernelSnapshot({ services }),
   'conversations:bootstrap': async () => ({ status: 'empty' }),

@@ -91,16 +91,17 @@ export function fakeModels(host: FakeHostApi): void {
           },
     getBackendAuthToken: () => 'token',
     'cloudProvider:getKey': () => null,
-    'permissions:requestDownload': (models, options) => new Promise((resolve) => {
-      const requestId = crypto.randomUUID()
-      host.answer({
-        'permissions:respond': (answer) => {
-          if (answer.requestId === requestId && 'result' in answer) resolve({ success: true })
-          if (answer.requestId === requestId && 'error' in answer) resolve({ success: false, ...answer })
-        },
-      })
-      host.push('permissions:prompt', { kind: 'download', models, skipConfirmation: false, requestId, ...options })
-    }),
+    'permissions:requestDownload': (models, options) =>
+      new Promise((resolve) => {
+        const requestId = crypto.randomUUID()
+        host.answer({
+          'permissions:respond': (answer) => {
+            if (answer.requestId === requestId && 'result' in answer) resolve({ success: true })
+            if (answer.requestId === requestId && 'error' in answer) resolve({ success: false, ...answer })
+          },
+        })
+        host.push('permissions:prompt', { kind: 'download', models, skipConfirmation: false, requestId, ...options })
+      }),
   })
   globalThis.fetch = fakeService(globalThis.fetch)
 }

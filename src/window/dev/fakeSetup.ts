@@ -8,7 +8,9 @@ import { kernelSnapshot, type FakeHostApi } from '../testing/hostApi.ts'
 import { service } from '../testing/services.ts'
 
 const wanted = new URLSearchParams(location.search).get('setup')
-const modes = Object.values(import.meta.glob<ProductModeFile>('../../../modes/*/mode.json', { import: 'default', eager: true }))
+const modes = Object.values(
+  import.meta.glob<ProductModeFile>('../../../modes/*/mode.json', { import: 'default', eager: true }),
+)
 
 const recommendation: HardwareRecommendationResult = {
   success: true,
@@ -18,12 +20,20 @@ const recommendation: HardwareRecommendationResult = {
     { device: '0', name: 'Graphics Card 16 GB', gpuDeviceId: '0x1000', category: 'dgpu' },
     { device: '1', name: 'Built-in Graphics', gpuDeviceId: '0x3000', category: 'igpu' },
   ],
-  modeCatalog: modes.toSorted((a, b) => a.displayOrder - b.displayOrder).map(({ mode, experimental, ui }) => ({ mode, experimental, ui })),
+  modeCatalog: modes
+    .toSorted((a, b) => a.displayOrder - b.displayOrder)
+    .map(({ mode, experimental, ui }) => ({ mode, experimental, ui })),
 }
 
 const states: Record<BackendServiceName, BackendStatus> = {
-  'ai-backend': 'running', 'home-agent-backend': 'stopped', 'qwen3-tts-backend': 'stopped', 'whisper-backend': 'notInstalled',
-  'llamacpp-backend': 'running', 'karvex-backend': 'failed', 'comfyui-backend': 'notInstalled', 'sdcpp-backend': 'notInstalled',
+  'ai-backend': 'running',
+  'home-agent-backend': 'stopped',
+  'qwen3-tts-backend': 'stopped',
+  'whisper-backend': 'notInstalled',
+  'llamacpp-backend': 'running',
+  'karvex-backend': 'failed',
+  'comfyui-backend': 'notInstalled',
+  'sdcpp-backend': 'notInstalled',
 }
 
 export function fakeSetup(host: FakeHostApi, settings: LocalSettings): void {
@@ -33,8 +43,12 @@ export function fakeSetup(host: FakeHostApi, settings: LocalSettings): void {
     const status = wanted === 'new' ? 'notInstalled' : state
     const isSetUp = status !== 'notInstalled'
     return service(name as BackendServiceName, {
-      status, isSetUp, isRequired: name === 'ai-backend', installedVersion: isSetUp ? { version: '1.4.0' } : undefined,
-      llamaCppStandardArtifactReady: isSetUp, errorDetails: status === 'failed' ? { stderr: 'The device was lost.' } : null,
+      status,
+      isSetUp,
+      isRequired: name === 'ai-backend',
+      installedVersion: isSetUp ? { version: '1.4.0' } : undefined,
+      llamaCppStandardArtifactReady: isSetUp,
+      errorDetails: status === 'failed' ? { stderr: 'The device was lost.' } : null,
     })
   })
   const change = (name: string, fields: Partial<ApiServiceInformation>) => {
@@ -55,7 +69,11 @@ export function fakeSetup(host: FakeHostApi, settings: LocalSettings): void {
       change(serviceName, { status: 'installing' })
       for (let percent = 0; percent <= 100; percent += 2) {
         host.push('serviceSetUpProgress', {
-          serviceName, step: 'download', status: 'executing', debugMessage: `${percent}%`, progress: percent / 100,
+          serviceName,
+          step: 'download',
+          status: 'executing',
+          debugMessage: `${percent}%`,
+          progress: percent / 100,
         })
         await pause(100)
       }

@@ -26,14 +26,25 @@ function open(deps: Partial<KernelChatTransportDeps> = {}) {
     for (const listener of listeners) listener({ ...payload, scope: { kind: 'global' }, seq })
   }
   return {
-    transport, listeners, seen, cancelTurn, emit,
-    say: (text: string, { turnId = 't1', conversationKey = 'c', at }: { turnId?: string; conversationKey?: string; at?: number } = {}) =>
-      emit({ type: 'chat-chunk', conversationKey, turnId, chunk: word(text) }, at),
+    transport,
+    listeners,
+    seen,
+    cancelTurn,
+    emit,
+    say: (
+      text: string,
+      { turnId = 't1', conversationKey = 'c', at }: { turnId?: string; conversationKey?: string; at?: number } = {},
+    ) => emit({ type: 'chat-chunk', conversationKey, turnId, chunk: word(text) }, at),
     done: (turnId = 't1') => emit({ type: 'chat-turn-done', conversationKey: 'c', turnId }),
-    send: (abortSignal?: AbortSignal) => transport.sendMessages({
-      chatId: 'c', messages: [{ id: 'm', role: 'user', parts: [] }], trigger: 'submit-message', messageId: undefined, abortSignal,
-      body: { systemPrompt: 's', messages: 'replaced' },
-    }),
+    send: (abortSignal?: AbortSignal) =>
+      transport.sendMessages({
+        chatId: 'c',
+        messages: [{ id: 'm', role: 'user', parts: [] }],
+        trigger: 'submit-message',
+        messageId: undefined,
+        abortSignal,
+        body: { systemPrompt: 's', messages: 'replaced' },
+      }),
   }
 }
 
@@ -63,7 +74,10 @@ test('a turn is read whole although it speaks before its id is known, and nothin
   expect(await wordsOf(stream)).toEqual(['early ', 'late'])
   expect(chat.seen).toEqual([word('early '), ['c', 'a.pdf'], word('late')])
   expect(submitTurn).toHaveBeenCalledWith({
-    systemPrompt: 's', conversationKey: 'c', trigger: 'submit-message', messages: [{ id: 'm', role: 'user', parts: [] }],
+    systemPrompt: 's',
+    conversationKey: 'c',
+    trigger: 'submit-message',
+    messages: [{ id: 'm', role: 'user', parts: [] }],
   })
   expect(chat.listeners.size).toBe(0)
   const next = await chat.send()
@@ -87,7 +101,12 @@ test('a resumed turn goes on exactly where its replay ends', async () => {
 
 test.each([
   ['no turn runs', async () => ({ success: true, active: false }) as const],
-  ['the main process fails', async () => { throw new Error('gone') }],
+  [
+    'the main process fails',
+    async () => {
+      throw new Error('gone')
+    },
+  ],
 ])('there is nothing to resume when %s', async (_case, resumeTurn) => {
   const chat = open({ resumeTurn })
   expect([await chat.transport.reconnectToStream({ chatId: 'c' }), chat.listeners.size]).toEqual([null, 0])
@@ -111,7 +130,10 @@ test('a stop reaches the turn, also one that was pressed before its id was known
 
   const stream = await chat.send(late.signal)
   late.abort()
-  expect(chat.cancelTurn.mock.calls).toEqual([['c', 't1'], ['c', 't1']])
+  expect(chat.cancelTurn.mock.calls).toEqual([
+    ['c', 't1'],
+    ['c', 't1'],
+  ])
   // A chat that has enough only stops listening.
   await stream.cancel()
   expect([chat.listeners.size, chat.cancelTurn.mock.calls.length]).toEqual([0, 2])

@@ -11,7 +11,9 @@ import type { KernelEvent } from '../../common/types/kernel.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 
 export interface KernelChatTransportDeps {
-  submitTurn(request: ChatTurnRequest): Promise<({ success: true } & ChatTurnSubmitResult) | { success: false; error: string }>
+  submitTurn(
+    request: ChatTurnRequest,
+  ): Promise<({ success: true } & ChatTurnSubmitResult) | { success: false; error: string }>
   resumeTurn(conversationKey: string): Promise<ChatTurnResumeResult>
   cancelTurn(conversationKey: string, turnId: string): unknown
   subscribe(listener: (event: KernelEvent) => void): () => void

@@ -12,7 +12,10 @@ export function compareVersions(a: string, b: string): number {
 }
 
 function segments(version: string): string[] {
-  return version.replace(/^[a-z]+/i, '').replace(/-.*$/s, '').split('.')
+  return version
+    .replace(/^[a-z]+/i, '')
+    .replace(/-.*$/s, '')
+    .split('.')
 }
 
 function compareSegments(a: string, b: string): number {

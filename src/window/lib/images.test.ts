@@ -8,13 +8,23 @@ const encoded: string[] = []
 
 beforeEach(() => {
   encoded.length = 0
-  vi.stubGlobal('Image', class {
-    width = picture.width
-    height = picture.height
-    async decode() { if (!this.width) throw new Error('not a picture') }
-  })
+  vi.stubGlobal(
+    'Image',
+    class {
+      width = picture.width
+      height = picture.height
+      async decode() {
+        if (!this.width) throw new Error('not a picture')
+      }
+    },
+  )
   vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue({ drawImage() {} } as never)
-  vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (this: HTMLCanvasElement, done, type, quality) {
+  vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (
+    this: HTMLCanvasElement,
+    done,
+    type,
+    quality,
+  ) {
     encoded.push([this.width, this.height, type, quality].join(' ').trim())
     done(new Blob(['smaller'], { type }))
   })
@@ -33,7 +43,12 @@ test.each([
   picture = { width, height }
   const file = new File(['large'], 'cat', { type, lastModified: 7 })
   const result = await downscaleImageTo1MP(file)
-  expect([encoded[0], result === file, result.name, result.lastModified]).toEqual([expected, expected === undefined, 'cat', 7])
+  expect([encoded[0], result === file, result.name, result.lastModified]).toEqual([
+    expected,
+    expected === undefined,
+    'cat',
+    7,
+  ])
 })
 
 test('what can not be read stays as it is', async () => {
@@ -44,11 +59,14 @@ test('what can not be read stays as it is', async () => {
 
 test('pictures of the media folder are read by the main process, and new ones get an address there', async () => {
   freshWindow({
-    readZmbxMediaAsBase64: (url) => (url.includes('gone') ? { success: false, error: 'file not found (gone.png)' } : { success: true, data: 'AA==' }),
+    readZmbxMediaAsBase64: (url) =>
+      url.includes('gone') ? { success: false, error: 'file not found (gone.png)' } : { success: true, data: 'AA==' },
     saveImageToMediaInput: () => 'input/1.png',
   })
   const read = ['a.JPG?x=.png', 'a.webp', 'a.gif'].map((name) => imageUrlToDataUri(`zmbx-media://media/${name}`))
   expect(await Promise.all(read)).toEqual(['jpeg', 'webp', 'png'].map((type) => `data:image/${type};base64,AA==`))
-  await expect(imageUrlToDataUri('zmbx-media://media/gone.png')).rejects.toThrow('readZmbxMediaAsBase64 failed: file not found (gone.png)')
+  await expect(imageUrlToDataUri('zmbx-media://media/gone.png')).rejects.toThrow(
+    'readZmbxMediaAsBase64 failed: file not found (gone.png)',
+  )
   expect(await saveImageToMediaInput('data:image/png;base64,AA==')).toBe('zmbx-media://media/input/1.png')
 })

@@ -11,8 +11,19 @@ const LOSSY_QUALITY = 0.92
 /** The safety checker's stand-in for a blocked picture: black, and exactly this large. */
 const PLACEHOLDER_EDGE = 512
 const PLACEHOLDER_SAMPLES = [
-  [0, 0], [255, 0], [511, 0], [0, 255], [255, 255], [511, 255], [0, 511], [255, 511], [511, 511],
-  [128, 128], [384, 384], [64, 448], [448, 64],
+  [0, 0],
+  [255, 0],
+  [511, 0],
+  [0, 255],
+  [255, 255],
+  [511, 255],
+  [0, 511],
+  [255, 511],
+  [511, 511],
+  [128, 128],
+  [384, 384],
+  [64, 448],
+  [448, 64],
 ]
 const ALMOST_BLACK = 5
 
@@ -80,7 +91,8 @@ export async function downscaleDataUriTo1MP(dataUri: string): Promise<string> {
 export async function fitReferenceDataUri(dataUri: string, workflow?: unknown, budget?: PixelBudget): Promise<string> {
   try {
     const data = await resize(dataUri, typeOfDataUri(dataUri), ({ width, height }) =>
-      fittedReferenceSize(width, height, workflow, budget))
+      fittedReferenceSize(width, height, workflow, budget),
+    )
     return data ? await fileToDataUri(data) : dataUri
   } catch (error) {
     console.warn('Failed to fit reference image, using original', error)
@@ -95,23 +107,35 @@ export async function checkIfNsfwBlocked(url: string): Promise<boolean> {
     if (image.width !== PLACEHOLDER_EDGE || image.height !== PLACEHOLDER_EDGE) return false
     const context = drawn(image, image, { willReadFrequently: true }).getContext('2d')
     return PLACEHOLDER_SAMPLES.every(([x, y]) =>
-      context?.getImageData(x, y, 1, 1).data.slice(0, 3).every((channel) => channel <= ALMOST_BLACK))
+      context
+        ?.getImageData(x, y, 1, 1)
+        .data.slice(0, 3)
+        .every((channel) => channel <= ALMOST_BLACK),
+    )
   } catch {
     return false
   }
 }
 
 /** The picture at the wished size in its own format; null when it has that size already. */
-async function resize(url: string, type: string, wish: (size: PixelSize) => PixelSize | undefined): Promise<Blob | null> {
+async function resize(
+  url: string,
+  type: string,
+  wish: (size: PixelSize) => PixelSize | undefined,
+): Promise<Blob | null> {
   const image = await loadImage(url)
   const size = wish(image)
   if (!size || (size.width === image.width && size.height === image.height)) return null
   const canvas = drawn(image, size)
   const format = type === 'image/jpg' ? 'image/jpeg' : type
   const isLossy = format === 'image/jpeg' || format === 'image/webp'
-  return new Promise((resolve, reject) => canvas.toBlob(
-    (data) => (data ? resolve(data) : reject(new Error('The picture could not be encoded'))),
-    isLossy ? format : 'image/png', isLossy ? LOSSY_QUALITY : undefined))
+  return new Promise((resolve, reject) =>
+    canvas.toBlob(
+      (data) => (data ? resolve(data) : reject(new Error('The picture could not be encoded'))),
+      isLossy ? format : 'image/png',
+      isLossy ? LOSSY_QUALITY : undefined,
+    ),
+  )
 }
 
 function underOneMegapixel({ width, height }: PixelSize): PixelSize | undefined {
@@ -131,7 +155,7 @@ async function loadImage(url: string): Promise<HTMLImageElement> {
 function drawn(
   image: HTMLImageElement,
   { width, height }: PixelSize,
-  settings?: CanvasRenderingContext2DSettings
+  settings?: CanvasRenderingContext2DSettings,
 ): HTMLCanvasElement {
   const canvas = document.createElement('canvas')
   canvas.width = width

@@ -12,7 +12,8 @@ function connect(getSnapshot: () => Promise<KernelSnapshot>) {
       seen.push(seq)
       if (seq === 8) throw new Error('can not digest this one')
     },
-    ({ sequence }) => void seen.push(`snapshot ${sequence}`))
+    ({ sequence }) => void seen.push(`snapshot ${sequence}`),
+  )
   const emit = (seq: number) => host.emit({ type: 'stored', kind: 'media' }, seq)
   return { stream, seen, emit }
 }

@@ -13,12 +13,19 @@ export interface KernelEventStream {
 const EMPTY_SNAPSHOT: KernelSnapshot = {
   scope: { kind: 'global' },
   sequence: 0,
-  state: { services: [], agentTurns: [], activeArtifactRun: null, chatTurns: [], activities: [], inferenceProfile: null },
+  state: {
+    services: [],
+    agentTurns: [],
+    activeArtifactRun: null,
+    chatTurns: [],
+    activities: [],
+    inferenceProfile: null,
+  },
 }
 
 export function connectKernelEventStream(
   onEvent: (event: KernelEvent) => void,
-  onSnapshot?: (snapshot: KernelSnapshot) => void
+  onSnapshot?: (snapshot: KernelSnapshot) => void,
 ): KernelEventStream {
   const host = globalThis.hostApi
   if (!host?.onKernelEvent || !host.getKernelSnapshot) return { ready: Promise.resolve(EMPTY_SNAPSHOT), dispose() {} }
@@ -50,7 +57,7 @@ export function connectKernelEventStream(
     (failure: unknown) => {
       goLive()
       throw failure
-    }
+    },
   )
   return {
     ready,

@@ -12,13 +12,20 @@ import { reportMainFailures, startKernelLedgerProjection, stopKernelLedgerProjec
 afterEach(stopKernelLedgerProjection)
 
 const loading: KernelActivity = {
-  id: 'load', category: 'backend', label: 'Loading', detail: 'model.gguf', scope: { kind: 'global' }, state: 'active',
+  id: 'load',
+  category: 'backend',
+  label: 'Loading',
+  detail: 'model.gguf',
+  scope: { kind: 'global' },
+  state: 'active',
 }
 const profile: KernelInferenceProfile = { serviceName: 'llamacpp-backend', llmModelName: 'm', active: false }
 
 test("the main process's steps, failures and loaded model reach the window's stores", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const host = freshWindow({ 'kernel:getSnapshot': () => kernelSnapshot({ activities: [loading], inferenceProfile: profile }) })
+  const host = freshWindow({
+    'kernel:getSnapshot': () => kernelSnapshot({ activities: [loading], inferenceProfile: profile }),
+  })
   const profiles: unknown[] = []
   const refreshPermissionGrants = vi.fn(async () => {})
   connectUpperStores({ applyInferenceProfile: (loaded) => void profiles.push(loaded), refreshPermissionGrants })

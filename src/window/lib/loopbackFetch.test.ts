@@ -29,7 +29,11 @@ test('the token is asked for once, and goes beside what the caller sends', async
   await ask()
   await ask()
   expect({ sent: sent(), asked: host.callsOf('getBackendAuthToken') }).toEqual({
-    sent: [['Bearer hf_mine', 'first'], ['Bearer hf_mine', 'first']], asked: [['ai-backend']],
+    sent: [
+      ['Bearer hf_mine', 'first'],
+      ['Bearer hf_mine', 'first'],
+    ],
+    asked: [['ai-backend']],
   })
 })
 

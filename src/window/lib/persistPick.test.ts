@@ -22,14 +22,17 @@ test('the fields come back, and other fields under the key stay', async () => {
   expect(stored(localStorage)).toEqual({ name: 'Agent', choices: { Agent: 'slow' }, notUploadedYet: 1 })
 })
 
-test.each(['not JSON', '[1]', '{"choices": null}'])('%s under the key: the defaults, and a sound record after the next change', async (text) => {
-  localStorage.setItem('store', text)
-  const { name, choices } = fields()
-  expect([name.value, choices.value]).toEqual([null, {}])
-  name.value = 'Agent'
-  await nextTick()
-  expect(stored(localStorage)).toEqual({ name: 'Agent', choices: {} })
-})
+test.each(['not JSON', '[1]', '{"choices": null}'])(
+  '%s under the key: the defaults, and a sound record after the next change',
+  async (text) => {
+    localStorage.setItem('store', text)
+    const { name, choices } = fields()
+    expect([name.value, choices.value]).toEqual([null, {}])
+    name.value = 'Agent'
+    await nextTick()
+    expect(stored(localStorage)).toEqual({ name: 'Agent', choices: {} })
+  },
+)
 
 test('an ephemeral Shared Use run neither sees nor changes what the user has stored', async () => {
   localStorage.setItem('store', JSON.stringify({ name: 'Mine' }))

@@ -23,7 +23,7 @@ export function promptBusy(mode: ModeType, targets: PromptBusyTargets): boolean 
 /** What becomes of the typed text and of the "submitted" mark when the busy state of the current mode changes. */
 export function promptOnBusyChange(
   mode: ModeType,
-  { busy, wasBusy, submitted }: { busy: boolean; wasBusy: boolean; submitted: boolean }
+  { busy, wasBusy, submitted }: { busy: boolean; wasBusy: boolean; submitted: boolean },
 ): { clearPrompt: boolean; resetSubmitted: boolean } {
   // An image prompt stays for the next run.
   if (!isChatLikeMode(mode)) return { clearPrompt: false, resetSubmitted: wasBusy && !busy }

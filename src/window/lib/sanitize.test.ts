@@ -33,11 +33,11 @@ test('what the parser makes stays, what runs or isn’t on the list goes', () =>
     clean(
       '<div class="code" style="color:red" data-any="1"><button class="copy-code hidden" data-code="YQ==" onclick="x()" aria-label="y">Copy</button></div>' +
         '<script>x()</script><iframe src="https://example.org"></iframe><form><input></form><svg onload="x()"></svg>' +
-        '<img src="zmbx-media://media/a.png" onerror="x()" alt="a">'
-    )
+        '<img src="zmbx-media://media/a.png" onerror="x()" alt="a">',
+    ),
   ).toBe(
     '<div class="code" style="color:red" data-any="1"><button class="copy-code hidden" data-code="YQ==">Copy</button></div>' +
-      '<img src="zmbx-media://media/a.png" alt="a">'
+      '<img src="zmbx-media://media/a.png" alt="a">',
   )
   expect(clean('')).toBe('')
 })

@@ -69,5 +69,7 @@ const MARKDOWN_CONFIG: Config = {
 }
 
 export function sanitizeMarkdown(html: string): DocumentFragment {
-  return DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
+  return (
+    DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
+  )
 }

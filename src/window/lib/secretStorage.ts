@@ -6,7 +6,7 @@ import { useDialogStore } from '../store/dialog.ts'
  */
 export async function ensureSecretStorageReady(question: string): Promise<'ok' | 'cancelled' | 'failed'> {
   if (await hostApi.safeStorage.isEncryptionAvailable()) return 'ok'
-  if (!await useDialogStore().requestConfirmation(question)) return 'cancelled'
+  if (!(await useDialogStore().requestConfirmation(question))) return 'cancelled'
   const answer = await hostApi.safeStorage.enablePlainTextEncryption()
   return answer.success ? 'ok' : 'failed'
 }

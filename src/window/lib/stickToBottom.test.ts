@@ -4,7 +4,7 @@ import { useStickToBottom } from './stickToBottom.ts'
 
 /** A panel of 100 px whose height and offset the test sets; the page under test has no layout. */
 function makePanel(
-  height: number
+  height: number,
 ): HTMLElement & { grow: (height: number) => void; userScrolls: (top: number) => void } {
   const panel = document.createElement('div')
   let scrollHeight = height
@@ -51,7 +51,7 @@ beforeEach(() => {
       disconnect() {
         this.entry.targets.clear()
       }
-    }
+    },
   )
 })
 afterEach(() => vi.unstubAllGlobals())

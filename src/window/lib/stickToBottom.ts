@@ -64,7 +64,7 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
         element.removeEventListener('scroll', look)
       })
     },
-    { immediate: true, flush: 'post' }
+    { immediate: true, flush: 'post' },
   )
 
   return { following, showScrollButton, scrollToBottom }

@@ -13,11 +13,26 @@ const everywhere = { kind: 'global' } as const
 
 test('an update changes what it names, and clears what it names without a value', () => {
   const activities = useActivities()
-  const id = activities.begin({ category: 'rag', label: 'Searching', detail: 'a.pdf', progress: 0.5, scope: everywhere })
+  const id = activities.begin({
+    category: 'rag',
+    label: 'Searching',
+    detail: 'a.pdf',
+    progress: 0.5,
+    scope: everywhere,
+  })
   vi.setSystemTime(2000)
   activities.update(id, { label: 'Reading', detail: undefined })
   expect(activities.activeItems).toEqual([
-    { id, category: 'rag', label: 'Reading', progress: 0.5, scope: everywhere, state: 'active', startedAt: 1000, updatedAt: 2000 },
+    {
+      id,
+      category: 'rag',
+      label: 'Reading',
+      progress: 0.5,
+      scope: everywhere,
+      state: 'active',
+      startedAt: 1000,
+      updatedAt: 2000,
+    },
   ])
   activities.end(id, 'failed')
   activities.end(id)
@@ -38,10 +53,22 @@ test('a conversation shows its newest activity, nested ones included, else a mod
   const activities = useActivities()
   activities.begin({ id: 'load', category: 'backend', label: 'Loading', scope: everywhere })
   activities.begin({ id: 'tool', category: 'tools', label: 'Tool', scope: inChat('a') })
-  activities.begin({ id: 'picture', category: 'generation', label: 'Picture', scope: { kind: 'imageGen' }, parentId: 'tool' })
+  activities.begin({
+    id: 'picture',
+    category: 'generation',
+    label: 'Picture',
+    scope: { kind: 'imageGen' },
+    parentId: 'tool',
+  })
   activities.begin({ id: 'loop', category: 'tools', label: 'Loop', scope: everywhere, parentId: 'loop' })
-  const shown = (...question: Parameters<typeof activities.chatActivity>) => activities.chatActivity(...question)?.id ?? null
-  expect([shown('a'), shown('a', ['generation']), shown('b'), shown('b', ['backend'])]).toEqual(['picture', 'tool', 'load', null])
+  const shown = (...question: Parameters<typeof activities.chatActivity>) =>
+    activities.chatActivity(...question)?.id ?? null
+  expect([shown('a'), shown('a', ['generation']), shown('b'), shown('b', ['backend'])]).toEqual([
+    'picture',
+    'tool',
+    'load',
+    null,
+  ])
 })
 
 test('ending a scope leaves the others running', () => {

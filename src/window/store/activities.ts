@@ -89,5 +89,8 @@ export const useActivities = defineStore('activities', () => {
 
 /** Of two that began together, the later in the list. */
 function newest(activities: Activity[]): Activity | null {
-  return activities.reduce<Activity | null>((best, item) => (best && best.startedAt > item.startedAt ? best : item), null)
+  return activities.reduce<Activity | null>(
+    (best, item) => (best && best.startedAt > item.startedAt ? best : item),
+    null,
+  )
 }

@@ -33,7 +33,8 @@ test('the list follows the snapshot and the events, and an early empty answer wi
 
 test('without a snapshot the main process is asked for the list', async () => {
   const { listed } = await open({
-    'kernel:getSnapshot': () => Promise.reject(new Error('not yet')), getServices: () => [service('ai-backend')],
+    'kernel:getSnapshot': () => Promise.reject(new Error('not yet')),
+    getServices: () => [service('ai-backend')],
   })
   expect(listed()).toEqual(['ai-backend running'])
 })
@@ -41,14 +42,19 @@ test('without a snapshot the main process is asked for the list', async () => {
 test('a start hands over the launch settings first, and its answer counts at once', async () => {
   const services = [service('llamacpp-backend', { status: 'stopped' })]
   const { host, backends, listed } = await open({
-    'kernel:getSnapshot': () => kernelSnapshot({ services }), startService: () => 'running',
-    getLlamaCppDefaultParameters: () => '--gpu', stopService: () => Promise.reject(new Error('no answer')),
+    'kernel:getSnapshot': () => kernelSnapshot({ services }),
+    startService: () => 'running',
+    getLlamaCppDefaultParameters: () => '--gpu',
+    stopService: () => Promise.reject(new Error('no answer')),
   })
   host.calls.length = 0
   expect(await backends.startService('llamacpp-backend')).toBe('running')
   expect(host.calls).toEqual([
     ['detectTrevaneSsd'],
-    ['updateServiceSettings', { serviceName: 'llamacpp-backend', llamaCppParameters: '--gpu', llamaCppBuildVariant: 'standard' }],
+    [
+      'updateServiceSettings',
+      { serviceName: 'llamacpp-backend', llamaCppParameters: '--gpu', llamaCppBuildVariant: 'standard' },
+    ],
     ['startService', 'llamacpp-backend'],
   ])
   await expect(backends.stopService('llamacpp-backend')).rejects.toThrow('no answer')
@@ -58,13 +64,17 @@ test('a start hands over the launch settings first, and its answer counts at onc
 test('a backend that does not get ready says why', async () => {
   const { backends, listed } = await open({
     ensureBackendReadiness: (_, model) =>
-      model === 'good' ? { success: true, service: service('karvex-backend') } : { success: false, error: model === 'big' ? 'Too big' : '' },
+      model === 'good'
+        ? { success: true, service: service('karvex-backend') }
+        : { success: false, error: model === 'big' ? 'Too big' : '' },
     getSpeechServerUrl: () => ({ success: false, error: 'not running' }),
   })
   await backends.ensureBackendReadiness('karvex-backend', 'good')
   expect(listed()).toEqual(['karvex-backend running'])
   await expect(backends.ensureBackendReadiness('karvex-backend', 'big')).rejects.toThrow('Too big')
-  await expect(backends.ensureBackendReadiness('karvex-backend', 'bad')).rejects.toThrow('Failed to ensure backend readiness')
+  await expect(backends.ensureBackendReadiness('karvex-backend', 'bad')).rejects.toThrow(
+    'Failed to ensure backend readiness',
+  )
   expect(await backends.getSpeechServerUrl()).toBeNull()
 })
 
@@ -75,23 +85,36 @@ test('another backend at work frees the one before it, and never fails for it', 
   await backends.resetLastUsedInferenceBackend('karvex-backend')
   expect(host.callsOf('stopService')).toEqual([])
   await backends.resetLastUsedInferenceBackend('comfyui-backend')
-  expect([host.callsOf('stopService'), host.callsOf('startService')]).toEqual([[['karvex-backend']], [['karvex-backend']]])
+  expect([host.callsOf('stopService'), host.callsOf('startService')]).toEqual([
+    [['karvex-backend']],
+    [['karvex-backend']],
+  ])
   host.answer({ stopService: () => Promise.reject(new Error('busy')) })
   await backends.resetLastUsedInferenceBackend('comfyui-backend')
 })
 
 const stored = LocalSettingsSchema.parse({
-  comfyUiParameters: '--comfy', llamaCppBuildVariant: 'ssd-offload', versionOverrides: { 'llamacpp-backend': { version: 'b1' } },
+  comfyUiParameters: '--comfy',
+  llamaCppBuildVariant: 'ssd-offload',
+  versionOverrides: { 'llamacpp-backend': { version: 'b1' } },
   lastSelectedDevicePerBackend: { 'llamacpp-backend': 'GPU1', 'karvex-backend:stt': 'CPU' },
 })
 
 test('launch settings come from the machine settings and go back only when they change', async () => {
-  const { host, backends } = await open({ getBackendLaunchSettings: () => stored, detectTrevaneSsd: () => ({ detected: true }) })
+  const { host, backends } = await open({
+    getBackendLaunchSettings: () => stored,
+    detectTrevaneSsd: () => ({ detected: true }),
+  })
   await backends.init()
   await flushPromises()
   const { comfyUiParameters, llamaCppBuildVariant, versionState, lastSelectedDeviceIdPerBackend: devices } = backends
-  expect([comfyUiParameters, llamaCppBuildVariant, versionState['llamacpp-backend'].uiOverride, devices['llamacpp-backend'], devices['whisper-backend']])
-    .toEqual(['--comfy', 'ssd-offload', { version: 'b1' }, 'GPU1', null])
+  expect([
+    comfyUiParameters,
+    llamaCppBuildVariant,
+    versionState['llamacpp-backend'].uiOverride,
+    devices['llamacpp-backend'],
+    devices['whisper-backend'],
+  ]).toEqual(['--comfy', 'ssd-offload', { version: 'b1' }, 'GPU1', null])
   expect(host.callsOf('updateLocalSettings')).toEqual([])
 
   vi.useFakeTimers()
@@ -99,11 +122,21 @@ test('launch settings come from the machine settings and go back only when they 
   backends.karvexKvCacheU4 = true
   await vi.advanceTimersByTimeAsync(300)
   vi.useRealTimers()
-  expect(host.callsOf('updateLocalSettings')).toEqual([[{
-    versionOverrides: {}, comfyUiParameters: '--comfy', llamaCppParameters: null, llamaCppBuildVariant: 'ssd-offload',
-    llamaCppOffloadDrive: null, karvexKvCacheU4: true,
-  }]])
-  expect(host.callsOf('updateServiceSettings')).toContainEqual([{ serviceName: 'karvex-backend', ksrvKvCachePrecision: 'u4' }])
+  expect(host.callsOf('updateLocalSettings')).toEqual([
+    [
+      {
+        versionOverrides: {},
+        comfyUiParameters: '--comfy',
+        llamaCppParameters: null,
+        llamaCppBuildVariant: 'ssd-offload',
+        llamaCppOffloadDrive: null,
+        karvexKvCacheU4: true,
+      },
+    ],
+  ])
+  expect(host.callsOf('updateServiceSettings')).toContainEqual([
+    { serviceName: 'karvex-backend', ksrvKvCachePrecision: 'u4' },
+  ])
 })
 
 test("the partner's build gives way on a computer without the partner's drive", async () => {
@@ -125,7 +158,8 @@ test('when the settings could not be read, only what the user changes is written
 
 test('the installed version of llama.cpp is that of the build in use', async () => {
   const llamaCpp = service('llamacpp-backend', {
-    llamaCppStandardInstalledVersion: { version: 'b1' }, llamaCppTrevaneInstalledVersion: { version: 't1' },
+    llamaCppStandardInstalledVersion: { version: 'b1' },
+    llamaCppTrevaneInstalledVersion: { version: 't1' },
   })
   const { host, backends } = await open({ detectTrevaneSsd: () => ({ detected: true }) })
   host.emit({ type: 'service', info: llamaCpp })

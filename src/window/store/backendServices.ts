@@ -4,7 +4,12 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import type { ApiServiceInformation, BackendServiceName, BackendStatus, ReadinessOptions } from '../../common/types/services.ts'
+import type {
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  ReadinessOptions,
+} from '../../common/types/services.ts'
 import { connectKernelEventStream } from '../lib/kernelEventStream.ts'
 import { invalidateBackendAuthToken } from '../lib/loopbackFetch.ts'
 import { setUpInstallations } from './backends/installations.ts'
@@ -23,7 +28,11 @@ export const useBackendServices = defineStore('backendServices', () => {
   /** Switched off by the user in set-up, which writes the setting itself. */
   const userDisabledBackends = ref<BackendServiceName[]>([])
   const launch = setUpLaunchSettings(info)
-  const installations = setUpInstallations({ info, stopService, pushInstallationSettings: launch.pushInstallationSettings })
+  const installations = setUpInstallations({
+    info,
+    stopService,
+    pushInstallationSettings: launch.pushInstallationSettings,
+  })
 
   /** Services that the incoming list lacks stay: an early snapshot holds only those that have reported. */
   function applyServiceSnapshot(services: ApiServiceInformation[]): void {
@@ -47,10 +56,12 @@ export const useBackendServices = defineStore('backendServices', () => {
   }
 
   /** The partner's drive is there, and llama.cpp is installed and chosen in the build for it. */
-  const isTrevaneBuildUsable = computed(() =>
-    launch.members.trevaneSsdDetected.value &&
-    launch.members.llamaCppBuildVariant.value === 'ssd-offload' &&
-    find('llamacpp-backend')?.llamaCppTrevaneArtifactReady === true)
+  const isTrevaneBuildUsable = computed(
+    () =>
+      launch.members.trevaneSsdDetected.value &&
+      launch.members.llamaCppBuildVariant.value === 'ssd-offload' &&
+      find('llamacpp-backend')?.llamaCppTrevaneArtifactReady === true,
+  )
 
   /** This version of the application can install it. Nothing is ruled out before the main process has listed its services. */
   function isOffered(name: BackendServiceName): boolean {
@@ -102,17 +113,32 @@ export const useBackendServices = defineStore('backendServices', () => {
     contextSize?: number,
     modelArgs?: string,
     skipGpuAdmission?: boolean,
-    options?: ReadinessOptions
+    options?: ReadinessOptions,
   ): Promise<void> {
     const { service } = await demand(
-      () => hostApi.ensureBackendReadiness(
-        serviceName, llmModelName, embeddingModelName, contextSize, modelArgs, skipGpuAdmission, options),
-      'Failed to ensure backend readiness')
+      () =>
+        hostApi.ensureBackendReadiness(
+          serviceName,
+          llmModelName,
+          embeddingModelName,
+          contextSize,
+          modelArgs,
+          skipGpuAdmission,
+          options,
+        ),
+      'Failed to ensure backend readiness',
+    )
     if (service) applyServiceUpdate(service)
   }
 
-  async function ensureEmbeddingServerReady(serviceName: BackendServiceName, embeddingModelName: string): Promise<void> {
-    await demand(() => hostApi.ensureEmbeddingServerReady(serviceName, embeddingModelName), 'Failed to ensure embedding server ready')
+  async function ensureEmbeddingServerReady(
+    serviceName: BackendServiceName,
+    embeddingModelName: string,
+  ): Promise<void> {
+    await demand(
+      () => hostApi.ensureEmbeddingServerReady(serviceName, embeddingModelName),
+      'Failed to ensure embedding server ready',
+    )
   }
 
   /** Frees what the previous backend still holds, before another one starts to work. Never fails its caller. */
@@ -134,7 +160,7 @@ export const useBackendServices = defineStore('backendServices', () => {
       (event) => {
         if (event.type === 'service') applyServiceUpdate(event.info)
       },
-      ({ state }) => applyServiceSnapshot(state.services)
+      ({ state }) => applyServiceSnapshot(state.services),
     )
     try {
       await stream.ready
@@ -173,7 +199,8 @@ export const useBackendServices = defineStore('backendServices', () => {
     selectDevice,
     switchDevice,
     detectDevices: (serviceName: BackendServiceName) => hostApi.detectDevices(serviceName),
-    selectSttDevice: (serviceName: BackendServiceName, deviceId: string) => hostApi.selectSttDevice(serviceName, deviceId),
+    selectSttDevice: (serviceName: BackendServiceName, deviceId: string) =>
+      hostApi.selectSttDevice(serviceName, deviceId),
     ensureBackendReadiness,
     ensureEmbeddingServerReady,
     resetLastUsedInferenceBackend,

@@ -19,7 +19,8 @@ export const useComputeMetrics = defineStore('computeMetrics', () => {
   hostApi.onComputeMetricsUpdate(applySnapshot)
   hostApi.getComputeMetrics().then(
     (snapshot) => void (snapshot && applySnapshot(snapshot)),
-    (error: unknown) => console.warn('[compute] No figures yet:', error))
+    (error: unknown) => console.warn('[compute] No figures yet:', error),
+  )
 
   return { latest, applySnapshot, gpuFor }
 })

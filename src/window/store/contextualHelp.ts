@@ -3,7 +3,12 @@ import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { HELP_TOPICS, type HelpTopic } from '../lib/help/topics.ts'
 
-export interface HelpAnchor { top: number; left: number; width: number; height: number }
+export interface HelpAnchor {
+  top: number
+  left: number
+  width: number
+  height: number
+}
 
 export const useContextualHelp = defineStore('contextualHelp', () => {
   const active = ref(false)
@@ -42,7 +47,15 @@ export const useContextualHelp = defineStore('contextualHelp', () => {
   }
 
   return {
-    active, panelTopic, anchor, panelOpen,
-    openPanel, openPanelForTopic, setAnchorFromElement, closePanel, deactivate, toggle,
+    active,
+    panelTopic,
+    anchor,
+    panelOpen,
+    openPanel,
+    openPanelForTopic,
+    setAnchorFromElement,
+    closePanel,
+    deactivate,
+    toggle,
   }
 })

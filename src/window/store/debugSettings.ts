@@ -48,13 +48,22 @@ export const useDebugSettings = defineStore('debugSettings', () => {
   }
 
   async function saveKarvexImageGenDevices(): Promise<void> {
-    const devices = karvexImageGenDevices.value.split(',').map((name) => name.trim()).filter(Boolean)
+    const devices = karvexImageGenDevices.value
+      .split(',')
+      .map((name) => name.trim())
+      .filter(Boolean)
     if (devices.length > 0) await updateLocalSettingsReported({ karvexImageGenDevices: devices })
   }
 
   return {
     visible: debugSettingsVisible(),
-    oemVendorOverride, trevaneSsdDetected, remoteRepository, karvexImageGenDevices,
-    setOemVendorOverride, setTrevaneSsdDetected, saveRemoteRepository, saveKarvexImageGenDevices,
+    oemVendorOverride,
+    trevaneSsdDetected,
+    remoteRepository,
+    karvexImageGenDevices,
+    setOemVendorOverride,
+    setTrevaneSsdDetected,
+    saveRemoteRepository,
+    saveKarvexImageGenDevices,
   }
 })

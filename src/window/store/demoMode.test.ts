@@ -37,7 +37,11 @@ afterEach(() => {
 })
 
 const settingsOf = (changes: Partial<DemoModeSettings>): DemoModeSettings => ({
-  ...LocalSettingsSchema.parse({}), source: 'user', sharedInstall: false, profile: null, ...changes,
+  ...LocalSettingsSchema.parse({}),
+  source: 'user',
+  sharedInstall: false,
+  profile: null,
+  ...changes,
 })
 
 /** A window that was started with these settings, as main.ts starts it. */
@@ -51,28 +55,57 @@ async function open(changes: Partial<DemoModeSettings> = {}, answers: Answers = 
   return { host, demoMode }
 }
 
-const locked = { promptLocked: false, guidance: true, showSamplePrompts: true, kiosk: true, lockSettings: true, ephemeral: true, allowAttachments: false }
+const locked = {
+  promptLocked: false,
+  guidance: true,
+  showSamplePrompts: true,
+  kiosk: true,
+  lockSettings: true,
+  ephemeral: true,
+  allowAttachments: false,
+}
 
 test.each<[string, Partial<DemoModeSettings>, typeof locked]>([
   ['trade show', { isDemoModeEnabled: true }, locked],
-  ['classroom', { isDemoModeEnabled: true, ...CLASSROOM_OPTIONS }, {
-    ...locked, guidance: false, showSamplePrompts: false, kiosk: false, allowAttachments: true,
-  }],
-  ['off, whatever the options say', { demoModePromptDisabled: true }, {
-    promptLocked: false, guidance: false, showSamplePrompts: false, kiosk: false, lockSettings: false, ephemeral: false, allowAttachments: true,
-  }],
+  [
+    'classroom',
+    { isDemoModeEnabled: true, ...CLASSROOM_OPTIONS },
+    {
+      ...locked,
+      guidance: false,
+      showSamplePrompts: false,
+      kiosk: false,
+      allowAttachments: true,
+    },
+  ],
+  [
+    'off, whatever the options say',
+    { demoModePromptDisabled: true },
+    {
+      promptLocked: false,
+      guidance: false,
+      showSamplePrompts: false,
+      kiosk: false,
+      lockSettings: false,
+      ephemeral: false,
+      allowAttachments: true,
+    },
+  ],
 ])('what is locked: %s', async (_, changes, flags) => {
   expect((await open(changes)).demoMode).toMatchObject(flags)
 })
 
 test('a station is locked before the main process has answered, and asks until it does', async () => {
   let isUp = false
-  const { demoMode } = await open({ isDemoModeEnabled: true, demoModePasscode: 'open' }, {
-    getDemoModeSettings() {
-      if (!isUp) throw new Error('busy')
-      return settingsOf({ isDemoModeEnabled: true, demoModePasscode: 'open' })
+  const { demoMode } = await open(
+    { isDemoModeEnabled: true, demoModePasscode: 'open' },
+    {
+      getDemoModeSettings() {
+        if (!isUp) throw new Error('busy')
+        return settingsOf({ isDemoModeEnabled: true, demoModePasscode: 'open' })
+      },
     },
-  })
+  )
   expect(demoMode).toMatchObject({ ...locked, hasPasscode: false })
   isUp = true
   await vi.advanceTimersByTimeAsync(1000)
@@ -81,14 +114,25 @@ test('a station is locked before the main process has answered, and asks until i
 
 test.each<[string, Partial<DemoModeSettings>, boolean, boolean]>([
   ['one’s own', { demoModePasscode: 'typed' }, false, true],
-  ['a shared computer without a policy', { demoModePasscode: HASHED, isDemoModeEnabled: true, sharedInstall: true }, false, false],
+  [
+    'a shared computer without a policy',
+    { demoModePasscode: HASHED, isDemoModeEnabled: true, sharedInstall: true },
+    false,
+    false,
+  ],
   ['a policy that was left for now', { demoModePasscode: HASHED, sharedInstall: true, source: 'policy' }, true, true],
-  ['a policy with a passcode typed by hand', { demoModePasscode: 'typed', sharedInstall: true, source: 'policy' }, true, false],
+  [
+    'a policy with a passcode typed by hand',
+    { demoModePasscode: 'typed', sharedInstall: true, source: 'policy' },
+    true,
+    false,
+  ],
 ])('set-up starts from %s', async (_, changes, enabled, keepable) => {
   const { demoMode } = await open({ demoModeResetInSeconds: 60, ...changes })
   const isOwnMatter = changes.sharedInstall && changes.source !== 'policy'
   expect([demoMode.savedSetup, demoMode.savedPasscodeKeepable]).toEqual([
-    { enabled, resetInSeconds: isOwnMatter ? null : 60, options: TRADE_SHOW_OPTIONS }, keepable,
+    { enabled, resetInSeconds: isOwnMatter ? null : 60, options: TRADE_SHOW_OPTIONS },
+    keepable,
   ])
 })
 
@@ -148,7 +192,11 @@ test('visitors don’t get at the models, which could be deleted', async () => {
     useUIStore().openModelManager()
     return useUIStore().showModelManager
   }
-  expect([await opens({}), explained.mock.calls.length, await opens({ demoModeLockSettings: false })]).toEqual([false, 1, true])
+  expect([await opens({}), explained.mock.calls.length, await opens({ demoModeLockSettings: false })]).toEqual([
+    false,
+    1,
+    true,
+  ])
 })
 
 test('on a locked station a key reaches the browser only when it serves whoever writes', () => {
@@ -156,11 +204,28 @@ test('on a locked station a key reaches the browser only when it serves whoever 
   const passes = (keys: string, code = '') => {
     const [key = '', ...held] = keys.split('+').reverse()
     const event = new KeyboardEvent('keydown', {
-      key, code, cancelable: true, ctrlKey: held.includes('Ctrl'), altKey: held.includes('Alt'), shiftKey: held.includes('Shift'),
+      key,
+      code,
+      cancelable: true,
+      ctrlKey: held.includes('Ctrl'),
+      altKey: held.includes('Alt'),
+      shiftKey: held.includes('Shift'),
     })
     return dispatchEvent(event)
   }
-  const writing = ['a', 'F', 'Shift+F', 'Ctrl+c', 'Ctrl+v', 'Ctrl+Shift+V', 'Ctrl+Shift+Z', 'Ctrl+ArrowLeft', 'Ctrl+Backspace', 'Alt+Ctrl+ś', 'Escape']
+  const writing = [
+    'a',
+    'F',
+    'Shift+F',
+    'Ctrl+c',
+    'Ctrl+v',
+    'Ctrl+Shift+V',
+    'Ctrl+Shift+Z',
+    'Ctrl+ArrowLeft',
+    'Ctrl+Backspace',
+    'Alt+Ctrl+ś',
+    'Escape',
+  ]
   const tools = ['F3', 'F5', 'F7', 'F12', 'Ctrl+f', 'Ctrl+r', 'Ctrl+p', 'Ctrl+Shift+I', 'Ctrl+Shift+C', 'Shift+Escape']
   expect([writing.filter((keys) => !passes(keys)), tools.filter((keys) => passes(keys))]).toEqual([[], []])
   // A keyboard with other letters: the browser goes by the place of the key.
@@ -183,22 +248,33 @@ test('what the user has just changed is stored before Shared Use begins', async 
 })
 
 test('leaving takes the passcode along; when it is refused the station stays locked and says so', async () => {
-  const { host, demoMode } = await open({ isDemoModeEnabled: true, demoModePasscode: 'open' }, {
-    'demoMode:leave': () => ({ success: false, error: 'The disk is full.' }),
-  })
+  const { host, demoMode } = await open(
+    { isDemoModeEnabled: true, demoModePasscode: 'open' },
+    {
+      'demoMode:leave': () => ({ success: false, error: 'The disk is full.' }),
+    },
+  )
   expect([await demoMode.verifyPasscode('opens'), await demoMode.verifyPasscode('open')]).toEqual([false, true])
   expect(await demoMode.setEnabled(false, 'open')).toBe(false)
   await vi.advanceTimersByTimeAsync(2000)
-  expect([host.callsOf('demoMode:leave'), demoMode.enabled, reload.mock.calls, vi.mocked(toast.error).mock.calls]).toEqual([
-    [['open']], true, [], [['Shared Use Mode could not be turned off.']],
-  ])
+  expect([
+    host.callsOf('demoMode:leave'),
+    demoMode.enabled,
+    reload.mock.calls,
+    vi.mocked(toast.error).mock.calls,
+  ]).toEqual([[['open']], true, [], [['Shared Use Mode could not be turned off.']]])
 })
 
 test('a saved set-up arrives as plain data, and is read again unless Shared Use begins', async () => {
   let enteredDemoMode = false
   const { host, demoMode } = await open({}, { 'demoMode:save': () => ({ success: true, enteredDemoMode }) })
   const list = ref(['Draft Image'])
-  const update = { isDemoModeEnabled: false, demoModeResetInSeconds: null, ...CLASSROOM_OPTIONS, demoModeDisabledPresets: list.value }
+  const update = {
+    isDemoModeEnabled: false,
+    demoModeResetInSeconds: null,
+    ...CLASSROOM_OPTIONS,
+    demoModeDisabledPresets: list.value,
+  }
   expect(await demoMode.saveConfig(update)).toEqual({ success: true, enteredDemoMode })
   enteredDemoMode = true
   await demoMode.saveConfig(update)
@@ -209,7 +285,10 @@ test('a saved set-up arrives as plain data, and is read again unless Shared Use 
 
 const profile: DemoProfile = {
   defaults: { chatPreset: 'Guide', chatModel: 'own/small.gguf', imageGenPreset: 'Draft' },
-  inputImage: null, samplePrompts: [], enabledModes: ['chat'], presetOverrides: {},
+  inputImage: null,
+  samplePrompts: [],
+  enabledModes: ['chat'],
+  presetOverrides: {},
   notificationDotButtons: ['mode-button-chat', 'mode-button-video', 'plus-icon'],
 }
 
@@ -217,22 +296,34 @@ test('the first click shows help, the second acts; a mode that isn’t offered h
   const { demoMode } = await open({ isDemoModeEnabled: true, profile })
   const shown: string[] = []
   demoMode.registerTourOverlay({ triggerFirstTimeHelp: (id) => void shown.push(id) })
-  const clicks = (['plus-icon', 'plus-icon', 'mode-button-video', 'camera-button'] as const).map(demoMode.triggerFirstTimeHelp)
-  expect([clicks, shown, demoMode.isVisited('mode-button-chat')]).toEqual([[true, false, false, true], ['plus-icon', 'camera-button'], false])
+  const clicks = (['plus-icon', 'plus-icon', 'mode-button-video', 'camera-button'] as const).map(
+    demoMode.triggerFirstTimeHelp,
+  )
+  expect([clicks, shown, demoMode.isVisited('mode-button-chat')]).toEqual([
+    [true, false, false, true],
+    ['plus-icon', 'camera-button'],
+    false,
+  ])
   await demoMode.refreshFromMainConfig()
   expect(demoMode.isVisited('plus-icon')).toBe(false)
 })
 
 test('a guided station opens with what its profile names, whatever was chosen before', async () => {
-  const { demoMode } = await open({ isDemoModeEnabled: true, profile }, {
-    reloadPresets: () => asFiles(chatPreset('Assistant'), chatPreset('Guide'), comfyPreset('Draft'), comfyPreset('Fine')),
-  })
+  const { demoMode } = await open(
+    { isDemoModeEnabled: true, profile },
+    {
+      reloadPresets: () =>
+        asFiles(chatPreset('Assistant'), chatPreset('Guide'), comfyPreset('Draft'), comfyPreset('Fine')),
+    },
+  )
   usePresets().setLastUsedPreset('create-images', 'Fine')
   await Promise.all([demoMode.applyExplicitDefaults(), demoMode.applyExplicitDefaults()])
   const { backend, selectedModels } = useTextInference()
   const { activePresetName, lastUsedPresetName } = usePresets()
   expect({ activePresetName, lastUsedPresetName, backend, model: selectedModels.llamaCPP }).toEqual({
-    activePresetName: 'Guide', backend: 'llamaCPP', model: 'own/small.gguf',
+    activePresetName: 'Guide',
+    backend: 'llamaCPP',
+    model: 'own/small.gguf',
     lastUsedPresetName: { chat: 'Guide', 'create-images': 'Draft', 'edit-images': 'Edit by Prompt 2' },
   })
 })
@@ -242,14 +333,26 @@ test('each sample of image editing has its picture, and a profile may bring its 
   const pictures: string[] = []
   const images = { copyImageAsInputForMode: async ({ imageUrl }: { imageUrl: string }) => pictures.push(imageUrl) }
   for (const preset of ['Sketch to Photo', 'Upscale', 'Inpaint']) await populateImageEditHistory(images, preset)
-  expect(pictures).toEqual([expect.stringContaining('sketch_of_building'), expect.stringContaining('cat_low'), 'data:image/png;base64,AA=='])
+  expect(pictures).toEqual([
+    expect.stringContaining('sketch_of_building'),
+    expect.stringContaining('cat_low'),
+    'data:image/png;base64,AA==',
+  ])
 })
 
 test('a locked prompt sends the samples of its mode and nothing else', () => {
   const [chat, , edit, sketch] = FALLBACK_SAMPLE_PROMPTS
-  const offered = [sampleFor(FALLBACK_SAMPLE_PROMPTS, 'imageEdit', 'Sketch to Photo'), sampleFor(FALLBACK_SAMPLE_PROMPTS, 'imageEdit', 'Inpaint'),
-    sampleFor(FALLBACK_SAMPLE_PROMPTS, 'audio')]
+  const offered = [
+    sampleFor(FALLBACK_SAMPLE_PROMPTS, 'imageEdit', 'Sketch to Photo'),
+    sampleFor(FALLBACK_SAMPLE_PROMPTS, 'imageEdit', 'Inpaint'),
+    sampleFor(FALLBACK_SAMPLE_PROMPTS, 'audio'),
+  ]
   expect(offered).toEqual([sketch, edit, undefined])
   const texts = [` ${chat?.prompt}\n`, `${chat?.prompt} Really?`, '  ', edit?.prompt ?? '']
-  expect(texts.map((text) => isSamplePrompt(FALLBACK_SAMPLE_PROMPTS, 'chat', text))).toEqual([true, false, false, false])
+  expect(texts.map((text) => isSamplePrompt(FALLBACK_SAMPLE_PROMPTS, 'chat', text))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
 })

@@ -10,7 +10,12 @@ import { TRADE_SHOW_OPTIONS, pickSharedUseOptions } from '../../common/lib/share
 import { isHashedDemoPasscode, verifyDemoPasscode } from '../../common/lib/sharedUse/passcode.ts'
 import type { IpcFail, IpcMutationResult } from '../../common/types/rows.ts'
 import type { SharedUseOptions } from '../../common/types/settings.ts'
-import type { DemoConfigSaveResult, DemoConfigUpdate, DemoModeSettings, DemoProfile } from '../../common/types/sharedUse.ts'
+import type {
+  DemoConfigSaveResult,
+  DemoConfigUpdate,
+  DemoModeSettings,
+  DemoProfile,
+} from '../../common/types/sharedUse.ts'
 import { answerOf } from '../lib/answerOf.ts'
 import { sharedUseOptions } from '../lib/demoAwareStorage.ts'
 import { t, type MessageKey } from '../lib/texts.ts'
@@ -42,8 +47,9 @@ export const useDemoMode = defineStore('demoMode', () => {
   const ephemeral = isOn('demoModeEphemeral')
   const hasPasscode = computed(() => passcode.value !== '')
   const policyPresent = computed(() => source.value === 'policy')
-  const policyPasscodeUnhashed = computed(() =>
-    policyPresent.value && hasPasscode.value && !isHashedDemoPasscode(passcode.value))
+  const policyPasscodeUnhashed = computed(
+    () => policyPresent.value && hasPasscode.value && !isHashedDemoPasscode(passcode.value),
+  )
   const help = setUpFirstTimeHelp(profile, guidance)
 
   /** What set-up shows as saved. On a shared installation only the policy counts there, not what the user has set. */
@@ -52,7 +58,9 @@ export const useDemoMode = defineStore('demoMode', () => {
       return { enabled: false, resetInSeconds: null, options: { ...TRADE_SHOW_OPTIONS } }
     }
     return {
-      enabled: policyPresent.value || enabled.value, resetInSeconds: resetInSeconds.value, options: { ...options.value },
+      enabled: policyPresent.value || enabled.value,
+      resetInSeconds: resetInSeconds.value,
+      options: { ...options.value },
     }
   })
 
@@ -90,7 +98,9 @@ export const useDemoMode = defineStore('demoMode', () => {
     stopWatching = watchVisitor({
       resetInSeconds: () => resetInSeconds.value,
       isAsking: () => showResetDialog.value,
-      onIdle: () => { showResetDialog.value = true },
+      onIdle: () => {
+        showResetDialog.value = true
+      },
     })
   }
 
@@ -98,7 +108,9 @@ export const useDemoMode = defineStore('demoMode', () => {
 
   /** Answers whether the main process has agreed; the user is told when it hasn't. */
   async function succeeds<Result extends IpcMutationResult | DemoConfigSaveResult>(
-    ask: () => Promise<Result>, code: string, message: MessageKey,
+    ask: () => Promise<Result>,
+    code: string,
+    message: MessageKey,
   ): Promise<Exclude<Result, IpcFail> | null> {
     const result = await answerOf(ask())
     if (result.success) return result as Exclude<Result, IpcFail>
@@ -123,10 +135,15 @@ export const useDemoMode = defineStore('demoMode', () => {
     return done !== null
   }
 
-  async function saveConfig(update: DemoConfigUpdate): Promise<Extract<DemoConfigSaveResult, { success: true }> | null> {
+  async function saveConfig(
+    update: DemoConfigUpdate,
+  ): Promise<Extract<DemoConfigSaveResult, { success: true }> | null> {
     storeNow()
     const saved = await succeeds(
-      () => hostApi.demoMode.save(cloneForIpc(update)), 'demo-mode/save-failed', 'DEMO_MODE_SAVE_FAILED')
+      () => hostApi.demoMode.save(cloneForIpc(update)),
+      'demo-mode/save-failed',
+      'DEMO_MODE_SAVE_FAILED',
+    )
     if (saved && !saved.enteredDemoMode) await refreshFromMainConfig()
     return saved
   }
@@ -150,29 +167,50 @@ export const useDemoMode = defineStore('demoMode', () => {
 
   /** Once a page; after a failure the next call tries again. */
   function applyExplicitDefaults(): Promise<void> {
-    return (applying ??= begun.then(() => applyDemoModeExplicitDefaults(profile.value)).catch((failure: unknown) => {
-      applying = undefined
-      useErrors().report(failure, { code: 'demo-mode/defaults-failed', category: 'setup', surface: 'silent' })
-    }))
+    return (applying ??= begun
+      .then(() => applyDemoModeExplicitDefaults(profile.value))
+      .catch((failure: unknown) => {
+        applying = undefined
+        useErrors().report(failure, { code: 'demo-mode/defaults-failed', category: 'setup', surface: 'silent' })
+      }))
   }
 
   return {
-    enabled, options, profile, resetInSeconds, source, sharedInstall, showResetDialog,
+    enabled,
+    options,
+    profile,
+    resetInSeconds,
+    source,
+    sharedInstall,
+    showResetDialog,
     promptLocked: isOn('demoModePromptDisabled'),
     showSamplePrompts: isOn('demoModeSamplePrompts'),
     kiosk: isOn('demoModeKiosk'),
     lockSettings: isOn('demoModeLockSettings'),
     allowAttachments: computed(() => !enabled.value || options.value.demoModeAllowAttachments),
-    guidance, ephemeral, hasPasscode, showDemoToggle: hasPasscode, policyPresent, policyPasscodeUnhashed, savedSetup,
+    guidance,
+    ephemeral,
+    hasPasscode,
+    showDemoToggle: hasPasscode,
+    policyPresent,
+    policyPasscodeUnhashed,
+    savedSetup,
     /** Whether a save may go without a new passcode. */
-    savedPasscodeKeepable: computed(() =>
-      hasPasscode.value && (!sharedInstall.value || (policyPresent.value && !policyPasscodeUnhashed.value))),
+    savedPasscodeKeepable: computed(
+      () => hasPasscode.value && (!sharedInstall.value || (policyPresent.value && !policyPasscodeUnhashed.value)),
+    ),
     samplePrompts: computed(() => profile.value?.samplePrompts ?? FALLBACK_SAMPLE_PROMPTS),
     ...help.members,
-    refreshFromMainConfig, setEnabled, saveConfig, resetDemo, applyExplicitDefaults,
+    refreshFromMainConfig,
+    setEnabled,
+    saveConfig,
+    resetDemo,
+    applyExplicitDefaults,
     verifyPasscode: (entered: string) => verifyDemoPasscode(entered, passcode.value),
     restartIntoDemoMode: () => hostApi.demoMode.restart(),
-    cancelReset: () => { showResetDialog.value = false },
+    cancelReset: () => {
+      showResetDialog.value = false
+    },
   }
 })
 

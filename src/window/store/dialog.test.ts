@@ -9,7 +9,10 @@ import { useDialogStore } from './dialog.ts'
 let dialogs: ReturnType<typeof useDialogStore>
 /** What callers learned, in order. */
 let told: unknown[]
-const tell = (what: string) => (...details: unknown[]) => void told.push(details.length > 0 ? [what, ...details] : what)
+const tell =
+  (what: string) =>
+  (...details: unknown[]) =>
+    void told.push(details.length > 0 ? [what, ...details] : what)
 
 beforeEach(() => {
   setActivePinia(createPinia())
@@ -18,7 +21,10 @@ beforeEach(() => {
 })
 
 test('a warning that is replaced ends as cancelled, once', async () => {
-  dialogs.showWarningDialog('Needs memory', tell('confirmed'), { dontShowAgainKey: 'memory', onCancel: tell('cancelled') })
+  dialogs.showWarningDialog('Needs memory', tell('confirmed'), {
+    dontShowAgainKey: 'memory',
+    onCancel: tell('cancelled'),
+  })
   const confirmation = dialogs.requestConfirmation('Restart?', { confirmLabel: 'Restart' })
   expect({ ...dialogs.warning }).toMatchObject({ message: 'Restart?', confirmLabel: 'Restart' })
   expect(dialogs.warning?.dontShowAgainKey).toBeUndefined()
@@ -56,8 +62,16 @@ test('download requests are shown one after another, and one can be withdrawn wi
 })
 
 test.for([
-  { what: 'a download that is resumed succeeds', steps: () => dialogs.downloadCompleted(), told: ['a starts', ['a done', undefined]] },
-  { what: 'one that is given up failed', steps: () => dialogs.closeDownloadDialog(), told: ['a starts', ['a failed', 'no network']] },
+  {
+    what: 'a download that is resumed succeeds',
+    steps: () => dialogs.downloadCompleted(),
+    told: ['a starts', ['a done', undefined]],
+  },
+  {
+    what: 'one that is given up failed',
+    steps: () => dialogs.closeDownloadDialog(),
+    told: ['a starts', ['a failed', 'no network']],
+  },
   {
     what: 'a final failure is told at once and stays on the screen',
     steps: () => {
@@ -83,7 +97,9 @@ test('whoever asked for a download hears of it when the dialog is closed without
 
 test('a picture goes to whoever opened the camera last, and a failure there still closes it', () => {
   const picture = new File([], 'camera.png')
-  dialogs.showCameraDialog(() => { throw new Error('full') })
+  dialogs.showCameraDialog(() => {
+    throw new Error('full')
+  })
   expect(() => dialogs.handleCameraCapture(picture)).toThrow('full')
   dialogs.showCameraDialog(tell('taken'))
   dialogs.handleCameraCapture(picture)

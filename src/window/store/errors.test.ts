@@ -15,7 +15,8 @@ beforeEach(() => {
       return { hide() {} }
     })
   }
-  for (const channel of ['debug', 'info', 'warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {})
+  for (const channel of ['debug', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, channel).mockImplementation(() => {})
 })
 
 test('a failure that is reported on every level of its way up is shown once', () => {
@@ -30,15 +31,31 @@ test('a failure that is reported on every level of its way up is shown once', ()
 
 test('an error that brings its own description keeps it and only gains context', () => {
   const { report } = useErrors()
-  const silent = createAppError({ code: 'rag/slow', surface: 'silent', userMessage: 'Slow', context: { file: 'a.txt' } })
-  const reported = report(silent, { code: 'other', surface: 'toast', context: { file: 'b.txt', conversationKey: 'c1' } })
-  expect([reported === silent, reported.code, reported.context]).toEqual([true, 'rag/slow', { file: 'a.txt', conversationKey: 'c1' }])
+  const silent = createAppError({
+    code: 'rag/slow',
+    surface: 'silent',
+    userMessage: 'Slow',
+    context: { file: 'a.txt' },
+  })
+  const reported = report(silent, {
+    code: 'other',
+    surface: 'toast',
+    context: { file: 'b.txt', conversationKey: 'c1' },
+  })
+  expect([reported === silent, reported.code, reported.context]).toEqual([
+    true,
+    'rag/slow',
+    { file: 'a.txt', conversationKey: 'c1' },
+  ])
   expect(shown).toEqual([])
 })
 
 test.each([
-  ['error', 'toast', 'error: Text'], ['fatal', 'modal', 'error: Text'], ['warning', 'toast', 'warning: Text'],
-  ['info', 'toast', 'show: Text'], ['error', 'inline', undefined],
+  ['error', 'toast', 'error: Text'],
+  ['fatal', 'modal', 'error: Text'],
+  ['warning', 'toast', 'warning: Text'],
+  ['info', 'toast', 'show: Text'],
+  ['error', 'inline', undefined],
 ] as const)('%s on surface %s shows %s', (severity, surface, expected) => {
   useErrors().report('Text', { severity, surface })
   expect(shown[0]).toBe(expected)
@@ -48,14 +65,19 @@ test('a cancellation is no noise, and a page that can neither log nor draw still
   const errors = useErrors()
   errors.report(createCancellation())
   expect([shown, vi.mocked(console.error).mock.calls, vi.mocked(console.debug).mock.calls.length]).toEqual([[], [], 1])
-  vi.mocked(console.error).mockImplementation(() => { throw new Error('no console') })
-  vi.mocked(toast.error).mockImplementation(() => { throw new Error('no page') })
+  vi.mocked(console.error).mockImplementation(() => {
+    throw new Error('no console')
+  })
+  vi.mocked(toast.error).mockImplementation(() => {
+    throw new Error('no page')
+  })
   expect(errors.report('Broken').userMessage).toBe('Broken')
 })
 
 test('the newest fifty are kept', () => {
   const errors = useErrors()
   for (let number = 1; number <= 51; number++) errors.report(`failure ${number}`, { surface: 'silent' })
-  expect([errors.recentErrors.length, errors.recentErrors[0].userMessage, errors.recentErrors[49].userMessage])
-    .toEqual([50, 'failure 51', 'failure 2'])
+  expect([errors.recentErrors.length, errors.recentErrors[0].userMessage, errors.recentErrors[49].userMessage]).toEqual(
+    [50, 'failure 51', 'failure 2'],
+  )
 })

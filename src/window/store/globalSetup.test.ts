@@ -24,7 +24,10 @@ test('set-up waits for the required backend, which an event may bring', async ()
   host.emit({ type: 'service', info: service('ai-backend') })
   await vi.advanceTimersByTimeAsync(100)
   await ready
-  expect([global.apiHost, global.state]).toEqual(['http://127.0.0.1:59000', { version: '1.2.3', modelFolderReadOnly: true }])
+  expect([global.apiHost, global.state]).toEqual([
+    'http://127.0.0.1:59000',
+    { version: '1.2.3', modelFolderReadOnly: true },
+  ])
   vi.useRealTimers()
 })
 
@@ -40,12 +43,18 @@ test('without it set-up fails after fifteen seconds', async () => {
 test('the product mode comes from the machine settings, else from the hardware', async () => {
   const host = freshWindow({ getLocalSettings: () => LocalSettingsSchema.parse({ productMode: 'essentials' }) })
   const mode = useProductMode()
-  expect([await mode.ensureReady(), mode.productMode, host.callsOf('updateLocalSettings')])
-    .toEqual(['ready', 'essentials', [[{ productMode: 'essentials' }]]])
+  expect([await mode.ensureReady(), mode.productMode, host.callsOf('updateLocalSettings')]).toEqual([
+    'ready',
+    'essentials',
+    [[{ productMode: 'essentials' }]],
+  ])
 
   freshWindow({ detectHardwareForModeRecommendation: () => Promise.reject(new Error('no probe')) })
-  expect([await useProductMode().ensureReady(), useProductMode().hardwareRecommendation?.recommendedMode, useProductMode().hardwareRecommendation?.success])
-    .toEqual(['needsSelection', 'studio', false])
+  expect([
+    await useProductMode().ensureReady(),
+    useProductMode().hardwareRecommendation?.recommendedMode,
+    useProductMode().hardwareRecommendation?.success,
+  ]).toEqual(['needsSelection', 'studio', false])
 })
 
 test('a mode that can not be written stays chosen, and the user is told', async () => {
@@ -56,8 +65,14 @@ test('a mode that can not be written stays chosen, and the user is told', async 
   expect(toast.error).toHaveBeenCalledWith('The disk is full')
 })
 
-test.each([[null, true], [undefined, false], [true, false], [false, true]])('tools under Shared Use, switched off: %s', (disabled, allowed) => {
+test.each([
+  [null, true],
+  [undefined, false],
+  [true, false],
+  [false, true],
+])('tools under Shared Use, switched off: %s', (disabled, allowed) => {
   freshWindow()
-  globalThis.__ZMBX_SHARED_USE__ = disabled === null ? null : SharedUseOptionsSchema.parse({ demoModeToolCallingDisabled: disabled })
+  globalThis.__ZMBX_SHARED_USE__ =
+    disabled === null ? null : SharedUseOptionsSchema.parse({ demoModeToolCallingDisabled: disabled })
   expect(useProductMode().toolCallingAllowed).toBe(allowed)
 })

@@ -27,7 +27,9 @@ const languageOptions = [
 ]
 
 /** One file a language, fetched when it is chosen. English is in the first script already. */
-const languageFiles = import.meta.glob<Record<string, string>>(['../i18n/*.json', '!../i18n/en-US.json'], { import: 'default' })
+const languageFiles = import.meta.glob<Record<string, string>>(['../i18n/*.json', '!../i18n/en-US.json'], {
+  import: 'default',
+})
 
 export const useI18N = defineStore('i18n', () => {
   /** Also the locale of dates and ordinals. */
@@ -68,7 +70,12 @@ async function readLocaleSettings(): Promise<LocaleSettings> {
   try {
     return await hostApi.getLocaleSettings()
   } catch (error) {
-    useErrors().report(error, { code: 'i18n/locale-unknown', category: 'backend', severity: 'warning', surface: 'silent' })
+    useErrors().report(error, {
+      code: 'i18n/locale-unknown',
+      category: 'backend',
+      severity: 'warning',
+      surface: 'silent',
+    })
     return { locale: ENGLISH, languageOverride: null }
   }
 }

@@ -15,7 +15,7 @@ export const useOemBranding = defineStore('oemBranding', () => {
   function initialize(): Promise<void> {
     answer ??= hostApi.detectOem().then(
       (oem) => void (vendor.value = oem.vendor),
-      (error: unknown) => console.warn('The maker of this computer is unknown:', error)
+      (error: unknown) => console.warn('The maker of this computer is unknown:', error),
     )
     return answer
   }

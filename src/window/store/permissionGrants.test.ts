@@ -7,7 +7,6 @@ import { usePermissionGrants } from './permissionGrants.ts'
 const first: PermissionGrant = { key: 'vram-warning:Video', origin: 'remember', createdAt: 1 }
 const second: PermissionGrant = { key: 'vram-warning:Draft', origin: 'remember', createdAt: 2 }
 
-
 async function open(answers: Answers = {}, stored: Record<string, string> = {}) {
   const file = new Map([first, second].map((grant) => [grant.key, grant]))
   freshWindow({
@@ -37,7 +36,9 @@ test('a revoked permission comes back with its date', async () => {
 
 test('of two changes at once only the refused one is taken back', async () => {
   const refusal = Promise.withResolvers<{ success: false; error: string }>()
-  const { grants, keys } = await open({ 'permissions:revoke': (key) => (key === first.key ? refusal.promise : { success: true }) })
+  const { grants, keys } = await open({
+    'permissions:revoke': (key) => (key === first.key ? refusal.promise : { success: true }),
+  })
   const both = Promise.all([grants.revoke(first.key), grants.revoke(second.key)])
   expect(keys()).toEqual([])
   refusal.resolve({ success: false, error: 'locked' })
@@ -46,16 +47,20 @@ test('of two changes at once only the refused one is taken back', async () => {
 })
 
 test('a batch goes on after a refusal and says what came of each', async () => {
-  const refuseFirst = (key: string) => (key === first.key ? Promise.reject(new Error('locked')) : { success: true as const })
+  const refuseFirst = (key: string) =>
+    key === first.key ? Promise.reject(new Error('locked')) : { success: true as const }
   const { grants, keys } = await open({ 'permissions:revoke': refuseFirst })
   expect(await grants.revokeAll([first, second])).toEqual({ done: [second], failed: [first], error: 'locked' })
   expect(keys()).toEqual([first.key])
 })
 
-const leftovers = { 'memoryAlertSuppress_Old': '1', 'memoryAlertSuppress_No': '0', other: '1' }
+const leftovers = { memoryAlertSuppress_Old: '1', memoryAlertSuppress_No: '0', other: '1' }
 
 test('what older versions kept in the browser moves to the file once', async () => {
-  const { keys } = await open({}, { ...leftovers, permissionGrants: JSON.stringify({ grants: { a: { ...first, key: 'a' } } }) })
+  const { keys } = await open(
+    {},
+    { ...leftovers, permissionGrants: JSON.stringify({ grants: { a: { ...first, key: 'a' } } }) },
+  )
   expect(keys()).toEqual(['vram-warning:Old', second.key, first.key, 'a'])
   expect(Object.keys(localStorage)).toEqual(['other'])
 })

@@ -33,7 +33,11 @@ export const usePermissionGrants = defineStore('permissionGrants', () => {
   }
 
   /** Only this key goes back after a refusal: others may have changed meanwhile. */
-  async function write(key: string, grant: PermissionGrant | undefined, tell: () => Promise<IpcOk | IpcFail>): Promise<IpcOk | IpcFail> {
+  async function write(
+    key: string,
+    grant: PermissionGrant | undefined,
+    tell: () => Promise<IpcOk | IpcFail>,
+  ): Promise<IpcOk | IpcFail> {
     const before = grants.value[key]
     put(key, grant)
     const answer = await answerOf(tell())
@@ -71,7 +75,13 @@ export const usePermissionGrants = defineStore('permissionGrants', () => {
   }
 
   return {
-    grants, list, grant, revoke, restore, refresh, init,
+    grants,
+    list,
+    grant,
+    revoke,
+    restore,
+    refresh,
+    init,
     has: (key: string) => key in grants.value,
     revokeAll: (wanted: readonly PermissionGrant[]) => oneByOne(wanted, ({ key }) => revoke(key)),
     restoreAll: (wanted: readonly PermissionGrant[]) => oneByOne(wanted, restore),
@@ -79,7 +89,8 @@ export const usePermissionGrants = defineStore('permissionGrants', () => {
 })
 
 async function oneByOne(
-  grants: readonly PermissionGrant[], write: (grant: PermissionGrant) => Promise<IpcOk | IpcFail>
+  grants: readonly PermissionGrant[],
+  write: (grant: PermissionGrant) => Promise<IpcOk | IpcFail>,
 ): Promise<GrantBatchResult> {
   const result: GrantBatchResult = { done: [], failed: [] }
   for (const grant of grants) {

@@ -15,8 +15,12 @@ import { connectUpperStores, type UpperStores } from './upperStores.ts'
 
 const video = comfyPreset('Film', { category: 'create-videos' })
 const catalogue = [
-  chatPreset('Assistant'), chatPreset('Agent', { agentPreset: true }), chatPreset('Speech', { category: 'audio', ttsPreset: true }),
-  comfyPreset('Draft'), comfyPreset('Fine', { displayPriority: 1, variants: [{ name: 'a' }, { name: 'b' }] }), video,
+  chatPreset('Assistant'),
+  chatPreset('Agent', { agentPreset: true }),
+  chatPreset('Speech', { category: 'audio', ttsPreset: true }),
+  comfyPreset('Draft'),
+  comfyPreset('Fine', { displayPriority: 1, variants: [{ name: 'a' }, { name: 'b' }] }),
+  video,
 ]
 
 beforeEach(() => {
@@ -40,8 +44,12 @@ async function open(presets: Preset[] = catalogue) {
 test('a switch activates the preset with its variant, moves the mode and loads the settings', async () => {
   const { presets, switching, loaded, now } = await open()
   expect(await switching.switchPreset('Fine', { variant: 'b' })).toEqual({ success: true })
-  expect([now(), presets.activeVariantName, loaded, presets.lastUsedPresetName])
-    .toEqual([['imageGen', 'Fine'], { Fine: 'b' }, ['image Fine'], { 'create-images': 'Fine' }])
+  expect([now(), presets.activeVariantName, loaded, presets.lastUsedPresetName]).toEqual([
+    ['imageGen', 'Fine'],
+    { Fine: 'b' },
+    ['image Fine'],
+    { 'create-images': 'Fine' },
+  ])
   await switching.switchPreset('Agent', { skipModeSwitch: true, skipLastUsedUpdate: true })
   expect([now(), presets.lastUsedPresetName]).toEqual([['imageGen', 'Agent'], { 'create-images': 'Fine' }])
 })
@@ -50,7 +58,10 @@ test('an unknown preset is told once, and a second switch waits for nobody', asy
   const { switching } = await open()
   const first = switching.switchPreset('Draft')
   expect(await switching.switchPreset('Fine')).toEqual({ success: false, error: 'Preset switch already in progress' })
-  expect([await first, await switching.switchPreset('X')]).toEqual([{ success: true }, { success: false, error: 'Preset not found: X' }])
+  expect([await first, await switching.switchPreset('X')]).toEqual([
+    { success: true },
+    { success: false, error: 'Preset not found: X' },
+  ])
   expect(vi.mocked(toast.error).mock.calls).toEqual([['Could not switch preset.']])
   expect([useErrors().lastError?.code, switching.isSwitching]).toEqual(['preset/switch-failed', false])
 })
@@ -62,7 +73,11 @@ test('a declined memory warning changes nothing', async () => {
   expect([await switching.switchPreset('Film'), now()]).toEqual([{ success: false }, ['chat', null]])
   expect(confirmMemoryUse.mock.calls[0][0].presetName).toBe('Film')
   connectUpperStores({ isGuided: () => true })
-  expect([await switching.switchPreset('Film'), now(), confirmMemoryUse.mock.calls.length]).toEqual([{ success: true }, ['video', 'Film'], 1])
+  expect([await switching.switchPreset('Film'), now(), confirmMemoryUse.mock.calls.length]).toEqual([
+    { success: true },
+    ['video', 'Film'],
+    1,
+  ])
 })
 
 test('a chat preset without a backend offers set-up, unless the cloud can serve it', async () => {
@@ -119,7 +134,11 @@ test('a media mode without its backend offers set-up and stays closed', async ()
   const { prompt } = await open()
   connectUpperStores({ openSetup: () => {} })
   useBackendServices().info = [service('comfyui-backend', { isSetUp: false })]
-  expect([prompt.setCurrentMode('video'), prompt.currentMode, useDialogStore().warningDialogVisible]).toEqual([false, 'chat', true])
+  expect([prompt.setCurrentMode('video'), prompt.currentMode, useDialogStore().warningDialogVisible]).toEqual([
+    false,
+    'chat',
+    true,
+  ])
 })
 
 test.each([

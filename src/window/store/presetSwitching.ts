@@ -26,7 +26,10 @@ export interface SwitchOptions {
 }
 
 /** A switch that the user declined fails without a text. */
-export interface SwitchResult { success: boolean; error?: string }
+export interface SwitchResult {
+  success: boolean
+  error?: string
+}
 
 const MEMORY_QUESTION = 'Your computer may become slow, or the run may fail. Do you want to continue?'
 const VIDEO_WARNING = `Making a video needs **a lot of graphics memory**. ${MEMORY_QUESTION}`
@@ -73,14 +76,17 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
     if (next !== undefined) await switchPreset(next, { skipMemoryAlert: true })
   }
 
-  watch(() => presets.presets, (_, before) => {
-    const isFirstLoad = before.length === 0
-    const active = presets.activePreset
-    const wasRemoved = !active && before.some(({ name }) => name === presets.activePresetName)
-    if (wasRemoved || (!isFirstLoad && active && presetToMode(active) === usePromptStore().currentMode)) {
-      void reconcileActivePresetAfterCatalogReload()
-    }
-  })
+  watch(
+    () => presets.presets,
+    (_, before) => {
+      const isFirstLoad = before.length === 0
+      const active = presets.activePreset
+      const wasRemoved = !active && before.some(({ name }) => name === presets.activePresetName)
+      if (wasRemoved || (!isFirstLoad && active && presetToMode(active) === usePromptStore().currentMode)) {
+        void reconcileActivePresetAfterCatalogReload()
+      }
+    },
+  )
 
   return { isSwitching, switchPreset, reconcileActivePresetAfterCatalogReload }
 })
@@ -102,7 +108,8 @@ function lacksBackend(preset: Preset): boolean {
 
 async function confirmMemoryUse(preset: Preset): Promise<boolean> {
   const isVideo = preset.category === 'create-videos'
-  if (preset.type !== 'comfy' || !(isVideo || highMemoryPresets.includes(preset.name)) || upperStores.isGuided?.()) return true
+  if (preset.type !== 'comfy' || !(isVideo || highMemoryPresets.includes(preset.name)) || upperStores.isGuided?.())
+    return true
   const message = isVideo ? VIDEO_WARNING : HIGH_MEMORY_WARNING
   return (await upperStores.confirmMemoryUse?.({ presetName: preset.name, message })) ?? true
 }

@@ -25,14 +25,18 @@ async function loadPresets(answers: Answers) {
 }
 
 const variants: PresetVariant[] = [
-  { name: 'Fast' }, { name: 'Fine', overrides: { description: 'fine' } }, { name: 'Karvex', backend: 'karvex', requiresService: 'karvex-backend' },
+  { name: 'Fast' },
+  { name: 'Fine', overrides: { description: 'fine' } },
+  { name: 'Karvex', backend: 'karvex', requiresService: 'karvex-backend' },
   { name: 'Karvex 2', backend: 'karvex' },
 ]
 
 test('a broken file costs only itself, and a preset of the user stands in the place of the shipped one', async () => {
   const { names, presets } = await loadPresets({
     reloadPresets: () => [
-      ...asFiles(chatPreset('A'), chatPreset('B')), { content: '{ no json', image: null }, { content: '{"type":"film"}', image: null },
+      ...asFiles(chatPreset('A'), chatPreset('B')),
+      { content: '{ no json', image: null },
+      { content: '{"type":"film"}', image: null },
       { ...asFiles(chatPreset('C'))[0], image: 'data:image/png;base64,AA==' },
     ],
     loadUserPresets: () => asFiles(chatPreset('Mine'), chatPreset('A', { description: ' of mine' })),
@@ -47,7 +51,11 @@ test('reloading one half never takes the other away, and a failed reload takes n
     loadUserPresets: () => asFiles(chatPreset('Mine')),
   })
   const lists: string[][] = []
-  watch(() => presets.presets, () => lists.push(names()), { flush: 'sync' })
+  watch(
+    () => presets.presets,
+    () => lists.push(names()),
+    { flush: 'sync' },
+  )
   host.answer({ reloadPresets: () => asFiles(chatPreset('New')) })
   await presets.loadPresetsFromFiles()
   host.answer({ reloadPresets: () => Promise.reject(new Error('gone')) })
@@ -63,28 +71,50 @@ test('saving and removing a preset of the user', async () => {
     loadUserPresets: () => saved.map((content) => ({ content, image: null })),
     deleteUserPreset: (name) => name === 'A',
   })
-  expect([await presets.addPreset({ name: 'broken' }), await presets.addPreset(chatPreset('A', { description: ' of mine' })), names()])
-    .toEqual([false, true, ['A of mine']])
-  expect([await presets.removeUserPreset('B'), await presets.removeUserPreset('A'), names()]).toEqual([false, true, ['A']])
+  expect([
+    await presets.addPreset({ name: 'broken' }),
+    await presets.addPreset(chatPreset('A', { description: ' of mine' })),
+    names(),
+  ]).toEqual([false, true, ['A of mine']])
+  expect([await presets.removeUserPreset('B'), await presets.removeUserPreset('A'), names()]).toEqual([
+    false,
+    true,
+    ['A'],
+  ])
   host.answer({ saveUserPreset: () => false })
   expect(await presets.addPreset(chatPreset('C'))).toBe(false)
 })
 
 test('lists hold what can be picked here and now', async () => {
   const { presets } = await loadPresets({
-    reloadPresets: () => asFiles(
-      chatPreset('Plain'), chatPreset('First', { displayPriority: 5 }), chatPreset('Hidden', { excludeFromChatPresetPicker: true }),
-      chatPreset('Npu', { requiresNpuSupport: true }), chatPreset('Partner', { requiresTrevane: true }),
-      chatPreset('Listen', { category: 'audio', sttPreset: true }), comfyPreset('Draft')),
+    reloadPresets: () =>
+      asFiles(
+        chatPreset('Plain'),
+        chatPreset('First', { displayPriority: 5 }),
+        chatPreset('Hidden', { excludeFromChatPresetPicker: true }),
+        chatPreset('Npu', { requiresNpuSupport: true }),
+        chatPreset('Partner', { requiresTrevane: true }),
+        chatPreset('Listen', { category: 'audio', sttPreset: true }),
+        comfyPreset('Draft'),
+      ),
   })
   const pickable = () => presets.getPresetsByCategories(['chat', 'audio'], 'chat').map(({ name }) => name)
   const selectable = () => [...presets.chatPresets, ...presets.audioPresets].map(({ name }) => name)
-  expect([pickable(), selectable()]).toEqual([['First', 'Plain', 'Npu', 'Listen'], ['Plain', 'First', 'Listen']])
+  expect([pickable(), selectable()]).toEqual([
+    ['First', 'Plain', 'Npu', 'Listen'],
+    ['Plain', 'First', 'Listen'],
+  ])
 
   useProductMode().productMode = 'voridu'
-  expect([pickable(), selectable()]).toEqual([['First', 'Plain', 'Npu'], ['Plain', 'First']])
+  expect([pickable(), selectable()]).toEqual([
+    ['First', 'Plain', 'Npu'],
+    ['Plain', 'First'],
+  ])
   connectUpperStores({ hasExternalTranscription: () => true })
-  expect([pickable(), selectable()]).toEqual([['First', 'Plain', 'Npu', 'Listen'], ['Plain', 'First', 'Listen']])
+  expect([pickable(), selectable()]).toEqual([
+    ['First', 'Plain', 'Npu', 'Listen'],
+    ['Plain', 'First', 'Listen'],
+  ])
 
   const backends = useBackendServices()
   backends.info = [
@@ -97,7 +127,8 @@ test('lists hold what can be picked here and now', async () => {
 
 test('a preset that no view can open is as good as not shipped', async () => {
   const { names, presets } = await loadPresets({
-    reloadPresets: () => asFiles(chatPreset('Agent', { agentPreset: true }), comfyPreset('Draft'), chatPreset('Assistant')),
+    reloadPresets: () =>
+      asFiles(chatPreset('Agent', { agentPreset: true }), comfyPreset('Draft'), chatPreset('Assistant')),
   })
   Object.assign(presets, { activePresetName: 'Agent', lastUsedPresetName: { chat: 'Agent' } })
   expect([names(), presets.firstPresetOf('chat')]).toEqual([['Agent', 'Draft', 'Assistant'], 'Agent'])
@@ -106,29 +137,48 @@ test('a preset that no view can open is as good as not shipped', async () => {
 })
 
 test('a preset stored under its former name stays active, and keeps what was stored for it', async () => {
-  const sections = { presets: { settingsPerPreset: { 'Game Maker': { a: 1 } }, lastUsedPresetName: { chat: 'Game Maker' } } }
-  freshWindow({ reloadPresets: () => asFiles(chatPreset('Dodo Rurid')), 'preferences:read': () => ({ success: true, sections }) })
+  const sections = {
+    presets: { settingsPerPreset: { 'Game Maker': { a: 1 } }, lastUsedPresetName: { chat: 'Game Maker' } },
+  }
+  freshWindow({
+    reloadPresets: () => asFiles(chatPreset('Dodo Rurid')),
+    'preferences:read': () => ({ success: true, sections }),
+  })
   localStorage.setItem('presets', JSON.stringify({ activePresetName: 'Game Maker', activeVariantName: {} }))
   const presets = usePresets()
   expect(presets.activePresetName).toBe('Dodo Rurid')
   await presets.init()
   await flushPromises()
-  expect([presets.activePreset?.name, presets.settingsPerPreset, presets.getLastUsedPreset(['audio', 'chat'])])
-    .toEqual(['Dodo Rurid', { 'Dodo Rurid': { a: 1 } }, 'Dodo Rurid'])
+  expect([presets.activePreset?.name, presets.settingsPerPreset, presets.getLastUsedPreset(['audio', 'chat'])]).toEqual(
+    ['Dodo Rurid', { 'Dodo Rurid': { a: 1 } }, 'Dodo Rurid'],
+  )
 })
 
 test('a preset with variants always runs with one, and each backend remembers its own', async () => {
-  const { presets } = await loadPresets({ reloadPresets: () => asFiles(comfyPreset('Draft', { variants }), comfyPreset('Plain')) })
+  const { presets } = await loadPresets({
+    reloadPresets: () => asFiles(comfyPreset('Draft', { variants }), comfyPreset('Plain')),
+  })
   presets.activePresetName = 'Draft'
-  expect([presets.activeVariantName, presets.getActiveBackend('Draft'), presets.getActiveBackend('Plain')])
-    .toEqual([{ Draft: 'Fast' }, 'comfyui', undefined])
-  expect([presets.getDistinctBackendsForPreset('Draft'), presets.pickInitialVariantForBackend('Draft', 'karvex')])
-    .toEqual([['comfyui', 'karvex'], 'Karvex 2'])
+  expect([presets.activeVariantName, presets.getActiveBackend('Draft'), presets.getActiveBackend('Plain')]).toEqual([
+    { Draft: 'Fast' },
+    'comfyui',
+    undefined,
+  ])
+  expect([
+    presets.getDistinctBackendsForPreset('Draft'),
+    presets.pickInitialVariantForBackend('Draft', 'karvex'),
+  ]).toEqual([['comfyui', 'karvex'], 'Karvex 2'])
 
   presets.setActiveVariant('Draft', 'Karvex')
   presets.setActiveVariant('Draft', 'Fine')
-  expect([presets.activePresetWithVariant?.description, presets.pickInitialVariantForBackend('Draft', 'karvex')]).toEqual(['fine', 'Karvex'])
-  expect([presets.resolvePresetVariant('Draft', 'Gone')?.description, presets.resolvePresetVariant('Gone')]).toEqual([undefined, undefined])
+  expect([
+    presets.activePresetWithVariant?.description,
+    presets.pickInitialVariantForBackend('Draft', 'karvex'),
+  ]).toEqual(['fine', 'Karvex'])
+  expect([presets.resolvePresetVariant('Draft', 'Gone')?.description, presets.resolvePresetVariant('Gone')]).toEqual([
+    undefined,
+    undefined,
+  ])
   presets.setActiveVariant('Draft', null)
   expect(presets.activeVariantName).toEqual({ Draft: 'Fast' })
 })
@@ -140,6 +190,12 @@ test("a chat preset's settings also go to the store that loads them", async () =
   presets.saveSettingsForPreset('Assistant', { selectedDeviceId: 'GPU.0' })
   presets.saveSettingsForPreset('Assistant', { backend: 'karvex' })
   presets.saveSettingsForPreset('Draft', { seed: 1 })
-  expect(presets.settingsPerPreset).toEqual({ Assistant: { selectedDeviceId: 'GPU.0', backend: 'karvex' }, Draft: { seed: 1 } })
-  expect(mergeChatSettings.mock.calls).toEqual([['Assistant', { selectedDeviceId: 'GPU.0' }], ['Assistant', { backend: 'karvex' }]])
+  expect(presets.settingsPerPreset).toEqual({
+    Assistant: { selectedDeviceId: 'GPU.0', backend: 'karvex' },
+    Draft: { seed: 1 },
+  })
+  expect(mergeChatSettings.mock.calls).toEqual([
+    ['Assistant', { selectedDeviceId: 'GPU.0' }],
+    ['Assistant', { backend: 'karvex' }],
+  ])
 })

@@ -62,20 +62,33 @@ export const usePresets = defineStore('presets', () => {
   /** What a mode opens with: the preset last used there, else the first of its list. */
   function firstPresetOf(mode: ModeType): string | undefined {
     const categories = MODE_TO_CATEGORIES[mode]
-    return selection.getLastUsedPreset(categories) ?? getPresetsByCategories(categories, MODE_TO_PRESET_TYPE[mode])[0]?.name
+    return (
+      selection.getLastUsedPreset(categories) ?? getPresetsByCategories(categories, MODE_TO_PRESET_TYPE[mode])[0]?.name
+    )
   }
 
   const selectableChatTypePresets = computed(() =>
-    catalog.presets.value.filter((preset): preset is ChatPreset =>
-      preset.type === 'chat' &&
-      isOffered(preset) &&
-      (!preset.requiresNpuSupport || hasNpu()) &&
-      (!preset.requiresTrevane || backends.isTrevaneBuildUsable)))
-  const chatPresets = computed(() => selectableChatTypePresets.value.filter(({ category }) => category !== AUDIO_CATEGORY))
-  const audioPresets = computed(() => selectableChatTypePresets.value.filter(({ category }) => category === AUDIO_CATEGORY))
+    catalog.presets.value.filter(
+      (preset): preset is ChatPreset =>
+        preset.type === 'chat' &&
+        isOffered(preset) &&
+        (!preset.requiresNpuSupport || hasNpu()) &&
+        (!preset.requiresTrevane || backends.isTrevaneBuildUsable),
+    ),
+  )
+  const chatPresets = computed(() =>
+    selectableChatTypePresets.value.filter(({ category }) => category !== AUDIO_CATEGORY),
+  )
+  const audioPresets = computed(() =>
+    selectableChatTypePresets.value.filter(({ category }) => category === AUDIO_CATEGORY),
+  )
 
-  const mediaPresets = (wanted: string) => computed(() =>
-    catalog.presets.value.filter((preset): preset is ComfyUiPreset => preset.type === 'comfy' && preset.category === wanted))
+  const mediaPresets = (wanted: string) =>
+    computed(() =>
+      catalog.presets.value.filter(
+        (preset): preset is ComfyUiPreset => preset.type === 'comfy' && preset.category === wanted,
+      ),
+    )
 
   void catalog.reloadAfterProductModeChange()
 

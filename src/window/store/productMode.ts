@@ -7,7 +7,11 @@ import { sharedUseOptions } from '../lib/demoAwareStorage.ts'
 import { updateLocalSettingsReported } from './updateLocalSettings.ts'
 
 const NO_RECOMMENDATION: HardwareRecommendationResult = {
-  success: false, recommendedMode: 'studio', detectedDevices: [], hasVoriduGpu: false, modeCatalog: [],
+  success: false,
+  recommendedMode: 'studio',
+  detectedDevices: [],
+  hasVoriduGpu: false,
+  modeCatalog: [],
 }
 
 export const useProductMode = defineStore('productMode', () => {
@@ -56,7 +60,14 @@ export const useProductMode = defineStore('productMode', () => {
   }
 
   return {
-    productMode, hardwareRecommendation, isVoriduModeSelected, toolCallingAllowed,
-    hydrateFromMain, syncToMain, detectRecommendation, selectMode, ensureReady,
+    productMode,
+    hardwareRecommendation,
+    isVoriduModeSelected,
+    toolCallingAllowed,
+    hydrateFromMain,
+    syncToMain,
+    detectRecommendation,
+    selectMode,
+    ensureReady,
   }
 })

@@ -61,29 +61,38 @@ export const usePromptStore = defineStore('prompt', () => {
     const isWatching = postponedMode !== null
     postponedMode = mode
     if (isWatching) return
-    whenever(() => !switching.isSwitching, () => {
-      const newest = postponedMode
-      postponedMode = null
-      if (newest) setCurrentMode(newest)
-    })
+    whenever(
+      () => !switching.isSwitching,
+      () => {
+        const newest = postponedMode
+        postponedMode = null
+        if (newest) setCurrentMode(newest)
+      },
+    )
   }
 
   /** Once the catalogue and an active preset are there: a chat or audio preset opens its own mode. */
   function alignModeToActivePreset(): void {
-    whenever(() => presets.catalogLoaded && presets.activePresetName !== null, () => {
-      const mode = presets.activePreset && presetToMode(presets.activePreset)
-      if (mode === 'chat' || mode === 'audio') setModeOnly(mode)
-    })
+    whenever(
+      () => presets.catalogLoaded && presets.activePresetName !== null,
+      () => {
+        const mode = presets.activePreset && presetToMode(presets.activePreset)
+        if (mode === 'chat' || mode === 'audio') setModeOnly(mode)
+      },
+    )
   }
 
   /** Each time the window starts to run. A start page wins over the active preset, once. */
   function syncModeToActivePreset(): void {
-    whenever(() => presets.catalogLoaded, () => {
-      const wished = startMode
-      startMode = null
-      if (wished && setCurrentMode(wished)) return
-      if (presets.activePreset?.type === 'chat') setModeOnly(presetToMode(presets.activePreset))
-    })
+    whenever(
+      () => presets.catalogLoaded,
+      () => {
+        const wished = startMode
+        startMode = null
+        if (wished && setCurrentMode(wished)) return
+        if (presets.activePreset?.type === 'chat') setModeOnly(presetToMode(presets.activePreset))
+      },
+    )
   }
 
   function submitPrompt(text: string): void {
@@ -101,9 +110,16 @@ export const usePromptStore = defineStore('prompt', () => {
   }
 
   return {
-    currentMode, promptSubmitted, injectedPromptText,
+    currentMode,
+    promptSubmitted,
+    injectedPromptText,
     getCurrentMode: () => currentMode.value,
-    setCurrentMode, setModeOnly, alignModeToActivePreset, syncModeToActivePreset, submitPrompt, cancelProcessing,
+    setCurrentMode,
+    setModeOnly,
+    alignModeToActivePreset,
+    syncModeToActivePreset,
+    submitPrompt,
+    cancelProcessing,
     injectPromptText: (text: string) => void (injectedPromptText.value = text),
     /** One handler a mode; a later one takes the place of the earlier. */
     registerSubmitCallback: (mode: ModeType, submit: SubmitHandler) => void submitHandlers.set(mode, submit),

@@ -30,7 +30,7 @@ export const useTheme = defineStore('theme', () => {
         console.warn('[theme] The next start begins in the wrong colours:', error)
       }
     },
-    { immediate: true, flush: 'sync' }
+    { immediate: true, flush: 'sync' },
   )
 
   return { availableThemes, selected, active, init: preference.init }

@@ -82,7 +82,7 @@ function build(kind: keyof typeof KINDS, text: string, options: ToastOptions): H
         hide()
         run()
       },
-      { once: true }
+      { once: true },
     )
     line.append(button)
   }
@@ -95,7 +95,7 @@ function display(
   kind: keyof typeof KINDS,
   text: string,
   options: ToastOptions = {},
-  transitions = TRANSITIONS
+  transitions = TRANSITIONS,
 ): { hide: () => void } {
   clearTimeout(current?.timer)
   current?.layer.remove()

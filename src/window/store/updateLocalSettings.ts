@@ -5,7 +5,7 @@ import { useErrors } from './errors.ts'
 /** Changes machine settings. Answers whether they were; a failure has been reported by then. */
 export async function updateLocalSettingsReported(
   changes: Partial<LocalSettings>,
-  surface: AppErrorSurface = 'toast'
+  surface: AppErrorSurface = 'toast',
 ): Promise<boolean> {
   try {
     const answer = await hostApi.updateLocalSettings(changes)

@@ -11,12 +11,19 @@ import { openChatWindow } from './chat/testing.ts'
 import { llamaCppFitTarget, useLlamaCppVramFit, useVramFitLevels, type VramFitTarget } from './vramFit.ts'
 
 const dense: LlamaCppVramInputs = {
-  arch: { blockCount: 32, embeddingLength: 4096, headCount: 32, headCountKv: 8, vocabSize: 128256 }, weightsBytes: 4 * GIB, mmprojBytes: 0,
+  arch: { blockCount: 32, embeddingLength: 4096, headCount: 32, headCountKv: 8, vocabSize: 128256 },
+  weightsBytes: 4 * GIB,
+  mmprojBytes: 0,
 }
 const model: ListedModel = { name: 'own/a/a.gguf', type: 'llamaCPP', downloaded: true, maxContextSize: 131072 }
 const other: ListedModel = { name: 'own/b/b.gguf', type: 'llamaCPP', mmproj: 'own/b/mmproj-BF16.gguf' }
-const gpu = (memTotalMiB: number, fields: Partial<GpuSample> = {}): GpuSample =>
-  ({ id: '0', name: 'Quorvin Q200', vendor: 'voridu', memTotalMiB, ...fields })
+const gpu = (memTotalMiB: number, fields: Partial<GpuSample> = {}): GpuSample => ({
+  id: '0',
+  name: 'Quorvin Q200',
+  vendor: 'voridu',
+  memTotalMiB,
+  ...fields,
+})
 
 interface Options {
   gpus?: GpuSample[]
@@ -28,14 +35,20 @@ interface Options {
 async function openWindow({ gpus = [gpu(16384, { memUsedMiB: 2048 })], device, read = () => dense }: Options = {}) {
   const devices = device ? [{ id: '0', name: device, selected: true }] : []
   const { host, chat } = await openChatWindow({
-    models: [model, other, { name: 'maker/int4', type: 'karvex' }], services: [service('llamacpp-backend', { devices })],
+    models: [model, other, { name: 'maker/int4', type: 'karvex' }],
+    services: [service('llamacpp-backend', { devices })],
     answers: {
       getComputeMetrics: () => null,
       getLlamaCppVramInputs: (name) => read(name),
     },
   })
   const show = (shown: GpuSample[]) =>
-    host.push('computeMetricsUpdate', { ts: 0, source: shown.length > 0 ? 'voridu-smi' : 'host', host: { memUsedMiB: 1, memTotalMiB: 2 }, gpus: shown })
+    host.push('computeMetricsUpdate', {
+      ts: 0,
+      source: shown.length > 0 ? 'voridu-smi' : 'host',
+      host: { memUsedMiB: 1, memTotalMiB: 2 },
+      gpus: shown,
+    })
   const page = effectScope()
   onTestFinished(() => page.stop())
   const chip = (target?: () => VramFitTarget | undefined) => page.run(() => useLlamaCppVramFit(target))!
@@ -43,15 +56,45 @@ async function openWindow({ gpus = [gpu(16384, { memUsedMiB: 2048 })], device, r
   show(gpus)
   chat.contextSize = 8192
   await flushPromises()
-  return { host, chat, chip, first, show, levelOf: useVramFitLevels().levelOf, reads: () => host.callsOf('getLlamaCppVramInputs') }
+  return {
+    host,
+    chat,
+    chip,
+    first,
+    show,
+    levelOf: useVramFitLevels().levelOf,
+    reads: () => host.callsOf('getLlamaCppVramInputs'),
+  }
 }
 
 test('the active model is judged at three context sizes against the whole card', async () => {
-  const { chat, first: { summary, verdict }, reads, chip } = await openWindow()
-  const small = { contextTokens: 8192, baseBytes: 4294967296, contextBytes: 1112329420, totalBytes: 5407296716, level: 'easy' }
+  const {
+    chat,
+    first: { summary, verdict },
+    reads,
+    chip,
+  } = await openWindow()
+  const small = {
+    contextTokens: 8192,
+    baseBytes: 4294967296,
+    contextBytes: 1112329420,
+    totalBytes: 5407296716,
+    level: 'easy',
+  }
   expect(summary.value).toEqual({
-    level: 'easy', totalBytes: 16 * GIB, availableBytes: 14 * GIB, usableBytes: 15461882265.6, current: small, reference: small,
-    max: { ...small, contextTokens: 131072, contextBytes: 16 * GIB + 38587596, totalBytes: 20 * GIB + 38587596, level: 'over' },
+    level: 'easy',
+    totalBytes: 16 * GIB,
+    availableBytes: 14 * GIB,
+    usableBytes: 15461882265.6,
+    current: small,
+    reference: small,
+    max: {
+      ...small,
+      contextTokens: 131072,
+      contextBytes: 16 * GIB + 38587596,
+      totalBytes: 20 * GIB + 38587596,
+      level: 'over',
+    },
   })
   expect(vramFitBars(5407296716, 15461882265.6)).toBe(1)
 
@@ -83,17 +126,24 @@ test('a chip follows its card, its backend and its target', async () => {
   expect(verdicts()).toEqual([null, 'tight'])
   show([])
   expect(verdicts()).toEqual([null, null])
-  expect([chat.llmModels.find(({ type }) => type === 'karvex'), undefined].map(llamaCppFitTarget)).toEqual([undefined, undefined])
+  expect([chat.llmModels.find(({ type }) => type === 'karvex'), undefined].map(llamaCppFitTarget)).toEqual([
+    undefined,
+    undefined,
+  ])
 })
 
 const builtIn = gpu(18432, { id: '1', name: 'Built in', dedicatedTotalMiB: 2048, sharedTotalMiB: 16384 })
 const card = gpu(8188, { dedicatedTotalMiB: 8188 })
 
-test.each([['Built in', 18432], ['Quorvin Q200', 8188], [undefined, 8188], ['CPU', 8188]])(
-  'with llama.cpp on %s the card has %d MiB', async (device, memory) => {
-    const { first } = await openWindow({ gpus: [builtIn, card], device })
-    expect(first.summary.value?.totalBytes).toBe(memory * 1024 ** 2)
-  })
+test.each([
+  ['Built in', 18432],
+  ['Quorvin Q200', 8188],
+  [undefined, 8188],
+  ['CPU', 8188],
+])('with llama.cpp on %s the card has %d MiB', async (device, memory) => {
+  const { first } = await openWindow({ gpus: [builtIn, card], device })
+  expect(first.summary.value?.totalBytes).toBe(memory * 1024 ** 2)
+})
 
 test('a list is judged without reading a model twice, and a few at a time', async () => {
   const open: (() => void)[] = []
@@ -102,10 +152,12 @@ test('a list is judged without reading a model twice, and a few at a time', asyn
     read(name) {
       if (name === model.name) return dense
       most = Math.max(most, open.length + 1)
-      return new Promise((resolve, reject) => open.push(() => {
-        if (name.includes('broken')) reject(new Error('gone'))
-        else resolve(name.includes('gated') ? null : dense)
-      }))
+      return new Promise((resolve, reject) =>
+        open.push(() => {
+          if (name.includes('broken')) reject(new Error('gone'))
+          else resolve(name.includes('gated') ? null : dense)
+        }),
+      )
     },
   })
   const target = (name: string): VramFitTarget => ({ name: `own/${name}/x.gguf`, downloaded: false })

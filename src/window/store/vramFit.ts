@@ -4,7 +4,13 @@
  */
 import { computed, toValue, watch, type ComputedRef, type MaybeRefOrGetter } from 'vue'
 import { estimateLlamaCppVram } from '../../common/lib/vram/estimate.ts'
-import { emptyCardBudgetBytes, REFERENCE_CONTEXT_TOKENS, vramFitLevel, type VramFitLevel, type VramFitVerdict } from '../../common/lib/vram/fit.ts'
+import {
+  emptyCardBudgetBytes,
+  REFERENCE_CONTEXT_TOKENS,
+  vramFitLevel,
+  type VramFitLevel,
+  type VramFitVerdict,
+} from '../../common/lib/vram/fit.ts'
 import { mibToBytes } from '../../common/lib/vram/units.ts'
 import type { LlamaCppVramInputs } from '../../common/types/models.ts'
 import type { LlmModel } from './chat/settings/models.ts'
@@ -56,7 +62,9 @@ export function useLlamaCppVramFit(target?: MaybeRefOrGetter<VramFitTarget | und
   const { inputsOf, request } = useVramInputs()
   const model = computed(() => {
     if (target !== undefined) return toValue(target)
-    return chat.backend === 'llamaCPP' ? chat.llmModels.find(({ active, type }) => active && type === 'llamaCPP') : undefined
+    return chat.backend === 'llamaCPP'
+      ? chat.llmModels.find(({ active, type }) => active && type === 'llamaCPP')
+      : undefined
   })
   watch(model, (now) => now && request(now), { immediate: true })
 
@@ -100,13 +108,30 @@ function useCardBudget(): ComputedRef<CardBudget | undefined> {
   })
 }
 
-function summarize(target: VramFitTarget, inputs: LlamaCppVramInputs, card: CardBudget, contextSize: number): VramFitSummary {
+function summarize(
+  target: VramFitTarget,
+  inputs: LlamaCppVramInputs,
+  card: CardBudget,
+  contextSize: number,
+): VramFitSummary {
   const { maxContextSize, llamaCppArgs = '' } = target
   const mtp = llamaCppArgs.includes('draft-mtp')
   const pointAt = (contextTokens: number): VramFitPoint => {
     const { weightsBytes: baseBytes, totalBytes } = estimateLlamaCppVram({ ...inputs, contextSize: contextTokens, mtp })
-    return { contextTokens, baseBytes, contextBytes: totalBytes - baseBytes, totalBytes, level: vramFitLevel(totalBytes, card.usableBytes) }
+    return {
+      contextTokens,
+      baseBytes,
+      contextBytes: totalBytes - baseBytes,
+      totalBytes,
+      level: vramFitLevel(totalBytes, card.usableBytes),
+    }
   }
   const current = pointAt(Math.min(contextSize, maxContextSize ?? Infinity))
-  return { ...card, level: current.level, current, reference: pointAt(REFERENCE_CONTEXT_TOKENS), max: pointAt(maxContextSize ?? contextSize) }
+  return {
+    ...card,
+    level: current.level,
+    current,
+    reference: pointAt(REFERENCE_CONTEXT_TOKENS),
+    max: pointAt(maxContextSize ?? contextSize),
+  }
 }

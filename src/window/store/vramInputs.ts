@@ -31,7 +31,9 @@ export const useVramInputs = defineStore('vramInputs', () => {
     if (requested.has(key)) return
     requested.add(key)
     const { name, mmproj } = target
-    waiting.push(async () => void inputsByKey.set(key, await hostApi.getLlamaCppVramInputs(name, mmproj).catch(() => null)))
+    waiting.push(
+      async () => void inputsByKey.set(key, await hostApi.getLlamaCppVramInputs(name, mmproj).catch(() => null)),
+    )
     startReads()
   }
 

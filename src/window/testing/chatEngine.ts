@@ -24,7 +24,7 @@ export interface FakeChatEngine {
 /** `onTurn` is called when a turn was accepted, `onCancel` when the window asked for its end. */
 export function fakeChatEngine(
   host: FakeHostApi,
-  { onTurn, onCancel }: { onTurn?(request: ChatTurnRequest, turnId: string): void; onCancel?(key: string): void } = {}
+  { onTurn, onCancel }: { onTurn?(request: ChatTurnRequest, turnId: string): void; onCancel?(key: string): void } = {},
 ): FakeChatEngine {
   const running = new Map<string, FakeTurn>()
   const requests: ChatTurnRequest[] = []
@@ -74,7 +74,11 @@ export function fakeChatEngine(
 /** The chunks of a plain answer, from its start to its finish. */
 export function answerChunks(turnId: string, ...texts: string[]): ZmbxUiMessageChunk[] {
   return [
-    { type: 'start', messageId: `${turnId}-assistant`, messageMetadata: { model: 'own/small/small.gguf', timestamp: 1 } },
+    {
+      type: 'start',
+      messageId: `${turnId}-assistant`,
+      messageMetadata: { model: 'own/small/small.gguf', timestamp: 1 },
+    },
     { type: 'start-step' },
     { type: 'text-start', id: 'text' },
     ...texts.map((delta) => ({ type: 'text-delta' as const, id: 'text', delta })),

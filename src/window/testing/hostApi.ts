@@ -4,7 +4,12 @@
  */
 import { buildHostApi } from '../../common/lib/hostApi.ts'
 import {
-  KERNEL_EVENT_CHANNEL, type ChannelArgs, type ChannelResult, type InvokeChannelName, type PushChannelName, type PushPayload,
+  KERNEL_EVENT_CHANNEL,
+  type ChannelArgs,
+  type ChannelResult,
+  type InvokeChannelName,
+  type PushChannelName,
+  type PushPayload,
   type SendChannelName,
 } from '../../common/types/channels.ts'
 import type { KernelEvent, KernelEventPayload, KernelSnapshot, KernelSnapshotState } from '../../common/types/kernel.ts'
@@ -71,7 +76,13 @@ export function kernelSnapshot(state: Partial<KernelSnapshotState> = {}, sequenc
     scope: { kind: 'global' },
     sequence,
     state: {
-      services: [], agentTurns: [], activeArtifactRun: null, chatTurns: [], activities: [], inferenceProfile: null, ...state,
+      services: [],
+      agentTurns: [],
+      activeArtifactRun: null,
+      chatTurns: [],
+      activities: [],
+      inferenceProfile: null,
+      ...state,
     },
   }
 }

@@ -33,8 +33,11 @@ export function fakeInstaller(states: Partial<Record<BackendServiceName, Backend
   }
 
   const installer: FakeInstaller = {
-    done, broken,
-    connect: (window) => { host = window },
+    done,
+    broken,
+    connect: (window) => {
+      host = window
+    },
     answers: {
       getServices: () => services,
       'kernel:getSnapshot': () => kernelSnapshot({ services }),
@@ -45,7 +48,12 @@ export function fakeInstaller(states: Partial<Record<BackendServiceName, Backend
         installer.onInstall?.(serviceName)
         const failed = broken.has(serviceName)
         change(serviceName, failed ? 'installationFailed' : 'notYetStarted', 'install')
-        host?.push('serviceSetUpProgress', { serviceName, step: 'end', status: failed ? 'failed' : 'success', debugMessage: '' })
+        host?.push('serviceSetUpProgress', {
+          serviceName,
+          step: 'end',
+          status: failed ? 'failed' : 'success',
+          debugMessage: '',
+        })
       },
     },
   }
@@ -54,5 +62,10 @@ export function fakeInstaller(states: Partial<Record<BackendServiceName, Backend
 
 function describe(serviceName: BackendServiceName, status: BackendStatus): ApiServiceInformation {
   const isSetUp = !['notInstalled', 'installationFailed', 'uninitializedStatus'].includes(status)
-  return service(serviceName, { status, isSetUp, isRequired: serviceName === 'ai-backend', llamaCppStandardArtifactReady: isSetUp })
+  return service(serviceName, {
+    status,
+    isSetUp,
+    isRequired: serviceName === 'ai-backend',
+    llamaCppStandardArtifactReady: isSetUp,
+  })
 }

@@ -1,12 +1,26 @@
 /** The smallest presets that are valid, and as the main process sends them. */
-import { ChatPresetSchema, ComfyUiPresetSchema, type ChatPreset, type ComfyUiPreset, type Preset, type PresetFile } from '../../common/types/preset.ts'
+import {
+  ChatPresetSchema,
+  ComfyUiPresetSchema,
+  type ChatPreset,
+  type ComfyUiPreset,
+  type Preset,
+  type PresetFile,
+} from '../../common/types/preset.ts'
 
 export function chatPreset(name: string, fields: Partial<ChatPreset> = {}): ChatPreset {
   return ChatPresetSchema.parse({ type: 'chat', name, category: 'chat', backends: ['llamaCPP'], ...fields })
 }
 
 export function comfyPreset(name: string, fields: Partial<ComfyUiPreset> = {}): ComfyUiPreset {
-  return ComfyUiPresetSchema.parse({ type: 'comfy', name, category: 'create-images', backend: 'comfyui', comfyUiApiWorkflow: {}, ...fields })
+  return ComfyUiPresetSchema.parse({
+    type: 'comfy',
+    name,
+    category: 'create-images',
+    backend: 'comfyui',
+    comfyUiApiWorkflow: {},
+    ...fields,
+  })
 }
 
 export function asFiles(...presets: Preset[]): PresetFile[] {

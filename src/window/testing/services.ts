@@ -2,9 +2,18 @@ import type { ApiServiceInformation, BackendServiceName } from '../../common/typ
 import { allBackendServiceNames } from '../store/backends/names.ts'
 
 /** A backend service that is installed and runs, unless the fields say otherwise. */
-export function service(serviceName: BackendServiceName, fields: Partial<ApiServiceInformation> = {}): ApiServiceInformation {
+export function service(
+  serviceName: BackendServiceName,
+  fields: Partial<ApiServiceInformation> = {},
+): ApiServiceInformation {
   return {
-    serviceName, status: 'running', baseUrl: 'http://127.0.0.1:59000', port: 59000, isSetUp: true, isRequired: false, devices: [],
+    serviceName,
+    status: 'running',
+    baseUrl: 'http://127.0.0.1:59000',
+    port: 59000,
+    isSetUp: true,
+    isRequired: false,
+    devices: [],
     ...fields,
   }
 }

@@ -76,7 +76,10 @@ test('panels take each other’s place, and none opens unseen behind the library
 })
 
 test('a kiosk window can neither be put away nor leave full screen', () => {
-  vi.stubGlobal('__ZMBX_SHARED_USE__', SharedUseOptionsSchema.parse({ demoModeKiosk: true, demoModeLockSettings: false }))
+  vi.stubGlobal(
+    '__ZMBX_SHARED_USE__',
+    SharedUseOptionsSchema.parse({ demoModeKiosk: true, demoModeLockSettings: false }),
+  )
   const app = mount(App)
   expect(names(app)).toEqual(['Developer tools', 'Close'])
   app.unmount()
@@ -85,7 +88,7 @@ test('a kiosk window can neither be put away nor leave full screen', () => {
 test('what the main process says is shown, and its log lines stand in the console', () => {
   const app = mount(App)
   const shown = [vi.spyOn(toast, 'warning'), vi.spyOn(toast, 'show')].map((spy) =>
-    spy.mockImplementation(() => ({ hide: () => {} }))
+    spy.mockImplementation(() => ({ hide: () => {} })),
   )
   host.push('show-toast', { type: 'warning', message: 'Low memory' })
   host.push('show-toast', { type: 'other', message: 'Done' })

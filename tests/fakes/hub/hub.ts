@@ -161,7 +161,7 @@ async function sendFile(
   request: IncomingMessage,
   response: ServerResponse,
   content: string | number,
-  { breakAt = [], stallAt, bytesPerSecond, damaged, ignoresRange, status }: FileBehaviour = {}
+  { breakAt = [], stallAt, bytesPerSecond, damaged, ignoresRange, status }: FileBehaviour = {},
 ) {
   if (status) return response.writeHead(status).end()
   const size = sizeOf(content)

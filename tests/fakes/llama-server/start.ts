@@ -70,14 +70,22 @@ export async function installFakeLlamaServer(target: string): Promise<void> {
 }
 
 /** Puts a model, such as "maker/small-GGUF/small.gguf", into the folder in which the application keeps them. */
-export async function placeLocalModel(resources: string, model: string, behaviour: FakeLlamaBehaviour = {}): Promise<void> {
+export async function placeLocalModel(
+  resources: string,
+  model: string,
+  behaviour: FakeLlamaBehaviour = {},
+): Promise<void> {
   const file = join(resources, 'models', 'LLM', 'ggufLLM', model.replace('/', '---'))
   await mkdir(dirname(file), { recursive: true })
   await writeFile(file, JSON.stringify(behaviour))
 }
 
 /** The same, with the program that serves it. */
-export async function installLocalModel(resources: string, model: string, behaviour?: FakeLlamaBehaviour): Promise<void> {
+export async function installLocalModel(
+  resources: string,
+  model: string,
+  behaviour?: FakeLlamaBehaviour,
+): Promise<void> {
   const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
   await mkdir(dirname(server), { recursive: true })
   await installFakeLlamaServer(server)

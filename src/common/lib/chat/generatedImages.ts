@@ -38,7 +38,7 @@ export async function attachGeneratedImageFollowUps(
   readImage: GeneratedImageReader,
   canSeeImages: boolean,
 ): Promise<ModelMessage[]> {
-  const presented = await Promise.all(messages.map(message => presentMessage(message, readImage, canSeeImages)))
+  const presented = await Promise.all(messages.map((message) => presentMessage(message, readImage, canSeeImages)))
   return presented.some(([first], index) => first !== messages[index]) ? presented.flat() : messages
 }
 
@@ -59,7 +59,7 @@ async function presentMessage(
   canSeeImages: boolean,
 ): Promise<ModelMessage[]> {
   if (message.role !== 'tool' || !Array.isArray(message.content)) return [message]
-  const presented = await Promise.all(message.content.map(part => presentPart(part, readImage, canSeeImages)))
+  const presented = await Promise.all(message.content.map((part) => presentPart(part, readImage, canSeeImages)))
   if (presented.every(({ part }, index) => part === message.content[index])) return [message]
   const changed: ModelMessage = { ...message, content: presented.map(({ part }) => part) }
   const attached = presented.flatMap(({ attached: images }) => images)
@@ -86,10 +86,12 @@ async function presentPart(
     type === 'image' && typeof imageUrl === 'string' ? [imageUrl] : [],
   )
   if (canSeeImages && urls.length > 0) {
-    const images = await Promise.all(urls.map(url => (url.startsWith('data:') ? url : readImage(url)))).catch(() => [])
+    const images = await Promise.all(urls.map((url) => (url.startsWith('data:') ? url : readImage(url)))).catch(
+      () => [],
+    )
     if (images.length > 0) return withOutput({ type: 'text', value: describeAttached(images.length, result) }, images)
   }
-  const isSlim = part.output.type === 'json' && entries.every(entry => entry.settings === undefined)
+  const isSlim = part.output.type === 'json' && entries.every((entry) => entry.settings === undefined)
   return isSlim || entries.length === 0 ? unchanged : withOutput(comfyToolModelOutput(result))
 }
 
@@ -105,7 +107,7 @@ function toFollowUp(images: string[]): ModelMessage {
     role: 'user',
     content: [
       { type: 'text', text: 'Here is the generated image to inspect:' },
-      ...images.map(image => ({
+      ...images.map((image) => ({
         type: 'file' as const,
         mediaType: /^data:(image\/[^;,]*);/.exec(image)?.[1] ?? 'image/png',
         data: { type: 'url' as const, url: new URL(image) },
@@ -128,12 +130,12 @@ function mediaEntries(result: MediaRecord): MediaRecord[] {
 function presetOf(entries: MediaRecord[]): string | undefined {
   return entries
     .map(({ settings }) => (isRecord(settings) ? textOf(settings.preset) : undefined))
-    .find(preset => preset !== undefined)
+    .find((preset) => preset !== undefined)
 }
 
 function toReference(entry: MediaRecord): Record<string, string>[] {
   if (typeof entry.type !== 'string') return []
-  const fields = ['type', 'id', 'imageUrl', 'videoUrl', 'model3dUrl'].flatMap(name => {
+  const fields = ['type', 'id', 'imageUrl', 'videoUrl', 'model3dUrl'].flatMap((name) => {
     const value = entry[name]
     return typeof value === 'string' ? [[name, value] as const] : []
   })
@@ -153,7 +155,7 @@ function findGeneratedImage(parts: unknown[]): string | undefined {
 /** Only the last picture of a message counts, also when it lies where no tool can read it. */
 function findAttachedImage(parts: unknown[]): string | undefined {
   const image = parts.findLast(
-    part => isRecord(part) && part.type === 'file' && String(part.mediaType).startsWith('image/'),
+    (part) => isRecord(part) && part.type === 'file' && String(part.mediaType).startsWith('image/'),
   )
   const data = isRecord(image) ? image.data : undefined
   const location = isRecord(data) && data.type === 'url' ? data.url : data

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import { condenseMediaAgentRun, slimCondensedMedia, slimMediaModelOutput } from './mediaToolOutput.ts'
 
-const image = { id: 'i', type: 'image', imageUrl: 'zmbx-media://media/a.png', videoUrl: '', mode: 'imageGen', settings: { width: 512 } }
+const image = {
+  id: 'i',
+  type: 'image',
+  imageUrl: 'zmbx-media://media/a.png',
+  videoUrl: '',
+  mode: 'imageGen',
+  settings: { width: 512 },
+}
 
 test.each([
   [
@@ -15,23 +22,44 @@ test.each([
   expect(slimMediaModelOutput(output)).toEqual({ type: typeof seen === 'string' ? 'error-text' : 'json', value: seen })
 })
 
-const drawn = { toolName: 'comfyUI', input: { workflow: 'Draft Image' }, output: { images: [image, { id: 'no address', type: 'image', imageUrl: '' }] } }
-const enveloped = { toolName: 'comfyUiImageEdit', input: {}, output: { output: { type: 'json', value: { images: [image, image] } } } }
+const drawn = {
+  toolName: 'comfyUI',
+  input: { workflow: 'Draft Image' },
+  output: { images: [image, { id: 'no address', type: 'image', imageUrl: '' }] },
+}
+const enveloped = {
+  toolName: 'comfyUiImageEdit',
+  input: {},
+  output: { output: { type: 'json', value: { images: [image, image] } } },
+}
 const died = { toolName: 'comfyUI', input: null, output: { success: false, message: 'backend died' } }
 const empty = { toolName: 'comfyUI', input: { workflow: 'Draft Image' }, output: { images: [] } }
 
 test.each([
-  [' Made a castle. ', [died, drawn, enveloped], {
-    summary: 'Made a castle.', images: [image, image, image],
-    steps: [
-      'comfyUI (default workflow): failed — backend died', 'comfyUI (Draft Image): produced 1 image',
-      'comfyUiImageEdit (default workflow): produced 2 image, image',
-    ],
-  }],
-  ['', [died, empty], {
-    summary: 'No media generated.', images: [], success: false, message: 'backend died',
-    steps: ['comfyUI (default workflow): failed — backend died', 'comfyUI (Draft Image): produced no media'],
-  }],
+  [
+    ' Made a castle. ',
+    [died, drawn, enveloped],
+    {
+      summary: 'Made a castle.',
+      images: [image, image, image],
+      steps: [
+        'comfyUI (default workflow): failed — backend died',
+        'comfyUI (Draft Image): produced 1 image',
+        'comfyUiImageEdit (default workflow): produced 2 image, image',
+      ],
+    },
+  ],
+  [
+    '',
+    [died, empty],
+    {
+      summary: 'No media generated.',
+      images: [],
+      success: false,
+      message: 'backend died',
+      steps: ['comfyUI (default workflow): failed — backend died', 'comfyUI (Draft Image): produced no media'],
+    },
+  ],
   ['I could not.', [], { summary: 'I could not.', images: [], steps: [], success: false, message: 'I could not.' }],
 ])('a specialist that reports "%s" has made this', (text, steps, condensed) => {
   const result = condenseMediaAgentRun({ text, steps })

@@ -15,7 +15,8 @@ export function condenseMediaAgentRun({ text, steps }: MediaAgentRunResult): Med
   const hasMedia = images.length > 0
   const summary = text.trim() || (hasMedia ? 'Media generated.' : 'No media generated.')
   const result = {
-    images, summary,
+    images,
+    summary,
     steps: steps.map(({ toolName, input, output }) => describeMediaAgentStep(toolName, input, output)),
   }
   if (hasMedia) return result
@@ -44,7 +45,8 @@ export function describeMediaAgentStep(toolName: string, input: unknown, output:
 /** Without the settings of the runs, which would fill the context of the model that asked. */
 export function slimCondensedMedia({ summary, steps, images, success, message }: MediaToolOutput) {
   return {
-    summary, steps,
+    summary,
+    steps,
     images: images.map(toReference),
     ...(success !== undefined && { success }),
     ...(message !== undefined && { message }),
@@ -68,7 +70,7 @@ export function slimMediaModelOutput(output: unknown) {
 
 function isMediaEntry(entry: unknown): entry is ToolMediaEntry {
   if (!isRecord(entry) || typeof entry.id !== 'string') return false
-  const url = URL_FIELDS.map(field => entry[field]).find(value => value !== undefined && value !== null)
+  const url = URL_FIELDS.map((field) => entry[field]).find((value) => value !== undefined && value !== null)
   return ['image', 'video', 'model3d'].includes(String(entry.type)) && textOf(url) !== undefined
 }
 
@@ -77,6 +79,6 @@ function hasFailed(output: unknown): output is Record<string, unknown> {
 }
 
 function toReference(entry: Record<string, unknown>): Record<string, string> {
-  const urls = URL_FIELDS.flatMap(field => (textOf(entry[field]) ? [[field, String(entry[field])] as const] : []))
+  const urls = URL_FIELDS.flatMap((field) => (textOf(entry[field]) ? [[field, String(entry[field])] as const] : []))
   return { id: String(entry.id), type: String(entry.type), ...Object.fromEntries(urls) }
 }

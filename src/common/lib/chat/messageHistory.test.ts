@@ -5,7 +5,7 @@ const thread = (ids: string) =>
   ids
     .split(' ')
     .filter(Boolean)
-    .map(id => ({ id }))
+    .map((id) => ({ id }))
 
 test.each([
   ['a window that holds only the resumed turn', 'u1 a1 u2', 'u2 a2 u3', 'u1 a1 u2 a2 u3'],

@@ -8,7 +8,7 @@ import { textOf } from '../textOf.ts'
  */
 export function restoreMissingHistory<Message>(stored: Message[], live: Message[]): Message[] {
   const firstId = messageId(live[0])
-  const position = firstId === undefined ? -1 : stored.findIndex(message => messageId(message) === firstId)
+  const position = firstId === undefined ? -1 : stored.findIndex((message) => messageId(message) === firstId)
   return position > 0 ? [...stored.slice(0, position), ...live] : live
 }
 

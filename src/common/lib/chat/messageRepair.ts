@@ -14,7 +14,7 @@ type Part = Record<string, unknown>
  * single one, left by a stop or a reloaded window, would make every later turn of the conversation fail.
  */
 export function completeOrphanedToolParts<Message>(messages: Message[]): Message[] {
-  return mapAssistantParts(messages, part =>
+  return mapAssistantParts(messages, (part) =>
     isToolPart(part) && (part.state === 'input-streaming' || part.state === 'input-available')
       ? { ...part, state: 'output-error', errorText: ORPHAN_ERROR_TEXT }
       : part,
@@ -25,7 +25,7 @@ export function completeOrphanedToolParts<Message>(messages: Message[]): Message
  * Drops the inline audio of speech calls: the clip lies on the disk, and the copy would be stored and sent each time.
  */
 export function sanitizeBulkyToolOutputs<Message>(messages: Message[]): Message[] {
-  return mapAssistantParts(messages, part => {
+  return mapAssistantParts(messages, (part) => {
     if (part.type !== 'tool-synthesizeTextToSpeech' || !isRecord(part.output)) return part
     if (!('audioDataUri' in part.output)) return part
     const { audioDataUri: _, ...output } = part.output
@@ -43,9 +43,9 @@ function isToolPart(part: Part): boolean {
 }
 
 function mapAssistantParts<Message>(messages: Message[], repair: (part: Part) => Part): Message[] {
-  return mapChanged(messages, message => {
+  return mapChanged(messages, (message) => {
     if (!isAssistantMessage(message)) return message
-    const parts = mapChanged(message.parts, part => (isRecord(part) ? repair(part) : part))
+    const parts = mapChanged(message.parts, (part) => (isRecord(part) ? repair(part) : part))
     return parts === message.parts ? message : { ...message, parts }
   })
 }

@@ -17,6 +17,12 @@ test.each([
 })
 
 test('thinking times add up without the tools between them and without what is unfinished', () => {
-  const parts = [thought(1000, 2000), { type: 'tool-searchWeb' }, thought(62_000, 62_500), thought(70_000), { type: 'text' }]
+  const parts = [
+    thought(1000, 2000),
+    { type: 'tool-searchWeb' },
+    thought(62_000, 62_500),
+    thought(70_000),
+    { type: 'text' },
+  ]
   expect(reasoningElapsedMsFromParts(parts)).toBe(1500)
 })

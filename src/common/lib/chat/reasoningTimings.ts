@@ -19,7 +19,7 @@ export function reasoningTimingOf(part: unknown): ReasoningTiming {
 /** Block by block: tools run between the blocks, and their time isn't thinking. */
 export function reasoningElapsedMsFromParts(parts: readonly unknown[]): number {
   return parts
-    .filter(part => isRecord(part) && part.type === 'reasoning')
+    .filter((part) => isRecord(part) && part.type === 'reasoning')
     .map(reasoningTimingOf)
     .reduce(
       (sum, { startedAt, finishedAt }) => (startedAt && finishedAt ? sum + Math.max(0, finishedAt - startedAt) : sum),

@@ -30,12 +30,12 @@ export function augmentSystemPrompt(basePrompt: string, pageContents: string[], 
 
 /** One line for each file and stretch of it; stretches that touch become one. */
 export function formatRagSources(documents: RagSourceDocument[]): string {
-  const bySource = Map.groupBy(documents, document => document.metadata?.source || undefined)
+  const bySource = Map.groupBy(documents, (document) => document.metadata?.source || undefined)
   const unknown = bySource.get(undefined) ?? []
   const known = [...bySource].flatMap(([source, found]) => {
     if (source === undefined) return []
     const fileName = source.split(/[/\\]/).at(-1) || source
-    return mergeLocations(found.map(toLocation)).map(location => formatSource(fileName, location))
+    return mergeLocations(found.map(toLocation)).map((location) => formatSource(fileName, location))
   })
   return [...known, ...unknown.map(() => 'Unknown Source')].join('\n')
 }
@@ -54,7 +54,7 @@ function mergeLocations(locations: Location[]): Location[] {
   return [...Map.groupBy(locations, ({ page }) => page)].flatMap(([page, onPage]) => {
     const stretches = mergeLines(onPage.flatMap(({ lines }) => lines ?? []))
     const hasWholePage = onPage.some(({ lines }) => !lines)
-    return [...stretches.map(lines => ({ page, lines })), ...(hasWholePage ? [{ page }] : [])]
+    return [...stretches.map((lines) => ({ page, lines })), ...(hasWholePage ? [{ page }] : [])]
   })
 }
 

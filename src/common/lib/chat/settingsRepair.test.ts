@@ -6,7 +6,7 @@ const machine: ChatSettingsAvailability = {
   presetPreferredModels: { llamaCPP: 'big', karvex: 'only-gguf' },
   cloudEnabled: false,
   runningBackends: [],
-  devices: backend =>
+  devices: (backend) =>
     backend === 'llamaCPP' ? [{ id: 'CPU' }, { id: 'GPU.0', uuid: 'u1' }, { id: 'GPU.1', uuid: 'u2' }] : [],
   models: [
     { name: 'big', type: 'llamaCPP' },

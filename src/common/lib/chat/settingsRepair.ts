@@ -29,14 +29,17 @@ export interface RepairedChatSettings {
   model?: string
 }
 
-export function repairChatSettings(saved: SavedChatSettings, available: ChatSettingsAvailability): RepairedChatSettings {
+export function repairChatSettings(
+  saved: SavedChatSettings,
+  available: ChatSettingsAvailability,
+): RepairedChatSettings {
   const backend = repairBackend(saved.backend, available)
   if (!backend) return {}
   const name = saved.model ?? available.presetPreferredModels?.[backend]
   return {
     backend,
     deviceId: repairDevice(saved, available.devices(backend)),
-    model: available.models.some(model => model.name === name && model.type === backend) ? name : undefined,
+    model: available.models.some((model) => model.name === name && model.type === backend) ? name : undefined,
   }
 }
 
@@ -44,7 +47,7 @@ function repairBackend(saved: LlmBackend | undefined, available: ChatSettingsAva
   const { presetBackends, cloudEnabled, runningBackends } = available
   // Presets rarely list the cloud; while it is switched on it can serve any of them.
   if (saved && (presetBackends.includes(saved) || (saved === 'cloud' && cloudEnabled))) return saved
-  return presetBackends.find(backend => runningBackends.includes(backend)) ?? presetBackends[0]
+  return presetBackends.find((backend) => runningBackends.includes(backend)) ?? presetBackends[0]
 }
 
 function repairDevice(

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import {
-  allToolsOff, isToolEnabled, readLegacyToolEnablement, seedToolEnablementPerPreset, toolEnablementForPreset,
+  allToolsOff,
+  isToolEnabled,
+  readLegacyToolEnablement,
+  seedToolEnablementPerPreset,
+  toolEnablementForPreset,
   type ToolEnablement,
 } from './toolEnablement.ts'
 

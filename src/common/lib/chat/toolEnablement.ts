@@ -28,7 +28,7 @@ export function isToolEnabled(enablement: ToolEnablement, toolName: string): boo
 }
 
 export function allToolsOff(): ToolEnablement {
-  return Object.fromEntries(BUILTIN_TOOL_ENABLEMENT_KEYS.map(key => [key, false]))
+  return Object.fromEntries(BUILTIN_TOOL_ENABLEMENT_KEYS.map((key) => [key, false]))
 }
 
 /** The map to make live when a preset loads: a copy, so that editing it doesn't touch what is stored. */

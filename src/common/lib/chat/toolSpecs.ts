@@ -12,7 +12,9 @@ export interface DescribedTool {
 }
 
 /** A validator's schema. Naming its class would load the validator with the window. */
-interface SelfWritingSchema { toJSONSchema(options: { io: 'input' }): Record<string, unknown> }
+interface SelfWritingSchema {
+  toJSONSchema(options: { io: 'input' }): Record<string, unknown>
+}
 
 const ANY_OBJECT = { type: 'object' }
 

@@ -25,7 +25,9 @@ test.each([
     mcp: isChatMcpToolPart(part),
     'built-in': isZmbxChatToolPart(part, builtIn),
   }
-  const found = Object.entries(tests).filter(([, is]) => is).map(([kind]) => kind)
+  const found = Object.entries(tests)
+    .filter(([, is]) => is)
+    .map(([kind]) => kind)
   expect(found.join(' ')).toBe(kinds)
 })
 

@@ -18,5 +18,5 @@ export function resolveDefaultWorkflow(
   available: readonly string[],
 ): string | null {
   const wishes = [stored[slot], INITIAL_DEFAULT_WORKFLOWS[slot]]
-  return wishes.find(name => name !== undefined && available.includes(name)) ?? available[0] ?? null
+  return wishes.find((name) => name !== undefined && available.includes(name)) ?? available[0] ?? null
 }

@@ -3,7 +3,10 @@ import type { WorkflowRepairData } from '../../types/chat.ts'
 import { isRecord } from '../isRecord.ts'
 
 /** The call's input with the default workflow, or nothing when there is nothing to mend. */
-export function repairWorkflowToolInput(input: string, { names, defaultWorkflow }: WorkflowRepairData): string | undefined {
+export function repairWorkflowToolInput(
+  input: string,
+  { names, defaultWorkflow }: WorkflowRepairData,
+): string | undefined {
   if (names.length === 0) return undefined
   const given = parseObject(input)
   if (typeof given.workflow === 'string' && names.includes(given.workflow)) return undefined

@@ -70,7 +70,8 @@ function largest(gpus: readonly GpuSample[], figure: 'dedicatedTotalMiB' | 'memU
 }
 
 export function computeDetailSections(
-  gpu: GpuSample | undefined, host: { memUsedMiB: number; memTotalMiB: number }
+  gpu: GpuSample | undefined,
+  host: { memUsedMiB: number; memTotalMiB: number },
 ): DetailSection[] {
   const rows = gpu ? gpuRows(gpu) : []
   return [
@@ -88,7 +89,9 @@ function gpuRows(gpu: GpuSample): DetailSection['rows'] {
     figure === undefined ? [] : [{ label, value: format(figure) }]
   return [
     // The whole figure would say the same as the card's own memory again.
-    ...(split.length > 0 || gpu.memUsedMiB === undefined ? split : memoryRow('Memory', gpu.memUsedMiB, gpu.memTotalMiB)),
+    ...(split.length > 0 || gpu.memUsedMiB === undefined
+      ? split
+      : memoryRow('Memory', gpu.memUsedMiB, gpu.memTotalMiB)),
     ...row('Load', gpu.utilPct, formatPct),
     ...row('Clock', gpu.freqMHz, (value) => `${Math.round(value)} MHz`),
     ...row('Power', gpu.powerW, (value) => `${value.toFixed(1)} W`),
@@ -102,16 +105,20 @@ function memoryRow(label: string, used: number | undefined, total: number | unde
 
 /** Counts the answers whose energy was measured; nothing without any. */
 export function estimateConversationEnergy(
-  messages: readonly Pick<ZmbxUiMessage, 'role' | 'metadata'>[]
+  messages: readonly Pick<ZmbxUiMessage, 'role' | 'metadata'>[],
 ): ConversationEnergyEstimate | undefined {
   const turns = messages.flatMap(({ role, metadata }) =>
-    role === 'assistant' && metadata?.energy && metadata.energy.outputTokens > 0 ? [metadata.energy] : [])
+    role === 'assistant' && metadata?.energy && metadata.energy.outputTokens > 0 ? [metadata.energy] : [],
+  )
   if (turns.length === 0) return undefined
   const energyWh = turns.reduce((sum, { wattHours }) => sum + Math.max(0, wattHours), 0)
   const outputTokens = turns.reduce((sum, turn) => sum + turn.outputTokens, 0)
   const costUsd = (energyWh / 1000) * ENERGY_PRICE_USD_PER_KWH
   return {
-    measuredTurns: turns.length, energyWh, outputTokens, costUsd,
+    measuredTurns: turns.length,
+    energyWh,
+    outputTokens,
+    costUsd,
     costPerMillionOutputTokensUsd: (costUsd / outputTokens) * 1_000_000,
   }
 }

@@ -34,7 +34,10 @@ function peak(figures: (number | undefined)[]): number | undefined {
  * is left out, and nothing measured is no answer, not 0.
  */
 export function integrateGpuEnergyWh(
-  snapshots: readonly ComputeSnapshot[], startMs: number, endMs: number, gpuHint?: string
+  snapshots: readonly ComputeSnapshot[],
+  startMs: number,
+  endMs: number,
+  gpuHint?: string,
 ): number | undefined {
   const samples = snapshots.filter(({ ts }) => ts <= endMs).toSorted((one, other) => one.ts - other.ts)
   let energy = 0

@@ -133,7 +133,7 @@ test.each([
 
 test('a preset file can’t reach other objects', () => {
   const overrides = JSON.parse(
-    '{"__proto__":{"hacked":1},"constructor":{"prototype":{"hacked":1}},"comfyUiApiWorkflow":{"__proto__":{"hacked":1}}}'
+    '{"__proto__":{"hacked":1},"constructor":{"prototype":{"hacked":1}},"comfyUiApiWorkflow":{"__proto__":{"hacked":1}}}',
   )
   const applied = applyVariant(drawing({ variants: [{ name: 'Fast', overrides }] }), 'Fast', quiet)
   expect([applied.name, 'hacked' in {}, 'hacked' in applied.comfyUiApiWorkflow]).toEqual(['Draw', false, false])

@@ -1,11 +1,20 @@
 import { expect, test } from 'vitest'
 import { backendServiceNames, type BackendServiceName } from '../../types/services.ts'
-import { selectDefaultInstalls, selectInstallsOnModeChange, type ModeChangeCandidate, type SeedCandidate } from './wizardInstallDefaults.ts'
+import {
+  selectDefaultInstalls,
+  selectInstallsOnModeChange,
+  type ModeChangeCandidate,
+  type SeedCandidate,
+} from './wizardInstallDefaults.ts'
 
 /** A new machine: nothing is installed, everything is offered. */
 function candidates(changes: Partial<Record<BackendServiceName, Partial<SeedCandidate>>> = {}): SeedCandidate[] {
   return backendServiceNames.map((serviceName) => ({
-    serviceName, isRequired: serviceName === 'ai-backend', isSetUp: false, availableInProductMode: true, userDisabled: false,
+    serviceName,
+    isRequired: serviceName === 'ai-backend',
+    isSetUp: false,
+    availableInProductMode: true,
+    userDisabled: false,
     ...changes[serviceName],
   }))
 }
@@ -16,10 +25,18 @@ const without = (name: BackendServiceName) => engines.filter((engine) => engine 
 test.each([
   ['a new machine', {}, engines],
   ['the Home Agent is there already', { 'home-agent-backend': { isSetUp: true } }, ['home-agent-backend', ...engines]],
-  ['the Home Agent is there and switched off', { 'home-agent-backend': { isSetUp: true, userDisabled: true } }, engines],
+  [
+    'the Home Agent is there and switched off',
+    { 'home-agent-backend': { isSetUp: true, userDisabled: true } },
+    engines,
+  ],
   ['a component was switched off', { 'whisper-backend': { userDisabled: true } }, without('whisper-backend')],
   ['the mode lacks a component', { 'karvex-backend': { availableInProductMode: false } }, without('karvex-backend')],
-  ["the partner's build speaks for llama.cpp", { 'llamacpp-backend': { trevaneOwnsLlamaCpp: true } }, without('llamacpp-backend')],
+  [
+    "the partner's build speaks for llama.cpp",
+    { 'llamacpp-backend': { trevaneOwnsLlamaCpp: true } },
+    without('llamacpp-backend'),
+  ],
 ])('what is switched on: %s', (_, changes, expected) => {
   expect(selectDefaultInstalls(candidates(changes))).toEqual(expected)
 })

@@ -48,8 +48,11 @@ export function selectDefaultInstalls(candidates: SeedCandidate[]): BackendServi
   return candidates
     .filter(
       ({ serviceName, isRequired, isSetUp, availableInProductMode, userDisabled, trevaneOwnsLlamaCpp }) =>
-        !isRequired && availableInProductMode && !userDisabled && !trevaneOwnsLlamaCpp &&
-        (isSetUp || !isOptInBackend(serviceName))
+        !isRequired &&
+        availableInProductMode &&
+        !userDisabled &&
+        !trevaneOwnsLlamaCpp &&
+        (isSetUp || !isOptInBackend(serviceName)),
     )
     .map(({ serviceName }) => serviceName)
 }
@@ -59,7 +62,7 @@ export function selectInstallsOnModeChange(candidates: ModeChangeCandidate[]): B
   return candidates
     .filter(
       ({ serviceName, isRequired, isSetUp, wasAvailable, nowAvailable }) =>
-        nowAvailable && !wasAvailable && !isSetUp && !isRequired && !isOptInBackend(serviceName)
+        nowAvailable && !wasAvailable && !isSetUp && !isRequired && !isOptInBackend(serviceName),
     )
     .map(({ serviceName }) => serviceName)
 }

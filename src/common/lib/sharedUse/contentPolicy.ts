@@ -42,7 +42,7 @@ const SHOW_PREVIEW_SETTING = {
 
 /** The policy of the live settings; null while Shared Use is off. */
 export function contentPolicyOf(
-  settings: SharedUseOptions & { isDemoModeEnabled: boolean }
+  settings: SharedUseOptions & { isDemoModeEnabled: boolean },
 ): SharedUseContentPolicy | null {
   if (!settings.isDemoModeEnabled) return null
   return {
@@ -55,7 +55,7 @@ export function contentPolicyOf(
 export function workflowHasSafetyNode(workflow: unknown): boolean {
   if (!isRecord(workflow)) return false
   return Object.values(workflow).some(
-    (node) => isRecord(node) && isRecord(node._meta) && node._meta.title === SAFETY_NODE_TITLE
+    (node) => isRecord(node) && isRecord(node._meta) && node._meta.title === SAFETY_NODE_TITLE,
   )
 }
 
@@ -74,7 +74,7 @@ function variantHasSafetyNode(preset: PolicyPreset, variant: PolicyVariant): boo
 /** The preset as Shared Use shows it, or null when it is hidden. */
 export function applySharedUsePolicyToPreset<Preset extends PolicyPreset>(
   preset: Preset,
-  policy: SharedUseContentPolicy | null
+  policy: SharedUseContentPolicy | null,
 ): Preset | null {
   if (!policy) return preset
   if (isPresetDisabledByList(policy.options, preset.name)) return null
@@ -97,7 +97,7 @@ export function applySharedUsePolicyToPreset<Preset extends PolicyPreset>(
 
 export function applySharedUsePolicy<Preset extends PolicyPreset>(
   presets: Preset[],
-  policy: SharedUseContentPolicy | null
+  policy: SharedUseContentPolicy | null,
 ): Preset[] {
   if (!policy) return presets
   return presets.flatMap((preset) => applySharedUsePolicyToPreset(preset, policy) ?? [])
@@ -113,7 +113,12 @@ function settingLock(base: object[], policy: SharedUseContentPolicy): SettingLoc
   const isStrength = (setting: object) => fieldOf(setting, 'nodeTitle') === SAFETY_NODE_TITLE
   const isPreview = (setting: object) => fieldOf(setting, 'settingName') === 'showPreview'
   const labels = (matches: (setting: object) => boolean) =>
-    new Set(base.filter(matches).map((setting) => fieldOf(setting, 'label')).filter(Boolean))
+    new Set(
+      base
+        .filter(matches)
+        .map((setting) => fieldOf(setting, 'label'))
+        .filter(Boolean),
+    )
   const strengthLabels = labels(isStrength)
   const previewLabels = labels(isPreview)
   const { safetyStrength, previewDisabled } = policy

@@ -43,7 +43,7 @@ test.each([
 
 test('tools need an explicit yes under Shared Use', () => {
   const answers = [undefined, true, false].map((demoModeToolCallingDisabled) =>
-    allowsToolCalling({ isDemoModeEnabled: true, demoModeToolCallingDisabled })
+    allowsToolCalling({ isDemoModeEnabled: true, demoModeToolCallingDisabled }),
   )
   expect([allowsToolCalling({ isDemoModeEnabled: false, demoModeToolCallingDisabled: true }), ...answers]).toEqual([
     true,
@@ -78,7 +78,7 @@ test('a locked checker fixes the strength wherever it is set, and hides what has
   }
   const locked = { defaultValue: 0.8, modifiable: false }
   expect(
-    applySharedUsePolicyToPreset(preset, policyFor({ demoModeSafetyStrength: 0.8, demoModePreviewDisabled: false }))
+    applySharedUsePolicyToPreset(preset, policyFor({ demoModeSafetyStrength: 0.8, demoModePreviewDisabled: false })),
   ).toEqual({
     ...preset,
     settings: [
@@ -100,7 +100,12 @@ test('a locked checker fixes the strength wherever it is set, and hides what has
 })
 
 test('a setting without a label is locked for itself alone', () => {
-  const preset = { name: 'Draw', type: 'comfy', comfyUiApiWorkflow: safe, settings: [{ nodeTitle: 'SafetyCheckerStrength' }, { nodeTitle: 'Steps' }] }
+  const preset = {
+    name: 'Draw',
+    type: 'comfy',
+    comfyUiApiWorkflow: safe,
+    settings: [{ nodeTitle: 'SafetyCheckerStrength' }, { nodeTitle: 'Steps' }],
+  }
   const policy = policyFor({ demoModeSafetyStrength: 0.8, demoModePreviewDisabled: false })
   expect(applySharedUsePolicyToPreset(preset, policy)?.settings).toEqual([
     { nodeTitle: 'SafetyCheckerStrength', defaultValue: 0.8, modifiable: false },

@@ -16,7 +16,17 @@ export type Qwen3TtsSpeakerId = (typeof QWEN3_TTS_SPEAKERS)[number]['id']
 
 /** `Auto`: the model adapts to the text. */
 export const QWEN3_TTS_LANGUAGES = [
-  'Auto', 'Chinese', 'English', 'Japanese', 'Korean', 'German', 'French', 'Russian', 'Portuguese', 'Spanish', 'Italian',
+  'Auto',
+  'Chinese',
+  'English',
+  'Japanese',
+  'Korean',
+  'German',
+  'French',
+  'Russian',
+  'Portuguese',
+  'Spanish',
+  'Italian',
 ] as const
 
 export type Qwen3TtsLanguage = (typeof QWEN3_TTS_LANGUAGES)[number]

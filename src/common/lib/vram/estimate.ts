@@ -4,7 +4,12 @@
  */
 import type { LlamaCppVramInputs } from '../../types/models.ts'
 import {
-  DEFAULT_N_UBATCH, kvEstimate, mambaRecurrentStateBytes, mtpDraftKvBytes, type KvPath, type LlamaCppRuntime,
+  DEFAULT_N_UBATCH,
+  kvEstimate,
+  mambaRecurrentStateBytes,
+  mtpDraftKvBytes,
+  type KvPath,
+  type LlamaCppRuntime,
 } from './kvCache.ts'
 
 export interface EstimateInput extends LlamaCppRuntime, Omit<LlamaCppVramInputs, 'mmprojBytes'> {
@@ -36,11 +41,17 @@ export function estimateLlamaCppVram(input: EstimateInput): LlamaCppVramEstimate
   const computeBufferBytes = estimateComputeBufferBytes(arch, input)
   const fileBytes = Math.max(0, input.weightsBytes)
   const weightsBytes = fileBytes + Math.max(0, mmprojBytes)
-  const mtpBytes = mtp && (arch.nextnPredictLayers ?? 0) > 0
-    ? Math.trunc(mtpDraftKvBytes(arch, input) + MTP_SPEC_WEIGHT_FRACTION * fileBytes)
-    : 0
+  const mtpBytes =
+    mtp && (arch.nextnPredictLayers ?? 0) > 0
+      ? Math.trunc(mtpDraftKvBytes(arch, input) + MTP_SPEC_WEIGHT_FRACTION * fileBytes)
+      : 0
   return {
-    weightsBytes, kvCacheBytes, recurrentStateBytes, computeBufferBytes, mtpBytes, kvPath: kv.path,
+    weightsBytes,
+    kvCacheBytes,
+    recurrentStateBytes,
+    computeBufferBytes,
+    mtpBytes,
+    kvPath: kv.path,
     totalBytes: weightsBytes + kvCacheBytes + recurrentStateBytes + computeBufferBytes + mtpBytes,
   }
 }
@@ -48,7 +59,7 @@ export function estimateLlamaCppVram(input: EstimateInput): LlamaCppVramEstimate
 /** Doesn't grow with the context. Each further sequence adds a plane of one figure for each word and token of a batch. */
 export function estimateComputeBufferBytes(
   { vocabSize = 0, embeddingLength = 0 }: LlamaCppVramInputs['arch'],
-  { nUbatch = DEFAULT_N_UBATCH, nParallel = 1 }: Pick<LlamaCppRuntime, 'nUbatch' | 'nParallel'> = {}
+  { nUbatch = DEFAULT_N_UBATCH, nParallel = 1 }: Pick<LlamaCppRuntime, 'nUbatch' | 'nParallel'> = {},
 ): number {
   if (vocabSize <= 0 || embeddingLength <= 0) return 0
   const batch = Math.max(1, nUbatch)

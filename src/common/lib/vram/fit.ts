@@ -64,12 +64,20 @@ export function bothFit(oneBytes: number, otherBytes: number, budget: VramBudget
   return oneBytes + otherBytes <= liveBudgetBytes(budget)
 }
 
-export function vramFitLevel(requiredBytes: number, usableBytes: number, easyFraction = VRAM_EASY_FRACTION): VramFitLevel {
+export function vramFitLevel(
+  requiredBytes: number,
+  usableBytes: number,
+  easyFraction = VRAM_EASY_FRACTION,
+): VramFitLevel {
   if (usableBytes <= 0 || requiredBytes > usableBytes) return 'over'
   return requiredBytes <= usableBytes * easyFraction ? 'easy' : 'tight'
 }
 
-export function vramFitBars(requiredBytes: number, usableBytes: number, easyFraction = VRAM_EASY_FRACTION): VramFitBars {
+export function vramFitBars(
+  requiredBytes: number,
+  usableBytes: number,
+  easyFraction = VRAM_EASY_FRACTION,
+): VramFitBars {
   if (vramFitLevel(requiredBytes, usableBytes, easyFraction) !== 'easy') return 3
   return requiredBytes <= (usableBytes * easyFraction) / 2 ? 1 : 2
 }

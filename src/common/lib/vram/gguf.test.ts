@@ -17,8 +17,11 @@ const tokenizer: Pairs = [
 /** A model's head as writers order it: its shape first, the tokenizer behind it. */
 function head(architecture: string, shape: Record<string, number | number[] | boolean[]>): Uint8Array {
   const encoded = (value: number | number[] | boolean[]): EncodeValue =>
-    typeof value === 'number' ? { type: 'u32', value }
-      : isBooleans(value) ? { type: 'bool[]', value } : { type: 'u32[]', value }
+    typeof value === 'number'
+      ? { type: 'u32', value }
+      : isBooleans(value)
+        ? { type: 'bool[]', value }
+        : { type: 'u32[]', value }
   return encodeGgufMetadata([
     ['general.architecture', { type: 'string', value: architecture }],
     ...Object.entries(shape).map(([suffix, value]): Pairs[0] => [`${architecture}.${suffix}`, encoded(value)]),
@@ -33,7 +36,11 @@ function isBooleans(list: number[] | boolean[]): list is boolean[] {
 const heads = { block_count: 8, embedding_length: 512, 'attention.head_count': 8, 'attention.head_count_kv': 2 }
 const widths = { 'attention.key_length': 64, 'attention.value_length': 64 }
 const stateSpace = {
-  full_attention_interval: 4, 'ssm.inner_size': 512, 'ssm.state_size': 128, 'ssm.group_count': 16, 'ssm.conv_kernel': 4,
+  full_attention_interval: 4,
+  'ssm.inner_size': 512,
+  'ssm.state_size': 128,
+  'ssm.group_count': 16,
+  'ssm.conv_kernel': 4,
 }
 const predicts = { ...heads, ...widths, nextn_predict_layers: 1 }
 
@@ -43,55 +50,78 @@ const architectures: [string, Parameters<typeof head>[1]][] = [
   ['deepseek2', { ...heads, 'attention.kv_lora_rank': 512, 'attention.key_length_mla': 64 }],
   ['gemma3', { ...heads, ...widths, 'attention.sliding_window': 512 }],
   ['gemma3n', { ...heads, 'attention.sliding_window': 512, 'attention.shared_kv_layers': 2 }],
-  ['gemma4', {
-    ...heads, 'attention.sliding_window': 512, 'attention.head_count_kv': [1, 1, 4, 1, 1, 4, 1, 4],
-    'attention.sliding_window_pattern': [true, true, false, true, true, false, true, false],
-    'attention.key_length_swa': 32, 'attention.value_length_swa': 32,
-  }],
-  ...['qwen35', 'qwen35moe', 'qwen3next', 'nemotron_h', 'nemotron_h_moe']
-    .map((name): [string, typeof predicts] => [name, { ...predicts, ...stateSpace }]),
-  ...['minimax-01', 'glm-dsa', 'deepseek32', 'glm5next', 'glm5-next', 'step35', 'hy_v3', 'mimo2']
-    .map((name): [string, typeof predicts] => [name, predicts]),
+  [
+    'gemma4',
+    {
+      ...heads,
+      'attention.sliding_window': 512,
+      'attention.head_count_kv': [1, 1, 4, 1, 1, 4, 1, 4],
+      'attention.sliding_window_pattern': [true, true, false, true, true, false, true, false],
+      'attention.key_length_swa': 32,
+      'attention.value_length_swa': 32,
+    },
+  ],
+  ...['qwen35', 'qwen35moe', 'qwen3next', 'nemotron_h', 'nemotron_h_moe'].map((name): [string, typeof predicts] => [
+    name,
+    { ...predicts, ...stateSpace },
+  ]),
+  ...['minimax-01', 'glm-dsa', 'deepseek32', 'glm5next', 'glm5-next', 'step35', 'hy_v3', 'mimo2'].map(
+    (name): [string, typeof predicts] => [name, predicts],
+  ),
 ]
 
-test.each(architectures)('a head of %s, cut anywhere, says what it holds or that bytes are missing', (architecture, shape) => {
-  const bytes = head(architecture, shape)
-  const whole = parseGgufMetadataBytes(bytes)
-  const arch = archFromMetadata(whole)
-  expect(whole).toMatchObject({ architecture, truncated: false, vocabSize: architecture === 'llama' ? 128256 : 4 })
+test.each(architectures)(
+  'a head of %s, cut anywhere, says what it holds or that bytes are missing',
+  (architecture, shape) => {
+    const bytes = head(architecture, shape)
+    const whole = parseGgufMetadataBytes(bytes)
+    const arch = archFromMetadata(whole)
+    expect(whole).toMatchObject({ architecture, truncated: false, vocabSize: architecture === 'llama' ? 128256 : 4 })
 
-  const settledAt = new Set<number>()
-  for (let length = 0; length < bytes.length; length += 1) {
-    const cut = bytes.subarray(0, length)
-    expect(() => parseGgufMetadataBytes(cut)).toThrow(CUT)
-    if (length < 24) {
-      expect(() => tolerant(cut)).toThrow(CUT)
-      continue
+    const settledAt = new Set<number>()
+    for (let length = 0; length < bytes.length; length += 1) {
+      const cut = bytes.subarray(0, length)
+      expect(() => parseGgufMetadataBytes(cut)).toThrow(CUT)
+      if (length < 24) {
+        expect(() => tolerant(cut)).toThrow(CUT)
+        continue
+      }
+      const part = tolerant(cut)
+      expect(part.truncated).toBe(true)
+      expect([...part.values]).toEqual([...whole.values].slice(0, part.values.size))
+      if (!archIsSettled(part)) continue
+      settledAt.add(length)
+      // Whoever takes a part for the whole gets the same estimate.
+      expect(archFromMetadata(part)).toEqual(arch)
     }
-    const part = tolerant(cut)
-    expect(part.truncated).toBe(true)
-    expect([...part.values]).toEqual([...whole.values].slice(0, part.values.size))
-    if (!archIsSettled(part)) continue
-    settledAt.add(length)
-    // Whoever takes a part for the whole gets the same estimate.
-    expect(archFromMetadata(part)).toEqual(arch)
-  }
-  expect(settledAt.size).toBeGreaterThan(0)
-})
+    expect(settledAt.size).toBeGreaterThan(0)
+  },
+)
 
 test('values are read by their types; what no estimate needs is passed over', () => {
-  const bytes = encodeGgufMetadata([
-    ['a', { type: 'i32', value: -3 }],
-    ['b', { type: 'u64', value: 2 ** 40 }],
-    ['c', { type: 'bool', value: true }],
-    ['__proto__', { type: 'string', value: 'ö' }],
-    ['names', { type: 'string[]', value: ['x', 'yy'] }],
-    ['heads', { type: 'u32[]', value: [0, 0, 16, 0] }],
-    ['a', { type: 'u32', value: 4 }],
-  ], { tensorCount: 99 })
+  const bytes = encodeGgufMetadata(
+    [
+      ['a', { type: 'i32', value: -3 }],
+      ['b', { type: 'u64', value: 2 ** 40 }],
+      ['c', { type: 'bool', value: true }],
+      ['__proto__', { type: 'string', value: 'ö' }],
+      ['names', { type: 'string[]', value: ['x', 'yy'] }],
+      ['heads', { type: 'u32[]', value: [0, 0, 16, 0] }],
+      ['a', { type: 'u32', value: 4 }],
+    ],
+    { tensorCount: 99 },
+  )
   expect(parseGgufMetadataBytes(bytes)).toEqual({
-    version: 3, tensorCount: 99, truncated: false,
-    values: new Map<string, unknown>([['a', 4], ['b', 2 ** 40], ['c', true], ['__proto__', 'ö'], ['heads', [0, 0, 16, 0]]]),
+    version: 3,
+    tensorCount: 99,
+    truncated: false,
+    values: new Map<string, unknown>([
+      ['a', 4],
+      ['b', 2 ** 40],
+      ['c', true],
+      ['__proto__', 'ö'],
+      ['heads', [0, 0, 16, 0]],
+    ]),
   })
 })
 
@@ -125,7 +155,11 @@ describe('files that are damaged, or something else', () => {
     ['a number that no double holds', oneValue(10, ...tooLarge), 'exceeds the largest exact integer'],
     ['a text of 2 GB', oneValue(8, ...u64(2 ** 31)), 'describes no model'],
     ['a list of a billion numbers', oneValue(9, 4, 0, 0, 0, ...u64(2 ** 30)), 'describes no model'],
-    ['arrays without end', oneValue(9, ...Array.from({ length: 5000 }, () => [9, 0, 0, 0, ...u64(1)]).flat()), 'nested too deeply'],
+    [
+      'arrays without end',
+      oneValue(9, ...Array.from({ length: 5000 }, () => [9, 0, 0, 0, ...u64(1)]).flat()),
+      'nested too deeply',
+    ],
   ])('%s', (_name, bytes, message) => {
     expect(() => tolerant(bytes)).toThrow(message)
   })
@@ -134,19 +168,22 @@ describe('files that are damaged, or something else', () => {
     const [, shape] = architectures[4]!
     const good = head('gemma4', shape)
     const flips = fc.array(fc.tuple(fc.nat(good.length - 1), fc.nat(255)), { minLength: 1, maxLength: 8 })
-    fc.assert(fc.property(flips, (changes) => {
-      const bytes = good.slice()
-      for (const [at, value] of changes) bytes[at] = value
-      const { reader, reads } = counted(bytes)
-      try {
-        const arch = archFromMetadata(parseGgufMetadata(reader, { allowTruncated: true }))
-        expect(arch.slidingWindowPattern?.length ?? 0).toBeLessThanOrEqual(65536)
-      } catch (error) {
-        expect(error).toBeInstanceOf(Error)
-      }
-      expect(reads.count).toBeLessThan(bytes.length)
-      expect(reads.longest).toBeLessThanOrEqual(16 * 1024 ** 2)
-    }), { numRuns: 3000, seed: 7 })
+    fc.assert(
+      fc.property(flips, (changes) => {
+        const bytes = good.slice()
+        for (const [at, value] of changes) bytes[at] = value
+        const { reader, reads } = counted(bytes)
+        try {
+          const arch = archFromMetadata(parseGgufMetadata(reader, { allowTruncated: true }))
+          expect(arch.slidingWindowPattern?.length ?? 0).toBeLessThanOrEqual(65536)
+        } catch (error) {
+          expect(error).toBeInstanceOf(Error)
+        }
+        expect(reads.count).toBeLessThan(bytes.length)
+        expect(reads.longest).toBeLessThanOrEqual(16 * 1024 ** 2)
+      }),
+      { numRuns: 3000, seed: 7 },
+    )
   })
 })
 

@@ -29,7 +29,18 @@ export const TOKENS_KEY = 'tokenizer.ggml.tokens'
 
 /** The codes by which the file names the types of its values. */
 export const GgufType = {
-  Uint8: 0, Int8: 1, Uint16: 2, Int16: 3, Uint32: 4, Int32: 5, Float32: 6, Bool: 7, String: 8, Array: 9, Uint64: 10, Int64: 11,
+  Uint8: 0,
+  Int8: 1,
+  Uint16: 2,
+  Int16: 3,
+  Uint32: 4,
+  Int32: 5,
+  Float32: 6,
+  Bool: 7,
+  String: 8,
+  Array: 9,
+  Uint64: 10,
+  Int64: 11,
   Float64: 12,
 } as const
 
@@ -149,7 +160,8 @@ function readNumbers(reader: GgufReader, { type, count }: ArrayHead): number[] {
   const bytes = readBytes(reader, count * 4)
   const view = viewOf(bytes)
   return Array.from({ length: count }, (_, index) =>
-    type === GgufType.Int32 ? view.getInt32(index * 4, true) : view.getUint32(index * 4, true))
+    type === GgufType.Int32 ? view.getInt32(index * 4, true) : view.getUint32(index * 4, true),
+  )
 }
 
 function skipElements(reader: GgufReader, { type, count }: ArrayHead, depth = 1): void {

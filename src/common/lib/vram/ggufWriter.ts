@@ -10,24 +10,36 @@ export type EncodeValue =
   | { type: 'string[]'; value: string[] }
 
 export function encodeGgufMetadata(
-  pairs: readonly (readonly [key: string, value: EncodeValue])[], { version = 3, tensorCount = 0 } = {}
+  pairs: readonly (readonly [key: string, value: EncodeValue])[],
+  { version = 3, tensorCount = 0 } = {},
 ): Uint8Array {
   return joined([
-    u32(GGUF_MAGIC), u32(version), u64(tensorCount), u64(pairs.length),
+    u32(GGUF_MAGIC),
+    u32(version),
+    u64(tensorCount),
+    u64(pairs.length),
     ...pairs.flatMap(([key, value]) => [string(key), ...encode(value)]),
   ])
 }
 
 function encode(value: EncodeValue): Uint8Array[] {
   switch (value.type) {
-    case 'u32': return [u32(GgufType.Uint32), u32(value.value)]
-    case 'u64': return [u32(GgufType.Uint64), u64(value.value)]
-    case 'i32': return [u32(GgufType.Int32), u32(value.value)]
-    case 'string': return [u32(GgufType.String), string(value.value)]
-    case 'bool': return [u32(GgufType.Bool), bool(value.value)]
-    case 'u32[]': return list(GgufType.Uint32, value.value.map(u32))
-    case 'bool[]': return list(GgufType.Bool, value.value.map(bool))
-    case 'string[]': return list(GgufType.String, value.value.map(string))
+    case 'u32':
+      return [u32(GgufType.Uint32), u32(value.value)]
+    case 'u64':
+      return [u32(GgufType.Uint64), u64(value.value)]
+    case 'i32':
+      return [u32(GgufType.Int32), u32(value.value)]
+    case 'string':
+      return [u32(GgufType.String), string(value.value)]
+    case 'bool':
+      return [u32(GgufType.Bool), bool(value.value)]
+    case 'u32[]':
+      return list(GgufType.Uint32, value.value.map(u32))
+    case 'bool[]':
+      return list(GgufType.Bool, value.value.map(bool))
+    case 'string[]':
+      return list(GgufType.String, value.value.map(string))
   }
 }
 

@@ -39,14 +39,32 @@ const DEFAULT_ROTARY_WIDTH = 64
 
 /** By element: some types store blocks of 32 elements with a scale. */
 const cacheTypeBytes = new Map([
-  ['f32', 4], ['f16', 2], ['bf16', 2], ['q8_0', 34 / 32], ['q5_1', 24 / 32], ['q5_0', 22 / 32], ['q4_1', 20 / 32],
-  ['q4_0', 18 / 32], ['iq4_nl', 18 / 32],
+  ['f32', 4],
+  ['f16', 2],
+  ['bf16', 2],
+  ['q8_0', 34 / 32],
+  ['q5_1', 24 / 32],
+  ['q5_0', 22 / 32],
+  ['q4_1', 20 / 32],
+  ['q4_0', 18 / 32],
+  ['iq4_nl', 18 / 32],
 ])
 
 /** Their files count the prediction head's layers among the model's, though the server keeps those in a cache of their own. */
 const headOutsideTargetKv = new Set([
-  'qwen3next', 'qwen35', 'qwen35moe', 'minimax-01', 'nemotron_h', 'nemotron_h_moe', 'glm-dsa', 'deepseek32', 'glm5next',
-  'glm5-next', 'step35', 'hy_v3', 'mimo2',
+  'qwen3next',
+  'qwen35',
+  'qwen35moe',
+  'minimax-01',
+  'nemotron_h',
+  'nemotron_h_moe',
+  'glm-dsa',
+  'deepseek32',
+  'glm5next',
+  'glm5-next',
+  'step35',
+  'hy_v3',
+  'mimo2',
 ])
 
 export function kvBytesPerElem(cacheType?: string): number {
@@ -85,9 +103,16 @@ export function estimateKvCacheBytes(arch: GgufArch, runtime: LlamaCppRuntime): 
 /** The state of the layers that keep a summary in place of a cache; it doesn't grow with the context. */
 export function mambaRecurrentStateBytes(arch: GgufArch, slots = 1, extraSequences = 0): number {
   const {
-    blockCount, ssmInnerSize: inner, ssmStateSize: state, ssmGroupCount: groups, ssmConvKernel: kernel, fullAttentionInterval,
+    blockCount,
+    ssmInnerSize: inner,
+    ssmStateSize: state,
+    ssmGroupCount: groups,
+    ssmConvKernel: kernel,
+    fullAttentionInterval,
   } = arch
-  const isKnown = [blockCount, inner, state, groups, kernel, fullAttentionInterval].every((figure) => figure !== undefined)
+  const isKnown = [blockCount, inner, state, groups, kernel, fullAttentionInterval].every(
+    (figure) => figure !== undefined,
+  )
   if (!isKnown) return 0
   const layers = Math.max(0, blockCount! - (arch.nextnPredictLayers ?? 0))
   const recurrentLayers = layers - attentionLayers(layers, fullAttentionInterval)
@@ -100,7 +125,8 @@ export function mambaRecurrentStateBytes(arch: GgufArch, slots = 1, extraSequenc
 export function mtpDraftKvBytes(arch: GgufArch, { contextSize, cacheTypeKv }: LlamaCppRuntime): number {
   const { nextnPredictLayers = 0, keyLength, valueLength } = arch
   const heads = arch.headCountKv ?? arch.headCount
-  if (nextnPredictLayers <= 0 || !heads || keyLength === undefined || valueLength === undefined || contextSize <= 0) return 0
+  if (nextnPredictLayers <= 0 || !heads || keyLength === undefined || valueLength === undefined || contextSize <= 0)
+    return 0
   const element = Math.max(kvBytesPerElem(cacheTypeKv), 2)
   return Math.trunc(nextnPredictLayers * heads * (keyLength * element + valueLength * element) * contextSize)
 }
@@ -130,7 +156,12 @@ function settleCache(arch: GgufArch, runtime: LlamaCppRuntime): Cache {
   const blocks = arch.blockCount ?? 0
   const allLayers = targetKvExcludesNextn(arch) ? Math.max(1, blocks - arch.nextnPredictLayers!) : blocks
   return {
-    cells: cellsPerStream * streams, cellsPerStream, streams, slots, isUnified, keyElement,
+    cells: cellsPerStream * streams,
+    cellsPerStream,
+    streams,
+    slots,
+    isUnified,
+    keyElement,
     // The server compresses values only with flash attention.
     valueElement: flashAttention ? keyElement : Math.max(keyElement, 2),
     allLayers,
@@ -143,25 +174,42 @@ function latentBytes(arch: GgufArch, latentRank: number, { cells, keyElement, la
   const heads = arch.headCountKv || 1
   const keyWidth = arch.keyLength ?? latentRank + (arch.keyLengthMla || DEFAULT_ROTARY_WIDTH)
   const { headCountKvByLayer: byLayer } = arch
-  const holding = byLayer ? Math.max(1, sumOverLayers(layers, (layer) => ((byLayer[layer] ?? heads) > 0 ? 1 : 0))) : layers
+  const holding = byLayer
+    ? Math.max(
+        1,
+        sumOverLayers(layers, (layer) => ((byLayer[layer] ?? heads) > 0 ? 1 : 0)),
+      )
+    : layers
   return Math.trunc(holding * cells * heads * keyWidth * keyElement)
 }
 
-function windowBytes(arch: GgufArch, window: number, cache: Cache, { nUbatch = DEFAULT_N_UBATCH, swaFull }: LlamaCppRuntime): number {
+function windowBytes(
+  arch: GgufArch,
+  window: number,
+  cache: Cache,
+  { nUbatch = DEFAULT_N_UBATCH, swaFull }: LlamaCppRuntime,
+): number {
   const { cells, cellsPerStream, streams, slots, isUnified, layers } = cache
   const ownCells = padKvCells(window * (isUnified ? slots : 1) + Math.max(0, nUbatch))
   const windowCells = swaFull ? cells : Math.min(cellsPerStream, ownCells) * streams
   const windowArch: GgufArch = {
-    ...arch, keyLength: arch.keyLengthSwa ?? arch.keyLength, valueLength: arch.valueLengthSwa ?? arch.valueLength,
+    ...arch,
+    keyLength: arch.keyLengthSwa ?? arch.keyLength,
+    valueLength: arch.valueLengthSwa ?? arch.valueLength,
   }
   const { slidingWindowPattern: pattern } = arch
   if (pattern) {
-    return Math.trunc(sumOverLayers(layers, (layer) =>
-      pattern[layer] ? layerBytes(windowArch, cache, layer) * windowCells : layerBytes(arch, cache, layer) * cells))
+    return Math.trunc(
+      sumOverLayers(layers, (layer) =>
+        pattern[layer] ? layerBytes(windowArch, cache, layer) * windowCells : layerBytes(arch, cache, layer) * cells,
+      ),
+    )
   }
   const globalLayers = Math.max(1, Math.floor(layers / 4))
   return Math.trunc(
-    globalLayers * cells * layerBytes(arch, cache) + (layers - globalLayers) * windowCells * layerBytes(windowArch, cache))
+    globalLayers * cells * layerBytes(arch, cache) +
+      (layers - globalLayers) * windowCells * layerBytes(windowArch, cache),
+  )
 }
 
 /** Bytes that one layer keeps for one cell; without a layer, for a usual one. */

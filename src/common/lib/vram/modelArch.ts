@@ -2,7 +2,9 @@
 import type { GgufArch } from '../../types/models.ts'
 import type { GgufMetadata, GgufScalar } from './gguf.ts'
 
-type NumberField = { [Name in keyof GgufArch]-?: NonNullable<GgufArch[Name]> extends number ? Name : never }[keyof GgufArch]
+type NumberField = {
+  [Name in keyof GgufArch]-?: NonNullable<GgufArch[Name]> extends number ? Name : never
+}[keyof GgufArch]
 
 /** In the file each key begins with the architecture's name and a dot. */
 const numberFields: Record<string, NumberField> = {
@@ -30,7 +32,10 @@ const numberFields: Record<string, NumberField> = {
 }
 
 /** Of architectures whose files don't say how often a layer sees the whole context. */
-const defaultWindowPeriods = new Map([['gemma3', 6], ['gemma3n', 6]])
+const defaultWindowPeriods = new Map([
+  ['gemma3', 6],
+  ['gemma3n', 6],
+])
 
 /** No model comes near it; a damaged file may name billions, and the estimate goes through them one by one. */
 const MOST_BLOCKS = 65536
@@ -61,7 +66,8 @@ export function archFromMetadata({ architecture, vocabSize, values }: GgufMetada
 
 /** Which layers see only the window. The file has a list, or how often a layer sees everything, or neither. */
 function windowPattern(
-  { architecture = '', blockCount, slidingWindow }: GgufArch, stored: GgufScalar | undefined
+  { architecture = '', blockCount, slidingWindow }: GgufArch,
+  stored: GgufScalar | undefined,
 ): boolean[] | undefined {
   if (Array.isArray(stored)) return stored.map(Boolean)
   const period = typeof stored === 'number' ? stored : defaultWindowPeriods.get(architecture)
@@ -77,7 +83,8 @@ export function canEstimateKv(arch: GgufArch): boolean {
   if (arch.blockCount === undefined) return false
   if (arch.kvLoraRank !== undefined) return true
   if (arch.keyLength !== undefined && arch.valueLength !== undefined) return true
-  const knowsHeads = arch.headCountKv !== undefined || arch.headCount !== undefined || (arch.headCountKvByLayer ?? []).length > 0
+  const knowsHeads =
+    arch.headCountKv !== undefined || arch.headCount !== undefined || (arch.headCountKvByLayer ?? []).length > 0
   return arch.embeddingLength !== undefined && knowsHeads
 }
 

@@ -45,10 +45,7 @@ export const chatChannels = {
   'artifact:request': push<MediaRequestPayload>(),
 
   /** Succeeds when the download was agreed to and has settled. */
-  'permissions:requestDownload': invoke<
-    [models: unknown[], options?: DownloadConsentOptions],
-    DownloadConsentResult
-  >(),
+  'permissions:requestDownload': invoke<[models: unknown[], options?: DownloadConsentOptions], DownloadConsentResult>(),
   'permissions:requestVramWarning': invoke<[request: VramWarningRequest], IpcOkWith<{ confirmed: boolean }>>(),
   'permissions:list': invoke<[], IpcOkWith<{ grants: PermissionGrant[] }>>(),
   'permissions:grant': invoke<[key: string, origin: PermissionGrantOrigin], IpcOkWith<{ grant: PermissionGrant }>>(),

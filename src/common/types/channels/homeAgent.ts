@@ -36,7 +36,7 @@ export const homeAgentChannels = {
   }),
   'channel:savePrefs': withOptions(
     invoke<[kind: ChannelKind, prefs: Partial<ChannelPrefsFlags>], IpcMutationResult>(),
-    { owner: 'homeAgent', member: 'homeAgent.channel.savePrefs' }
+    { owner: 'homeAgent', member: 'homeAgent.channel.savePrefs' },
   ),
   'channel:loadPrefs': withOptions(invoke<[kind: ChannelKind], ChannelPrefsFlags | null>(), {
     owner: 'homeAgent',
@@ -48,7 +48,7 @@ export const homeAgentChannels = {
   }),
   'channel:inject': withOptions(
     invoke<[kind: ChannelKind, config: ChannelFields], { status: string; error?: string }>(),
-    { owner: 'homeAgent', member: 'homeAgent.channel.inject' }
+    { owner: 'homeAgent', member: 'homeAgent.channel.inject' },
   ),
   'channel:detectIdentity': withOptions(invoke<[kind: ChannelKind, config: ChannelFields], ChannelIdentity>(), {
     owner: 'homeAgent',
@@ -72,7 +72,7 @@ export const homeAgentChannels = {
       [kind: ChannelKind, action: ChannelSendAction, payload: Record<string, unknown>],
       IpcOkWith<{ ts?: string; channel?: string; messageId?: number }>
     >(),
-    { owner: 'homeAgent', member: 'homeAgent.channel.send' }
+    { owner: 'homeAgent', member: 'homeAgent.channel.send' },
   ),
 
   'kernel:getSnapshot': withOptions(invoke<[], KernelSnapshot>(), { member: 'getKernelSnapshot', flat: true }),

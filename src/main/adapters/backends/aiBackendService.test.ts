@@ -191,7 +191,9 @@ test('a port that somebody else has taken meanwhile is left to them', async () =
   onTestFinished(() => void other.close())
   expect(await service.start()).toBe('running')
   expect([service.port === taken, service.get_info().baseUrl, host.published.at(-1)?.port]).toEqual([
-    false, `http://127.0.0.1:${service.port}`, service.port,
+    false,
+    `http://127.0.0.1:${service.port}`,
+    service.port,
   ])
 })
 

@@ -24,7 +24,12 @@ import { spawnProcessAsync } from '../install/osProcessHelper.ts'
 import { ownedPids } from '../install/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processLifecycle.ts'
 import {
-  removeBrokenVenv, removeVenvTree, replaceVenv, restorePreviousVenv, venvInterpreterPath, venvIsUsable,
+  removeBrokenVenv,
+  removeVenvTree,
+  replaceVenv,
+  restorePreviousVenv,
+  venvInterpreterPath,
+  venvIsUsable,
 } from '../install/python/venv.ts'
 import type { ProcessSignature } from '../install/staleProcesses.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'

@@ -32,10 +32,7 @@ async function attempt(what: string, probe: () => Promise<GpuHardwareDevice[]>):
   try {
     return await probe()
   } catch (error) {
-    appLoggerInstance.warn(
-      `Failed to detect ${what}: ${extractMessage(error)}`,
-      'host-backend',
-    )
+    appLoggerInstance.warn(`Failed to detect ${what}: ${extractMessage(error)}`, 'host-backend')
     return []
   }
 }

@@ -8,7 +8,7 @@ import { loadWindowsGpuApi } from './metrics/windowsGpuApi.ts'
 
 const library = buildWindowsLibrary()
 
-describe.skipIf(!library)('calls into Windows\' libraries, over a stand-in with the same functions', () => {
+describe.skipIf(!library)("calls into Windows' libraries, over a stand-in with the same functions", () => {
   const libraryPath = () => library!
   const heldObjects = () => {
     const { decode, load } = loadKoffi()
@@ -17,11 +17,21 @@ describe.skipIf(!library)('calls into Windows\' libraries, over a stand-in with 
 
   test('adapters and counters', () => {
     const log = { info: vi.fn(), warn: vi.fn() }
-    const { collectWddmGpus, wddmLastError } = createWindowsCounters({ loadApi: () => loadWindowsGpuApi(libraryPath), log })
+    const { collectWddmGpus, wddmLastError } = createWindowsCounters({
+      loadApi: () => loadWindowsGpuApi(libraryPath),
+      log,
+    })
     collectWddmGpus()
     expect([wddmLastError(), log.warn.mock.calls]).toEqual([undefined, []])
     expect(collectWddmGpus()).toMatchObject([
-      { name: 'Quorvin Q200', vendor: 'voridu', dedicatedTotalMiB: 12288, memUsedMiB: 100, sharedUsedMiB: 50, utilPct: 30.5 },
+      {
+        name: 'Quorvin Q200',
+        vendor: 'voridu',
+        dedicatedTotalMiB: 12288,
+        memUsedMiB: 100,
+        sharedUsedMiB: 50,
+        utilPct: 30.5,
+      },
       { name: 'Built in', vendor: 'unknown', memTotalMiB: 16512 },
     ])
     expect(heldObjects()).toBe(0)
@@ -29,11 +39,17 @@ describe.skipIf(!library)('calls into Windows\' libraries, over a stand-in with 
 
   test('windows', async () => {
     const windows = createWindowsWindows(libraryPath)
-    expect(await windows.list()).toEqual([{ id: '1', title: 'Map' }, { id: '3', title: 'Small' }])
+    expect(await windows.list()).toEqual([
+      { id: '1', title: 'Map' },
+      { id: '3', title: 'Small' },
+    ])
     expect(await windows.screenSize()).toEqual({ width: 1920, height: 1080 })
     const png = Buffer.from((await windows.picture('1', { width: 100, height: 100 }))!)
     expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([40, 20])
-    expect([await windows.picture('3', { width: 9, height: 9 }), await windows.picture('4', { width: 9, height: 9 })]).toEqual([null, null])
+    expect([
+      await windows.picture('3', { width: 9, height: 9 }),
+      await windows.picture('4', { width: 9, height: 9 }),
+    ]).toEqual([null, null])
     expect(heldObjects()).toBe(0)
   })
 

@@ -18,7 +18,7 @@ function catalogue(remote: Record<string, unknown> = {}, shipped: Record<string,
   const files = { 'backend-versions.json': shippedVersions, 'models.json': [shippedModel], ...shipped }
   const shippedFolder = writeTree(
     temporaryFolder(),
-    Object.fromEntries(Object.entries(files).map(([name, content]) => [name, JSON.stringify(content)]))
+    Object.fromEntries(Object.entries(files).map(([name, content]) => [name, JSON.stringify(content)])),
   )
   const requests: string[] = []
   const lines: string[] = []
@@ -92,7 +92,7 @@ test.each([
 test('without usable shipped files a lookup fails with its message, and ComfyUI has a version all the same', async () => {
   const { catalog, shippedFolder } = catalogue(
     {},
-    { 'models.json': [{ name: 'x' }], 'backend-versions.json': { 'comfyui-backend': 1 } }
+    { 'models.json': [{ name: 'x' }], 'backend-versions.json': { 'comfyui-backend': 1 } },
   )
   await expect(catalog.resolveModels()).rejects.toThrow('Failed to load models')
   await expect(catalog.resolveBackendVersion('comfyui-backend')).rejects.toThrow('Failed to load backend versions')
@@ -102,7 +102,7 @@ test('without usable shipped files a lookup fails with its message, and ComfyUI 
   ])
   rmSync(join(shippedFolder, 'models.json'))
   await expect(
-    new VersionCatalog({ shippedFolder, version: '1', log: { info() {}, warn() {}, error() {} } }).resolveModels()
+    new VersionCatalog({ shippedFolder, version: '1', log: { info() {}, warn() {}, error() {} } }).resolveModels(),
   ).rejects.toThrow('Models file not found')
 })
 

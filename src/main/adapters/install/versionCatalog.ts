@@ -62,7 +62,7 @@ export class VersionCatalog {
 
   async resolveBackendVersion(
     id: BackendServiceName,
-    settings?: RepositorySetting
+    settings?: RepositorySetting,
   ): Promise<BackendVersionWire | undefined> {
     const { log } = this.#options
     this.#remoteVersions ??= this.#fetchFile('backend-versions.json', BackendVersionsSchema, settings, {
@@ -149,7 +149,7 @@ export class VersionCatalog {
     file: string,
     schema: Schema,
     settings: RepositorySetting | undefined,
-    names: { what: string; failure: string; source: string }
+    names: { what: string; failure: string; source: string },
   ): Promise<z.infer<Schema> | undefined> {
     const { log, version, fetch: request = fetch } = this.#options
     const repository = repositoryOf(settings)

@@ -41,7 +41,8 @@ export function fileGgufReader(path: string, { limit = Infinity } = {}): { reade
 }
 
 export function readGgufMetadataFromFile(
-  path: string, { limit, allowTruncated }: { limit?: number; allowTruncated?: boolean } = {}
+  path: string,
+  { limit, allowTruncated }: { limit?: number; allowTruncated?: boolean } = {},
 ): GgufMetadata {
   const { reader, close } = fileGgufReader(path, { limit })
   try {

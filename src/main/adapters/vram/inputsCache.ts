@@ -7,11 +7,30 @@ const CACHE_VERSION = 1
 
 const number = z.number().optional()
 const ArchSchema = z.object({
-  architecture: z.string().optional(), blockCount: number, embeddingLength: number, feedForwardLength: number, contextLength: number,
-  vocabSize: number, headCount: number, headCountKv: number, headCountKvByLayer: z.array(z.number()).optional(), keyLength: number,
-  valueLength: number, slidingWindow: number, slidingWindowPattern: z.array(z.boolean()).optional(), fullAttentionInterval: number,
-  kvLoraRank: number, keyLengthMla: number, keyLengthSwa: number, valueLengthSwa: number, sharedKvLayers: number, ssmInnerSize: number,
-  ssmStateSize: number, ssmGroupCount: number, ssmConvKernel: number, nextnPredictLayers: number,
+  architecture: z.string().optional(),
+  blockCount: number,
+  embeddingLength: number,
+  feedForwardLength: number,
+  contextLength: number,
+  vocabSize: number,
+  headCount: number,
+  headCountKv: number,
+  headCountKvByLayer: z.array(z.number()).optional(),
+  keyLength: number,
+  valueLength: number,
+  slidingWindow: number,
+  slidingWindowPattern: z.array(z.boolean()).optional(),
+  fullAttentionInterval: number,
+  kvLoraRank: number,
+  keyLengthMla: number,
+  keyLengthSwa: number,
+  valueLengthSwa: number,
+  sharedKvLayers: number,
+  ssmInnerSize: number,
+  ssmStateSize: number,
+  ssmGroupCount: number,
+  ssmConvKernel: number,
+  nextnPredictLayers: number,
 }) satisfies z.ZodType<GgufArch>
 const InputsSchema = z.object({ arch: ArchSchema, weightsBytes: z.number(), mmprojBytes: z.number() })
 const CacheFileSchema = z.object({ version: z.literal(CACHE_VERSION), models: z.record(z.string(), z.unknown()) })
@@ -32,10 +51,12 @@ export function openInputsCache(path: string) {
 function readCache(path: string): Map<string, LlamaCppVramInputs> {
   try {
     const file = CacheFileSchema.parse(JSON.parse(readFileSync(path, 'utf8')))
-    return new Map(Object.entries(file.models).flatMap(([name, entry]): [string, LlamaCppVramInputs][] => {
-      const { data } = InputsSchema.safeParse(entry)
-      return data ? [[name, data]] : []
-    }))
+    return new Map(
+      Object.entries(file.models).flatMap(([name, entry]): [string, LlamaCppVramInputs][] => {
+        const { data } = InputsSchema.safeParse(entry)
+        return data ? [[name, data]] : []
+      }),
+    )
   } catch {
     return new Map()
   }

@@ -16,7 +16,10 @@ const ARCH_WINDOW_BYTES = MIB
 const LONGEST_HEAD_BYTES = 64 * MIB
 
 /** Nothing when the model isn't there; fails when its file can't be read. */
-export async function readLlamaCppVramInputs(folder: string, modelName: string): Promise<LlamaCppVramInputs | undefined> {
+export async function readLlamaCppVramInputs(
+  folder: string,
+  modelName: string,
+): Promise<LlamaCppVramInputs | undefined> {
   const path = resolveGgufPath(folder, modelName)
   if (path === undefined) return undefined
   const start = readGgufMetadataFromFile(path, { limit: ARCH_WINDOW_BYTES, allowTruncated: true })
@@ -30,8 +33,9 @@ export function resolveGgufPath(folder: string, modelName: string): string | und
   const downloaded = downloadPath(folder, modelName)
   if (downloaded !== undefined && existsSync(downloaded)) return downloaded
   const key = normalizeModelKey(modelName)
-  return entriesBelow(folder, () => {})
-    .find(({ name, entry }) => !entry.isDirectory() && name.endsWith('.gguf') && normalizeModelKey(name) === key)?.path
+  return entriesBelow(folder, () => {}).find(
+    ({ name, entry }) => !entry.isDirectory() && name.endsWith('.gguf') && normalizeModelKey(name) === key,
+  )?.path
 }
 
 /** Nothing for a name that isn't "owner/repository/path", such as that of a file which the user put there. */

@@ -38,13 +38,16 @@ export function createRemoteInputs({ endpoint, cachePath, token, fetchImpl = fet
   const heads = new Map<string, Promise<Head | undefined>>()
 
   /** Nothing when the hub doesn't say enough; fails when it can't be reached. */
-  async function readRemoteLlamaCppVramInputs({ name, mmproj }: RemoteModelRef): Promise<LlamaCppVramInputs | undefined> {
+  async function readRemoteLlamaCppVramInputs({
+    name,
+    mmproj,
+  }: RemoteModelRef): Promise<LlamaCppVramInputs | undefined> {
     const known = cache.get(name)
     // Without a projector's name its size stays 0, so 0 is no answer for whoever knows the name.
     if (known && (known.mmprojBytes > 0 || !mmproj)) return known
-    const weights = known ?? await readWeights(name)
+    const weights = known ?? (await readWeights(name))
     if (!weights) return undefined
-    const projectorBytes = mmproj && await remoteFileSize(mmproj)
+    const projectorBytes = mmproj && (await remoteFileSize(mmproj))
     // Somebody else may have found it out meanwhile.
     const inputs = { ...weights, mmprojBytes: projectorBytes || (cache.get(name)?.mmprojBytes ?? 0) }
     cache.set(name, inputs)
@@ -53,7 +56,7 @@ export function createRemoteInputs({ endpoint, cachePath, token, fetchImpl = fet
 
   async function readWeights(name: string): Promise<Omit<LlamaCppVramInputs, 'mmprojBytes'> | undefined> {
     const head = await headOf(name)
-    const weightsBytes = head && await shardedWeightsBytes(name, head.fileBytes)
+    const weightsBytes = head && (await shardedWeightsBytes(name, head.fileBytes))
     return weightsBytes === undefined ? undefined : { arch: head!.arch, weightsBytes }
   }
 
@@ -124,9 +127,13 @@ export function createRemoteInputs({ endpoint, cachePath, token, fetchImpl = fet
     return ok ? Number(headers.get('x-linked-size') ?? headers.get('content-length')) || undefined : undefined
   }
 
-  function request(url: string, { method, headers }: { method?: string; headers: Record<string, string> }): Promise<Response> {
+  function request(
+    url: string,
+    { method, headers }: { method?: string; headers: Record<string, string> },
+  ): Promise<Response> {
     return fetchImpl(url, {
-      method, headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
+      method,
+      headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     })
   }

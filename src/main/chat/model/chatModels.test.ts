@@ -7,10 +7,12 @@ import { createChatModels, type ChatModelCollaborators } from './chatModels.ts'
 import { applyRequestSettings } from './requestBody.ts'
 
 const endpoints: ModelEndpoint[] = []
-afterEach(async () => { for (const endpoint of endpoints.splice(0)) await endpoint.stop() })
+afterEach(async () => {
+  for (const endpoint of endpoints.splice(0)) await endpoint.stop()
+})
 
 async function start() {
-  const endpoint = await startModelEndpoint(response => response.writeHead(200).end(streamed('Hello')))
+  const endpoint = await startModelEndpoint((response) => response.writeHead(200).end(streamed('Hello')))
   endpoints.push(endpoint)
   return endpoint
 }
@@ -71,9 +73,12 @@ test('a server that is gone is started again, once', async () => {
 
 test('a request counts from before it waits for the GPU until its answer is read or left', async () => {
   const { promise: gpu, resolve: giveGpu } = Promise.withResolvers<void>()
-  const endpoint = await startModelEndpoint(response => response.writeHead(200).write('data: '))
+  const endpoint = await startModelEndpoint((response) => response.writeHead(200).write('data: '))
   endpoints.push(endpoint)
-  const { ask, chatInferenceStreamsActive: open } = build({ llmApiBase: () => endpoint.url, awaitChatWindow: () => gpu })
+  const { ask, chatInferenceStreamsActive: open } = build({
+    llmApiBase: () => endpoint.url,
+    awaitChatWindow: () => gpu,
+  })
   const [first, second] = [new AbortController(), new AbortController()]
   const answers = [ask(localModel(), first.signal), ask(localModel(), second.signal)]
   await vi.waitFor(() => expect(open()).toBe(2))
@@ -97,17 +102,45 @@ test("a turn of the Home Agent names its server, and reads the service's token a
   endpoints.push(endpoint)
   const { ask } = build({ homeAgentAuthToken: () => tokens.shift() ?? '' })
   expect(await ask(localModel({ baseUrl: endpoint.url, homeAgentUpstreamUrl: 'http://127.0.0.1:1' }))).toBe('Hello')
-  expect(endpoint.requests.map(({ headers }) => headers['x-upstream-url'])).toEqual(['http://127.0.0.1:1', 'http://127.0.0.1:1'])
+  expect(endpoint.requests.map(({ headers }) => headers['x-upstream-url'])).toEqual([
+    'http://127.0.0.1:1',
+    'http://127.0.0.1:1',
+  ])
 })
 
 const settings = { timingsPerToken: true, samplingRequestBody: { top_p: 0.9, num_assistant_tokens: 4 } }
 
 test.each<[string, ChatModelConfig, drafts: boolean, object]>([
-  ['llama.cpp', localModel(settings), false, { model: 'maker---model.gguf', timings_per_token: true, top_p: 0.9, num_assistant_tokens: 4 }],
-  ['the model server', localModel({ ...settings, backend: 'karvex' }), false, { model: 'maker---model.gguf', top_p: 0.9 }],
-  ['it with a draft model', localModel({ ...settings, backend: 'karvex' }), true, { model: 'maker---model.gguf', top_p: 0.9, num_assistant_tokens: 4 }],
-  ["a provider's own choice", { backend: 'cloud', modelId: 'default', omitModelInBody: true, chatTemplateKwargs: {} }, false, {}],
-  ['a template', { backend: 'cloud', modelId: 'a/b', chatTemplateKwargs: { enable_thinking: false } }, false, { model: 'a/b', chat_template_kwargs: { enable_thinking: false } }],
+  [
+    'llama.cpp',
+    localModel(settings),
+    false,
+    { model: 'maker---model.gguf', timings_per_token: true, top_p: 0.9, num_assistant_tokens: 4 },
+  ],
+  [
+    'the model server',
+    localModel({ ...settings, backend: 'karvex' }),
+    false,
+    { model: 'maker---model.gguf', top_p: 0.9 },
+  ],
+  [
+    'it with a draft model',
+    localModel({ ...settings, backend: 'karvex' }),
+    true,
+    { model: 'maker---model.gguf', top_p: 0.9, num_assistant_tokens: 4 },
+  ],
+  [
+    "a provider's own choice",
+    { backend: 'cloud', modelId: 'default', omitModelInBody: true, chatTemplateKwargs: {} },
+    false,
+    {},
+  ],
+  [
+    'a template',
+    { backend: 'cloud', modelId: 'a/b', chatTemplateKwargs: { enable_thinking: false } },
+    false,
+    { model: 'a/b', chat_template_kwargs: { enable_thinking: false } },
+  ],
 ])('the request body for %s', (_, config, drafts, body) => {
   expect(applyRequestSettings({ model: 'x', stream: true }, config, drafts)).toEqual({ stream: true, ...body })
 })

@@ -52,11 +52,11 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
       name: config.backend,
       baseURL: PLACEHOLDER,
       includeUsage: true,
-      transformRequestBody: body => applyRequestSettings(body, config, llmServerMtpArmed('karvex')),
+      transformRequestBody: (body) => applyRequestSettings(body, config, llmServerMtpArmed('karvex')),
       metadataExtractor: {
         extractMetadata: async () => undefined,
         createStreamExtractor: () => ({
-          processChunk: event => options.onServerEvent?.(event),
+          processChunk: (event) => options.onServerEvent?.(event),
           buildMetadata: () => undefined,
         }),
       },

@@ -69,7 +69,8 @@ function resolveUpstream(baseUrl: string, target: string): URL | undefined {
 
 function addKey(headers: Headers, authStyle: string, key: string) {
   // The failure of an unfit header quotes its value.
-  if (!/^[\x20-\x7e]+$/.test(key)) throw new Error('The stored API key holds characters that no key has. Enter it again.')
+  if (!/^[\x20-\x7e]+$/.test(key))
+    throw new Error('The stored API key holds characters that no key has. Enter it again.')
   if (authStyle === 'x-api-key' || authStyle === 'api-key') headers.set(authStyle, key)
   else headers.set('authorization', `Bearer ${key}`)
 }

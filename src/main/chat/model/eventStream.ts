@@ -51,7 +51,7 @@ export function mendEventStream(
       controller.close()
       await source.cancel().catch(() => {})
     },
-    cancel: reason => source.cancel(reason),
+    cancel: (reason) => source.cancel(reason),
   })
 }
 

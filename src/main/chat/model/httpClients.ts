@@ -38,7 +38,7 @@ function makeProxyAgent(): Dispatcher {
 /** No redirect is followed: a request may carry a key or a token, and a conversation. */
 async function send(url: string, request: TextRequest, dispatcher: Dispatcher): Promise<Response> {
   const headers = Object.fromEntries(new Headers(request.headers))
-  const answer = await fetch(url, { ...request, headers, redirect: 'error', dispatcher }).catch(error => {
+  const answer = await fetch(url, { ...request, headers, redirect: 'error', dispatcher }).catch((error) => {
     throw request.signal?.aborted ? error : unreachable(new URL(url).origin, error)
   })
   // Node's own class, which everybody else here knows.

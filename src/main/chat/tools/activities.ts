@@ -22,7 +22,8 @@ export function createChatToolActivities(emitActivity: EmitActivity) {
     work: (activityId: string) => Promise<Result>,
   ): Promise<Result> {
     const id = randomUUID()
-    const scope = conversationKey === undefined ? { kind: 'global' as const } : { kind: 'chat' as const, conversationKey }
+    const scope =
+      conversationKey === undefined ? { kind: 'global' as const } : { kind: 'chat' as const, conversationKey }
     running.set(id, { id, ...shown, scope, state: 'active' })
     emitActivity('begin', running.get(id)!)
     let state: 'done' | 'failed' = 'failed'

@@ -15,10 +15,10 @@ export function findTurnSourceImage(added: ModelMessage[], messages: ZmbxUiMessa
 /** Just enough of a model's message to find its pictures: nothing is read, copied or parsed. */
 function withReferencesOnly({ role, parts = [] }: ZmbxUiMessage) {
   if (role === 'user') {
-    const files = parts.filter(part => part.type === 'file')
+    const files = parts.filter((part) => part.type === 'file')
     return { role, content: files.map(({ mediaType, url }) => ({ type: 'file', mediaType, data: url })) }
   }
-  const results = parts.flatMap(part => {
+  const results = parts.flatMap((part) => {
     const toolName = toolPartNameOf(part)
     return toolName !== undefined && 'output' in part ? [{ type: 'tool-result', toolName, output: part.output }] : []
   })

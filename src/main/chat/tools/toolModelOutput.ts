@@ -36,15 +36,18 @@ export function attachScreenshotFollowUps(
   return messages.flatMap((message): ModelMessage[] => {
     const shown = message.role === 'tool' ? capturesIn(message, captures) : []
     if (shown.length === 0) return [message]
-    const pictures = shown.map(url => ({
+    const pictures = shown.map((url) => ({
       type: 'file' as const,
       mediaType: 'image/png',
       data: { type: 'url' as const, url: new URL(url) },
     }))
-    return [message, { role: 'user', content: [{ type: 'text', text: 'Here is the captured screenshot:' }, ...pictures] }]
+    return [
+      message,
+      { role: 'user', content: [{ type: 'text', text: 'Here is the captured screenshot:' }, ...pictures] },
+    ]
   })
 }
 
 function capturesIn({ content }: ToolModelMessage, captures: ReadonlyMap<string, string>): string[] {
-  return content.flatMap(part => (part.type === 'tool-result' ? (captures.get(part.toolCallId) ?? []) : []))
+  return content.flatMap((part) => (part.type === 'tool-result' ? (captures.get(part.toolCallId) ?? []) : []))
 }

@@ -3,7 +3,13 @@
  * by its name. A tool without a body is left out: a model that hears of it would rely on it.
  */
 import {
-  dynamicTool, jsonSchema, NoSuchToolError, tool, type ModelMessage, type Schema, type ToolCallRepairFunction,
+  dynamicTool,
+  jsonSchema,
+  NoSuchToolError,
+  tool,
+  type ModelMessage,
+  type Schema,
+  type ToolCallRepairFunction,
   type ToolSet,
 } from 'ai'
 import { z } from 'zod'
@@ -74,7 +80,12 @@ function findBody({ byName, mcp }: ChatToolBodies, name: string): ChatToolBody |
   return Object.hasOwn(byName, name) ? byName[name] : undefined
 }
 
-async function execute(body: ChatToolBody, input: unknown, call: ChatToolCall, context: ChatToolContext): Promise<unknown> {
+async function execute(
+  body: ChatToolBody,
+  input: unknown,
+  call: ChatToolCall,
+  context: ChatToolContext,
+): Promise<unknown> {
   try {
     return await awaitToolExecute(body(input, call, context))
   } catch (error) {

@@ -16,7 +16,10 @@ export function beginAgentTurnSnapshot(sessionId: string, turnId: string) {
 }
 
 export function emitAgentTurnState(
-  sessionId: string, turnId: string, state: AgentTurnState, pauseReason?: PauseReason,
+  sessionId: string,
+  turnId: string,
+  state: AgentTurnState,
+  pauseReason?: PauseReason,
 ) {
   const reason = state === 'paused' && pauseReason ? { pauseReason } : {}
   const turn = openTurn(sessionId, turnId)
@@ -34,7 +37,11 @@ export function emitAgentChunk(sessionId: string, turnId: string, chunk: ZmbxUiM
 }
 
 export function emitAgentToolProgress(
-  sessionId: string, turnId: string, toolCallId: string, toolName: string, text: string,
+  sessionId: string,
+  turnId: string,
+  toolCallId: string,
+  toolName: string,
+  text: string,
 ) {
   const turn = openTurn(sessionId, turnId)
   if (turn) turn.toolProgress[toolCallId] = text
@@ -42,7 +49,11 @@ export function emitAgentToolProgress(
 }
 
 export function emitAgentToolImage(
-  sessionId: string, turnId: string, toolCallId: string, dataUri: string, label: string,
+  sessionId: string,
+  turnId: string,
+  toolCallId: string,
+  dataUri: string,
+  label: string,
 ) {
   const image: AgentToolImagePayload = { type: 'agent-tool-image', sessionId, turnId, toolCallId, dataUri, label }
   const turn = openTurn(sessionId, turnId)
@@ -65,7 +76,7 @@ export function setAgentQueuePosition(turnId: string, position: number | undefin
 }
 
 export function getOpenAgentTurns(): AgentTurnSnapshot[] {
-  return [...openTurns.values()].map(turn => ({
+  return [...openTurns.values()].map((turn) => ({
     ...turn,
     chunks: [...turn.chunks],
     toolProgress: { ...turn.toolProgress },
@@ -95,6 +106,9 @@ function appendMerged(log: ZmbxUiMessageChunk[], chunk: ZmbxUiMessageChunk) {
 type Delta = Extract<ZmbxUiMessageChunk, { type: 'text-delta' | 'reasoning-delta' }>
 
 function isDelta(chunk: ZmbxUiMessageChunk): chunk is Delta {
-  return (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')
-    && typeof chunk.id === 'string' && typeof chunk.delta === 'string'
+  return (
+    (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta') &&
+    typeof chunk.id === 'string' &&
+    typeof chunk.delta === 'string'
+  )
 }

@@ -1,6 +1,10 @@
 /** Events of media runs, and the state of the one that is executing. Events of other runs leave that state alone. */
 import type {
-  ArtifactOutcome, ArtifactProgress, ArtifactRunSnapshot, ArtifactRunTag, KernelEventScope,
+  ArtifactOutcome,
+  ArtifactProgress,
+  ArtifactRunSnapshot,
+  ArtifactRunTag,
+  KernelEventScope,
 } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { MediaItem } from '../../../common/types/media.ts'
@@ -13,7 +17,10 @@ export function beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>
 }
 
 export function emitArtifactPhase(
-  tag: ArtifactRunTag, phase: ArtifactPhase, progress?: ArtifactProgress, error?: string,
+  tag: ArtifactRunTag,
+  phase: ArtifactPhase,
+  progress?: ArtifactProgress,
+  error?: string,
 ) {
   const details = { ...(progress && { progress }), ...(error !== undefined && { error }) }
   if (activeRun?.runId === tag.runId) {
@@ -25,7 +32,7 @@ export function emitArtifactPhase(
 
 export function emitArtifactItem(tag: ArtifactRunTag, item: MediaItem) {
   if (activeRun?.runId === tag.runId) {
-    const index = activeRun.items.findIndex(known => known.id === item.id)
+    const index = activeRun.items.findIndex((known) => known.id === item.id)
     if (index < 0) activeRun.items.push(item)
     else activeRun.items[index] = item
   }

@@ -9,7 +9,10 @@ import { emitKernelEvent, getSequence } from './stream.ts'
 
 type Delta = Extract<ZmbxUiMessageChunk, { type: 'text-delta' | 'reasoning-delta' }>
 
-interface OpenTurn { snapshot: ChatTurnSnapshot; held?: { delta: Delta; timer: NodeJS.Timeout } }
+interface OpenTurn {
+  snapshot: ChatTurnSnapshot
+  held?: { delta: Delta; timer: NodeJS.Timeout }
+}
 
 const CHAT_DELTA_FLUSH_MS = 32
 
@@ -49,7 +52,8 @@ export function endChatTurn(conversationKey: string, turnId: string) {
 
 /** What a running turn has sent so far, and the sequence number at which to go on; nothing for a turn not running. */
 export function getChatTurnChunks(
-  conversationKey: string, turnId: string,
+  conversationKey: string,
+  turnId: string,
 ): { chunks: ZmbxUiMessageChunk[]; sequence: number } | undefined {
   const turn = openTurns.get(turnKey(conversationKey, turnId))
   if (!turn) return undefined
@@ -58,7 +62,7 @@ export function getChatTurnChunks(
 }
 
 export function getActiveChatTurns(): ChatTurnSnapshot[] {
-  return [...openTurns.values()].map(turn => {
+  return [...openTurns.values()].map((turn) => {
     flush(turn)
     return { ...turn.snapshot, chunks: [...turn.snapshot.chunks] }
   })

@@ -16,7 +16,7 @@ export interface FolderEntry {
 export function* entriesBelow(
   folder: string,
   skip?: (folder: string, error: unknown) => void,
-  prefix = ''
+  prefix = '',
 ): Generator<FolderEntry> {
   let entries: Dirent[]
   try {

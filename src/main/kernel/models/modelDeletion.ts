@@ -38,7 +38,7 @@ export async function deleteModel(
   paths: ModelPaths,
   path: string,
   comfyUiModels: string | undefined,
-  log: Pick<Log, 'warn'>
+  log: Pick<Log, 'warn'>,
 ): Promise<IpcMutationResult> {
   const resolved = resolveModelPath(paths, path)
   if ('error' in resolved) return { success: false, ...resolved }

@@ -71,7 +71,7 @@ test.each([
   expect([folders.modelPaths.ggufLLM, told.length]).toEqual([join(resources, 'models/LLM/ggufLLM'), 1])
   folders.updateModelPaths({ ggufLLM: '/new' })
   expect(Object.values(files()).sort()).toEqual(
-    [text, shipped, shipped.replace(SHIPPED_MODEL_FOLDERS.ggufLLM!, '/new')].sort()
+    [text, shipped, shipped.replace(SHIPPED_MODEL_FOLDERS.ggufLLM!, '/new')].sort(),
   )
 })
 

@@ -101,7 +101,10 @@ test('an unfinished download is no model', async () => {
   const places = ['ggufLLM', 'karvexLLM', 'embedding/karvex', 'embedding/llamaCPP', 'checkpoints', 'TTS']
   const { paths } = modelFolders(Object.fromEntries(places.map((place) => [`${place}/${folder}/half.gguf`, ''])))
   expect([
-    await scanGGUFLLMModels(paths), scanKarvexModels(paths), await scanEmbedding(paths), await scanComfyUIModels(paths, 'checkpoints', log),
+    await scanGGUFLLMModels(paths),
+    scanKarvexModels(paths),
+    await scanEmbedding(paths),
+    await scanComfyUIModels(paths, 'checkpoints', log),
     (await scanModelLibrary(paths, log)).models,
   ]).toEqual([[], [], [], [], []])
 })

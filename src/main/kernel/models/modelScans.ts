@@ -31,7 +31,7 @@ class Pace {
 async function namesBelow(
   folder: string,
   counts: (entry: Dirent) => boolean,
-  skip?: (folder: string, error: unknown) => void
+  skip?: (folder: string, error: unknown) => void,
 ): Promise<string[]> {
   const pace = new Pace()
   const names = new Set<string>()
@@ -60,7 +60,7 @@ export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
     ...new Set(
       readdirSync(karvexLLM)
         .filter((name) => !isUnfinished(name) && isFolder(join(karvexLLM, name)))
-        .map(hubName)
+        .map(hubName),
     ),
   ]
 }
@@ -69,7 +69,11 @@ export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
 export async function scanEmbedding({ embedding }: ModelPaths): Promise<DownloadedModel[]> {
   const karvex = join(embedding, 'karvex')
   const names = {
-    karvex: ensureFolder(karvex) ? readdirSync(karvex).filter((name) => !isUnfinished(name)).map(hubName) : [],
+    karvex: ensureFolder(karvex)
+      ? readdirSync(karvex)
+          .filter((name) => !isUnfinished(name))
+          .map(hubName)
+      : [],
     llamaCPP: await scanGgufFolder(join(embedding, 'llamaCPP')),
   }
   const models = (backend: keyof typeof names) =>

@@ -10,14 +10,18 @@ test('only folders of unfinished downloads go, and only below a folder called mo
   const files = [`${unfinished}/part`, `LLM/deep/${unfinished}/part`, ...kept]
   const root = writeTree(
     temporaryFolder(),
-    Object.fromEntries(files.flatMap((file) => [`models/${file}`, `downloads/${file}`]).map((file) => [file, '']))
+    Object.fromEntries(files.flatMap((file) => [`models/${file}`, `downloads/${file}`]).map((file) => [file, ''])),
   )
   const lines: string[] = []
   const line = (text: string) => void lines.push(text)
   const log = { info: line, warn: line, error: line }
   for (const folder of ['models', 'downloads', 'gone']) await cleanupTempFolders(join(root, folder), log)
 
-  const left = [...kept.map((file) => `models/${file}`), 'models/LLM/deep/', ...files.map((file) => `downloads/${file}`)]
+  const left = [
+    ...kept.map((file) => `models/${file}`),
+    'models/LLM/deep/',
+    ...files.map((file) => `downloads/${file}`),
+  ]
   expect(Object.keys(readTree(root)).sort()).toEqual(left.sort())
   expect(lines.filter((text) => /aborting|does not exist/.test(text))).toHaveLength(2)
 })

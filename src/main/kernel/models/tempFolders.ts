@@ -39,7 +39,7 @@ export async function cleanupTempFolders(baseDir: string, log: Log) {
     for (const folder of folders) {
       tell('info', `Removing: ${folder}`)
       await rm(folder, { recursive: true, force: true }).catch((error: Error) =>
-        tell('error', `Failed to remove ${folder}: ${error.message}`)
+        tell('error', `Failed to remove ${folder}: ${error.message}`),
       )
     }
   } catch (error) {

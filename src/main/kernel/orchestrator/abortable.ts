@@ -1,6 +1,8 @@
 /** Waits as long as `promise` takes, but no longer than until `signal` fires; then it fails with `message`. */
 export function abortable<Value>(
-  promise: Promise<Value>, signal: AbortSignal | undefined, message: string,
+  promise: Promise<Value>,
+  signal: AbortSignal | undefined,
+  message: string,
 ): Promise<Value> {
   return new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error(message))

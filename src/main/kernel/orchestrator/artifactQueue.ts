@@ -20,7 +20,11 @@ export interface ArtifactQueueCollaborators<Run extends MediaRun> {
 export type ArtifactQueue<Run extends MediaRun> = ReturnType<typeof createArtifactQueue<Run>>
 
 export function createArtifactQueue<Run extends MediaRun>({
-  turns, gpuWindow, reports, startArtifactRun, cancelActiveArtifactRun,
+  turns,
+  gpuWindow,
+  reports,
+  startArtifactRun,
+  cancelActiveArtifactRun,
 }: ArtifactQueueCollaborators<Run>) {
   const parked: { open: OpenRun<Run>; settle(result: ArtifactRunResult | Promise<ArtifactRunResult>): void }[] = []
   let admitted: OpenRun<Run> | null = null
@@ -57,7 +61,9 @@ export function createArtifactQueue<Run extends MediaRun>({
       started = true
       return await startArtifactRun(run)
     } catch (error) {
-      return signal.aborted ? reports.unstarted(run, 'cancelled') : reports.unstarted(run, 'failed', extractMessage(error))
+      return signal.aborted
+        ? reports.unstarted(run, 'cancelled')
+        : reports.unstarted(run, 'failed', extractMessage(error))
     }
   }
 
@@ -73,7 +79,7 @@ export function createArtifactQueue<Run extends MediaRun>({
   function cancel(open: OpenRun<Run>, reason?: string) {
     open.abort.abort()
     if (open === admitted && started) cancelActiveArtifactRun()
-    const index = parked.findIndex(waiting => waiting.open === open)
+    const index = parked.findIndex((waiting) => waiting.open === open)
     if (index < 0) return
     const [dropped] = parked.splice(index, 1)
     dropped?.settle(reports.unstarted(open.run, 'cancelled', reason))

@@ -37,7 +37,11 @@ export interface ArtifactRunsCollaborators<Run extends MediaRun> {
 }
 
 export function createArtifactRuns<Run extends MediaRun>({
-  turns, textRequests, queue, reports, prepareRunModels,
+  turns,
+  textRequests,
+  queue,
+  reports,
+  prepareRunModels,
 }: ArtifactRunsCollaborators<Run>) {
   /** By run id, in the order of submission. */
   const runs = new Map<string, OpenRun<Run>>()
@@ -45,24 +49,27 @@ export function createArtifactRuns<Run extends MediaRun>({
   const lastChecks = new Map<string, Promise<unknown>>()
 
   /** Settles with the run's outcome and never rejects. */
-  async function submitArtifactRun(run: Run, { queue: way = 'turn' }: ArtifactRunOptions = {}): Promise<ArtifactRunResult> {
+  async function submitArtifactRun(
+    run: Run,
+    { queue: way = 'turn' }: ArtifactRunOptions = {},
+  ): Promise<ArtifactRunResult> {
     const { runId } = run
     if (runs.has(runId)) return { state: 'failed', items: [], error: `Media run ${runId} is already open` }
     const open = { run, abort: new AbortController() }
     runs.set(runId, open)
     const models = way === 'turn' ? await prepareAsMember(open) : await prepareInTurn(open)
-    const result = models.state === 'ready' && !open.abort.signal.aborted
-      ? await queue.admit(Object.assign(open, { run: { ...run, modelsConsented: true } }))
-      : endUnstarted(run, models)
+    const result =
+      models.state === 'ready' && !open.abort.signal.aborted
+        ? await queue.admit(Object.assign(open, { run: { ...run, modelsConsented: true } }))
+        : endUnstarted(run, models)
     runs.delete(runId)
     return result
   }
 
   function endUnstarted(run: Run, models: RunModelsOutcome): ArtifactRunResult {
     turns.leave(run.runId)
-    const result = models.state === 'failed'
-      ? reports.unstarted(run, 'failed', models.error)
-      : reports.unstarted(run, 'cancelled')
+    const result =
+      models.state === 'failed' ? reports.unstarted(run, 'failed', models.error) : reports.unstarted(run, 'cancelled')
     reports.queue(run, { action: 'finished', queueDepth: queue.parkedCount() })
     queue.advance()
     return result
@@ -81,7 +88,11 @@ export function createArtifactRuns<Run extends MediaRun>({
       const place = turns.take(member, { signal, first })
       if (turns.waits(runId)) {
         reports.phase(run, 'queued')
-        reports.queue(run, { action: 'enqueued', queueDepth: first ? turns.waiting() - 1 : 0, ...turns.standingOf(member) })
+        reports.queue(run, {
+          action: 'enqueued',
+          queueDepth: first ? turns.waiting() - 1 : 0,
+          ...turns.standingOf(member),
+        })
         if (first) turns.announceFrom(1)
       }
       await place
@@ -158,7 +169,9 @@ export function createArtifactRuns<Run extends MediaRun>({
       })
     }
 
-    const models = abortable(check(), signal, GENERATION_CANCELLED).catch((): RunModelsOutcome => ({ state: 'declined' }))
+    const models = abortable(check(), signal, GENERATION_CANCELLED).catch((): RunModelsOutcome => ({
+      state: 'declined',
+    }))
     const last = Promise.all([before, models]).then(() => {
       if (lastChecks.get(key) === last) lastChecks.delete(key)
     })
@@ -188,7 +201,10 @@ export function createArtifactRuns<Run extends MediaRun>({
     },
 
     openArtifactRuns: (): OpenArtifactRun[] =>
-      runs.values().map(open => ({ mode: open.run.mode, executing: queue.isAdmitted(open) })).toArray(),
+      runs
+        .values()
+        .map((open) => ({ mode: open.run.mode, executing: queue.isAdmitted(open) }))
+        .toArray(),
     artifactWorkOpen: () => runs.size > 0,
   }
 }

@@ -69,9 +69,10 @@ export function createGpuWindow({ gpu, chatInUse, mediaWork, warn, sleep }: GpuW
   }
 
   async function reloadChat() {
-    await gpu.freeComfyMemory().catch(error => warn(`Freeing image models failed: ${error}`))
-    await gpu.restartChatBackend()
-      .catch(error => warn(`Could not load the chat model again after generating: ${error}`))
+    await gpu.freeComfyMemory().catch((error) => warn(`Freeing image models failed: ${error}`))
+    await gpu
+      .restartChatBackend()
+      .catch((error) => warn(`Could not load the chat model again after generating: ${error}`))
   }
 
   function giveToChat() {

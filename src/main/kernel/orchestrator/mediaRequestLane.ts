@@ -68,7 +68,10 @@ export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueE
 
   function report({ runKey, conversationKey }: MediaRequest, action: KernelQueueEvent['action']) {
     emitQueueEvent({
-      runKey, kind: 'media-request', action, queueDepth: waiting.length,
+      runKey,
+      kind: 'media-request',
+      action,
+      queueDepth: waiting.length,
       ...(conversationKey !== undefined && { conversationKey }),
     })
   }
@@ -76,7 +79,7 @@ export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueE
   return {
     runMediaRequest,
     advance,
-    isWaitingFor: (conversationKey: string) => waiting.some(request => request.conversationKey === conversationKey),
+    isWaitingFor: (conversationKey: string) => waiting.some((request) => request.conversationKey === conversationKey),
     mediaRequestsQueued: () => waiting.length,
   }
 }

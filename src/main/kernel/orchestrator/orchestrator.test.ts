@@ -16,21 +16,41 @@ beforeEach(() => {
 
 /** Submits a turn that has the place until the test finishes it. */
 function submit(runId: string, request: Partial<TextRequest> = {}, signal?: AbortSignal) {
-  orchestrator.submitTextRequest({
-    runId, conversationKey: runId, needsGpu: false, joinsTurnQueue: true, work: 'chat', ...request,
-  }, signal).then(() => outcomes.push(`${runId} runs`), error => outcomes.push(`${runId}: ${error.message}`))
+  orchestrator
+    .submitTextRequest(
+      {
+        runId,
+        conversationKey: runId,
+        needsGpu: false,
+        joinsTurnQueue: true,
+        work: 'chat',
+        ...request,
+      },
+      signal,
+    )
+    .then(
+      () => outcomes.push(`${runId} runs`),
+      (error) => outcomes.push(`${runId}: ${error.message}`),
+    )
 }
 
-function generate(runId: string, run: { model?: string; ms?: number; conversationKey?: string; keepModelsLoaded?: boolean } = {}) {
+function generate(
+  runId: string,
+  run: { model?: string; ms?: number; conversationKey?: string; keepModelsLoaded?: boolean } = {},
+) {
   const queue = run.conversationKey === undefined ? 'turn' : 'queue'
-  void orchestrator.submitArtifactRun({ runId, mode: 'imageGen', ms: 1000, model: 'shipped', ...run }, { queue })
+  void orchestrator
+    .submitArtifactRun({ runId, mode: 'imageGen', ms: 1000, model: 'shipped', ...run }, { queue })
     .then(({ state, error }) => outcomes.push([runId, state, ...(error ? [error] : [])].join(' ')))
 }
 
 /** The queue events as lines: who, what, at which position, behind what kind of work. */
 function story(): string[] {
-  return world.events.splice(0).map(({ runKey, action, position, holder }) =>
-    [runKey, action, ...(position ? [position] : []), ...(holder ? [`behind ${holder}`] : [])].join(' '))
+  return world.events
+    .splice(0)
+    .map(({ runKey, action, position, holder }) =>
+      [runKey, action, ...(position ? [position] : []), ...(holder ? [`behind ${holder}`] : [])].join(' '),
+    )
 }
 
 test('members wait in line, move up when one ahead is withdrawn, and run one after another', async () => {
@@ -49,17 +69,31 @@ test('members wait in line, move up when one ahead is withdrawn, and run one aft
   await world.settle()
 
   expect(story()).toEqual([
-    'a enqueued', 'b enqueued 1 behind agent', 'c enqueued 2 behind agent', 'd enqueued 3 behind agent', 'cloud enqueued',
-    'a started', 'cloud started',
-    'd moved 2 behind agent', 'c finished',
-    'd moved 1 behind chat', 'a finished', 'b started',
-    'b finished', 'd started',
+    'a enqueued',
+    'b enqueued 1 behind agent',
+    'c enqueued 2 behind agent',
+    'd enqueued 3 behind agent',
+    'cloud enqueued',
+    'a started',
+    'cloud started',
+    'd moved 2 behind agent',
+    'c finished',
+    'd moved 1 behind chat',
+    'a finished',
+    'b started',
+    'b finished',
+    'd started',
   ])
   expect(outcomes).toEqual([
-    'a runs', 'cloud runs', 'c: Cancelled while waiting in the Turn Queue.', 'b runs', 'd runs',
+    'a runs',
+    'cloud runs',
+    'c: Cancelled while waiting in the Turn Queue.',
+    'b runs',
+    'd runs',
   ])
   expect(orchestrator.openTextRequests()).toEqual([
-    { conversationKey: 'd', work: 'summary', state: 'running' }, { conversationKey: 'cloud', work: 'chat', state: 'running' },
+    { conversationKey: 'd', work: 'summary', state: 'running' },
+    { conversationKey: 'cloud', work: 'chat', state: 'running' },
   ])
 })
 
@@ -90,9 +124,14 @@ test('a turn that asks its user passes its place on, and takes it back first in 
 
   expect(told).toEqual(['first', 'second', 'first', 'answered', 'requeued', 'ready', 'goes on'])
   expect(story()).toEqual([
-    'asking yielded', 'last moved 1 behind chat', 'next started',
-    'asking enqueued 1 behind chat', 'last moved 2 behind chat',
-    'last moved 1 behind chat', 'next finished', 'asking reclaimed',
+    'asking yielded',
+    'last moved 1 behind chat',
+    'next started',
+    'asking enqueued 1 behind chat',
+    'last moved 2 behind chat',
+    'last moved 1 behind chat',
+    'next finished',
+    'asking reclaimed',
   ])
 })
 
@@ -115,7 +154,9 @@ test('a second request of an open turn is refused and changes nothing', async ()
 
 test('a cancelled reclaim ends at once and never loads the model', async () => {
   const cancel = new AbortController()
-  submit('a', { pause: { onUserWait: () => {}, onRequeued: () => {}, readyAgain: () => Promise.reject(new Error('loaded')) } })
+  submit('a', {
+    pause: { onUserWait: () => {}, onRequeued: () => {}, readyAgain: () => Promise.reject(new Error('loaded')) },
+  })
   await world.settle()
   orchestrator.beginUserWait('a')
   const reclaim = orchestrator.reclaimTurnPlace('a', cancel.signal)
@@ -150,7 +191,8 @@ test('a run that keeps models loaded swaps nothing, but still returns the GPU th
   generate('behind', { conversationKey: 'cloud', keepModelsLoaded: true })
   await world.pass(3000)
   expect({ outcomes, swaps: world.swaps }).toEqual({
-    outcomes: ['alone completed', 'swapped completed', 'behind completed'], swaps: { stops: 1, reloads: 1 },
+    outcomes: ['alone completed', 'swapped completed', 'behind completed'],
+    swaps: { stops: 1, reloads: 1 },
   })
 })
 
@@ -166,34 +208,57 @@ test('a panel run with missing models asks at once, passes its place on meanwhil
   await world.pass(1400)
 
   expect(story()).toEqual([
-    'asks yielded', 'chat enqueued', 'late enqueued 1 behind chat', 'chat started',
-    'asks enqueued 1 behind chat', 'late moved 2 behind chat',
-    'late moved 1 behind generation', 'chat finished', 'asks reclaimed', 'asks started',
-    'asks finished', 'late started',
+    'asks yielded',
+    'chat enqueued',
+    'late enqueued 1 behind chat',
+    'chat started',
+    'asks enqueued 1 behind chat',
+    'late moved 2 behind chat',
+    'late moved 1 behind generation',
+    'chat finished',
+    'asks reclaimed',
+    'asks started',
+    'asks finished',
+    'late started',
   ])
   expect(world.phases).toEqual(['asks queued'])
 })
 
 test.for([
   {
-    what: 'the user declines', run: { model: 'painter' }, act: () => world.questions[0]?.answer(false),
-    outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
+    what: 'the user declines',
+    run: { model: 'painter' },
+    act: () => world.questions[0]?.answer(false),
+    outcome: 'run cancelled Generation cancelled.',
+    phases: ['run queued', 'run cancelled'],
   },
   {
-    what: 'it is cancelled while its user is asked', run: { model: 'painter' }, act: () => orchestrator.cancelArtifactRun('run'),
-    outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
+    what: 'it is cancelled while its user is asked',
+    run: { model: 'painter' },
+    act: () => orchestrator.cancelArtifactRun('run'),
+    outcome: 'run cancelled Generation cancelled.',
+    phases: ['run queued', 'run cancelled'],
   },
   {
-    what: 'it is cancelled in line', run: {}, act: () => orchestrator.cancelArtifactRun('run'),
-    outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
+    what: 'it is cancelled in line',
+    run: {},
+    act: () => orchestrator.cancelArtifactRun('run'),
+    outcome: 'run cancelled Generation cancelled.',
+    phases: ['run queued', 'run cancelled'],
   },
   {
-    what: 'the check of its models fails', run: { model: 'broken' }, act: () => {},
-    outcome: 'run failed Required models are unavailable: no answer', phases: ['run queued', 'run failed'],
+    what: 'the check of its models fails',
+    run: { model: 'broken' },
+    act: () => {},
+    outcome: 'run failed Required models are unavailable: no answer',
+    phases: ['run queued', 'run failed'],
   },
   {
-    what: 'the window is replaced', run: {}, act: () => orchestrator.cancelAllArtifactRuns('The app window was replaced'),
-    outcome: 'run cancelled Generation cancelled.', phases: ['run queued', 'run cancelled'],
+    what: 'the window is replaced',
+    run: {},
+    act: () => orchestrator.cancelAllArtifactRuns('The app window was replaced'),
+    outcome: 'run cancelled Generation cancelled.',
+    phases: ['run queued', 'run cancelled'],
   },
 ])('a run that waits in line ends without touching the GPU when $what', async ({ run, act, outcome, phases }) => {
   submit('holder')
@@ -203,9 +268,15 @@ test.for([
   act()
   await world.settle()
   expect({ outcomes, phases: world.phases, swaps: world.swaps, questions: world.questions }).toEqual({
-    outcomes: ['holder runs', outcome], phases, swaps: { stops: 0, reloads: 0 }, questions: [],
+    outcomes: ['holder runs', outcome],
+    phases,
+    swaps: { stops: 0, reloads: 0 },
+    questions: [],
   })
-  expect(story().filter(line => line.startsWith('behind'))).toEqual(['behind enqueued 2 behind chat', 'behind moved 1 behind chat'])
+  expect(story().filter((line) => line.startsWith('behind'))).toEqual([
+    'behind enqueued 2 behind chat',
+    'behind moved 1 behind chat',
+  ])
   expect(orchestrator.artifactWorkOpen()).toBe(false)
 })
 
@@ -245,14 +316,17 @@ test('cancelling everything settles parked runs with the reason and returns the 
   generate('parked', { conversationKey: 'cloud' })
   await world.pass(100)
   expect(orchestrator.openArtifactRuns()).toEqual([
-    { mode: 'imageGen', executing: true }, { mode: 'imageGen', executing: false },
+    { mode: 'imageGen', executing: true },
+    { mode: 'imageGen', executing: false },
   ])
   orchestrator.cancelAllArtifactRuns('The app window was replaced')
   await world.settle()
   expect(outcomes).toEqual(['parked cancelled The app window was replaced'])
   await world.pass(1000)
   expect({ outcomes: outcomes.slice(1), swaps: world.swaps, open: orchestrator.artifactWorkOpen() }).toEqual({
-    outcomes: ['acquiring cancelled Generation cancelled.'], swaps: { stops: 1, reloads: 1 }, open: false,
+    outcomes: ['acquiring cancelled Generation cancelled.'],
+    swaps: { stops: 1, reloads: 1 },
+    open: false,
   })
 })
 
@@ -275,15 +349,20 @@ test('a media request that is withdrawn from the lane never runs', async () => {
   await expect(requests[1]).rejects.toThrow('Cancelled while waiting for the media request lane.')
   first.resolve('done')
   expect(await requests[0]).toBe('done')
-  expect(story()).toEqual([
-    'first enqueued', 'second enqueued', 'first started', 'second finished', 'first finished',
-  ])
+  expect(story()).toEqual(['first enqueued', 'second enqueued', 'first started', 'second finished', 'first finished'])
 })
 
 // Two ways in which two turns could wait for each other for ever.
 
-test('a cloud chat\'s media run does not wait for a turn whose own media run is parked behind it', async () => {
-  world.startTurn('chat', [{ do: 'model', ms: 1000 }, { do: 'generate', ms: 100, model: 'shipped' }], 'local')
+test("a cloud chat's media run does not wait for a turn whose own media run is parked behind it", async () => {
+  world.startTurn(
+    'chat',
+    [
+      { do: 'model', ms: 1000 },
+      { do: 'generate', ms: 100, model: 'shipped' },
+    ],
+    'local',
+  )
   await world.pass(300)
   world.startTurn('cloud', [{ do: 'generate', ms: 100, model: 'shipped' }], 'cloud')
   await world.finish()
@@ -291,7 +370,9 @@ test('a cloud chat\'s media run does not wait for a turn whose own media run is 
 })
 
 test('a turn that passed its place on while its user is asked does not keep the next from the media specialist', async () => {
-  const delegate = (model: string) => [{ do: 'delegate' as const, steps: [{ do: 'generate' as const, ms: 100, model }] }]
+  const delegate = (model: string) => [
+    { do: 'delegate' as const, steps: [{ do: 'generate' as const, ms: 100, model }] },
+  ]
   world.startTurn('chat', delegate('painter'), 'asking')
   world.startTurn('chat', delegate('shipped'), 'next')
   await world.pass(5000)

@@ -35,7 +35,11 @@ export interface OrchestratorCollaborators<Run extends MediaRun> {
 export type Orchestrator<Run extends MediaRun> = ReturnType<typeof createOrchestrator<Run>>
 
 export function createOrchestrator<Run extends MediaRun>({
-  gpu, runner, events, warn, sleep = delay,
+  gpu,
+  runner,
+  events,
+  warn,
+  sleep = delay,
 }: OrchestratorCollaborators<Run>) {
   const { emitQueueEvent } = events
   const turns = createTurnQueue(emitQueueEvent)
@@ -44,8 +48,13 @@ export function createOrchestrator<Run extends MediaRun>({
     warn,
     sleep,
     // A turn that waits for the media queue or lane itself calls no model. Waiting for it would be for ever.
-    chatInUse: mediaConversation => textRequests.localTextOpen(conversationKey =>
-      conversationKey === mediaConversation || queue.isParkedFor(conversationKey) || lane.isWaitingFor(conversationKey)),
+    chatInUse: (mediaConversation) =>
+      textRequests.localTextOpen(
+        (conversationKey) =>
+          conversationKey === mediaConversation ||
+          queue.isParkedFor(conversationKey) ||
+          lane.isWaitingFor(conversationKey),
+      ),
     mediaWork: () => queue.isBusy() || turns.holder()?.kind === 'artifact',
   })
   const { awaitChatWindow } = gpuWindow
@@ -53,7 +62,13 @@ export function createOrchestrator<Run extends MediaRun>({
   const lane = createMediaRequestLane({ awaitChatWindow, emitQueueEvent, hasYielded: textRequests.hasYielded })
   const reports = createMediaRunReports<Run>({ ...events, artifactRunTag: runner.artifactRunTag })
   const queue = createArtifactQueue<Run>({ ...runner, turns, gpuWindow, reports })
-  const runs = createArtifactRuns<Run>({ turns, textRequests, queue, reports, prepareRunModels: runner.prepareRunModels })
+  const runs = createArtifactRuns<Run>({
+    turns,
+    textRequests,
+    queue,
+    reports,
+    prepareRunModels: runner.prepareRunModels,
+  })
 
   return {
     submitTextRequest: textRequests.submitTextRequest,

@@ -42,27 +42,50 @@ const turn = fc.record({
   steps: fc.array(fc.oneof(callModel, generate, ask, delegate, together), { minLength: 1, maxLength: 4 }),
 })
 const summary = fc.record({
-  move: fc.constant('turn' as const), kind: fc.constant('summary' as const), steps: fc.array(callModel, { maxLength: 1 }),
+  move: fc.constant('turn' as const),
+  kind: fc.constant('summary' as const),
+  steps: fc.array(callModel, { maxLength: 1 }),
 })
-const schedule: fc.Arbitrary<Move[]> = fc.array(fc.oneof(
-  { weight: 5, arbitrary: turn },
-  { weight: 1, arbitrary: summary },
-  { weight: 2, arbitrary: fc.record({ move: fc.constant('panel' as const), ...media }) },
-  { weight: 4, arbitrary: fc.record({ move: fc.constant('answer' as const), which, yes: fc.constantFrom(true, true, false) }) },
-  { weight: 2, arbitrary: fc.record({ move: fc.constantFrom('cancel' as const, 'stopTool' as const), which }) },
-  { weight: 1, arbitrary: fc.constant({ move: 'replaceWindow' as const }) },
-  { weight: 5, arbitrary: fc.record({ move: fc.constant('pass' as const), ms: fc.constantFrom(20, 260, 900, 4000) }) },
-), { minLength: 2, maxLength: 16 })
+const schedule: fc.Arbitrary<Move[]> = fc.array(
+  fc.oneof(
+    { weight: 5, arbitrary: turn },
+    { weight: 1, arbitrary: summary },
+    { weight: 2, arbitrary: fc.record({ move: fc.constant('panel' as const), ...media }) },
+    {
+      weight: 4,
+      arbitrary: fc.record({ move: fc.constant('answer' as const), which, yes: fc.constantFrom(true, true, false) }),
+    },
+    { weight: 2, arbitrary: fc.record({ move: fc.constantFrom('cancel' as const, 'stopTool' as const), which }) },
+    { weight: 1, arbitrary: fc.constant({ move: 'replaceWindow' as const }) },
+    {
+      weight: 5,
+      arbitrary: fc.record({ move: fc.constant('pass' as const), ms: fc.constantFrom(20, 260, 900, 4000) }),
+    },
+  ),
+  { minLength: 2, maxLength: 16 },
+)
 
 async function make(world: World, move: Move) {
   switch (move.move) {
-    case 'turn': return void world.startTurn(move.kind, move.steps)
-    case 'panel': return void world.startPanelRun(move)
-    case 'answer': return pick(world.questions, move.which)?.answer(move.yes)
-    case 'cancel': return world.cancel(pick(world.actors.filter(({ state }) => state === 'open'), move.which))
-    case 'stopTool': return world.stopTool(pick(world.tools, move.which))
-    case 'replaceWindow': return world.replaceWindow()
-    case 'pass': return world.pass(move.ms)
+    case 'turn':
+      return void world.startTurn(move.kind, move.steps)
+    case 'panel':
+      return void world.startPanelRun(move)
+    case 'answer':
+      return pick(world.questions, move.which)?.answer(move.yes)
+    case 'cancel':
+      return world.cancel(
+        pick(
+          world.actors.filter(({ state }) => state === 'open'),
+          move.which,
+        ),
+      )
+    case 'stopTool':
+      return world.stopTool(pick(world.tools, move.which))
+    case 'replaceWindow':
+      return world.replaceWindow()
+    case 'pass':
+      return world.pass(move.ms)
   }
 }
 
@@ -71,14 +94,17 @@ function pick<Item>(items: Item[], which: number): Item | undefined {
 }
 
 test('no order of events makes two turns wait for each other, or breaks a rule on the way', async () => {
-  await fc.assert(fc.asyncProperty(schedule, async moves => {
-    const world = createWorld()
-    for (const move of moves) {
-      await make(world, move)
-      await world.settle()
-      world.check()
-    }
-    await world.finish()
-    expect(world.faults).toEqual([])
-  }), { numRuns: SCHEDULES, ...(SEED !== undefined && { seed: Number(SEED) }) })
+  await fc.assert(
+    fc.asyncProperty(schedule, async (moves) => {
+      const world = createWorld()
+      for (const move of moves) {
+        await make(world, move)
+        await world.settle()
+        world.check()
+      }
+      await world.finish()
+      expect(world.faults).toEqual([])
+    }),
+    { numRuns: SCHEDULES, ...(SEED !== undefined && { seed: Number(SEED) }) },
+  )
 }, 3_600_000)

@@ -178,7 +178,9 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
   }
 
   function retakePlace(turn: Turn): Promise<void> {
-    turn.retaking ??= takePlaceBack(turn).finally(() => { delete turn.retaking })
+    turn.retaking ??= takePlaceBack(turn).finally(() => {
+      delete turn.retaking
+    })
     return turn.retaking
   }
 
@@ -214,19 +216,30 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
 
   /** The first running turn of the conversation that can pause. */
   function pausableTurn(conversationKey: string): Turn | undefined {
-    return open.values().find(({ running, request }) =>
-      running && request.pause !== undefined && request.conversationKey === conversationKey)
+    return open
+      .values()
+      .find(
+        ({ running, request }) => running && request.pause !== undefined && request.conversationKey === conversationKey,
+      )
   }
 
   /** Whether a turn uses the chat model. A turn of an idle conversation does so only while it loads its model. */
   function localTextOpen(isIdle: (conversationKey: string) => boolean): boolean {
-    return open.values().some(({ request, loading }) =>
-      request.needsGpu && (!request.joinsTurnQueue || turns.holds(request.runId))
-      && (loading !== undefined || !isIdle(request.conversationKey)))
+    return open
+      .values()
+      .some(
+        ({ request, loading }) =>
+          request.needsGpu &&
+          (!request.joinsTurnQueue || turns.holds(request.runId)) &&
+          (loading !== undefined || !isIdle(request.conversationKey)),
+      )
   }
 
   function waitingForAdmission(): number {
-    return open.values().filter(turn => !turn.running).toArray().length
+    return open
+      .values()
+      .filter((turn) => !turn.running)
+      .toArray().length
   }
 
   function report({ request, member }: Turn, action: KernelQueueEvent['action'], queueDepth = waitingForAdmission()) {
@@ -243,11 +256,15 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     localTextOpen,
     hasPausableRun: (conversationKey: string) => pausableTurn(conversationKey) !== undefined,
     hasYielded: (conversationKey: string) => pausableTurn(conversationKey)?.yielded === true,
-    openTextRequests: (): OpenTextRequest[] => open.values().map(({ request, running, questions }) => ({
-      conversationKey: request.conversationKey,
-      ...(request.work && { work: request.work }),
-      state: questions.length > 0 ? 'paused' as const : running ? 'running' as const : 'queued' as const,
-    })).toArray(),
+    openTextRequests: (): OpenTextRequest[] =>
+      open
+        .values()
+        .map(({ request, running, questions }) => ({
+          conversationKey: request.conversationKey,
+          ...(request.work && { work: request.work }),
+          state: questions.length > 0 ? ('paused' as const) : running ? ('running' as const) : ('queued' as const),
+        }))
+        .toArray(),
     textRequestsOpen: () => open.size,
   }
 }

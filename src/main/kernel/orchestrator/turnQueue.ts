@@ -63,12 +63,14 @@ export function createTurnQueue(emitQueueEvent: (event: KernelQueueEvent) => voi
 
   /** Tells the waiting members from this index on where they stand now. */
   function announceFrom(index: number) {
-    line.slice(index).forEach(({ member }, offset) => emitQueueEvent({
-      ...identify(member),
-      action: 'moved',
-      queueDepth: line.length - index - offset - 1,
-      ...standingOf(member),
-    }))
+    line.slice(index).forEach(({ member }, offset) =>
+      emitQueueEvent({
+        ...identify(member),
+        action: 'moved',
+        queueDepth: line.length - index - offset - 1,
+        ...standingOf(member),
+      }),
+    )
   }
 
   /** What a member's events say about its place. */
@@ -81,7 +83,7 @@ export function createTurnQueue(emitQueueEvent: (event: KernelQueueEvent) => voi
   }
 
   function indexOf(runId: string): number {
-    return line.findIndex(waiter => waiter.member.runId === runId)
+    return line.findIndex((waiter) => waiter.member.runId === runId)
   }
 
   return {

@@ -13,7 +13,7 @@ beforeEach(() => {
       told.push(`${key} paused: ${reason?.summary}`)
       return () => void told.push(`${key} answered: ${reason?.summary}`)
     },
-    hasPausableRun: key => key.startsWith('agent'),
+    hasPausableRun: (key) => key.startsWith('agent'),
     turnHolderConversationKey: () => holder,
   })
   userWaits.onUserWaitChange((key, waiting) => void told.push(`${key} ${waiting ? 'waits' : 'goes on'}`))
@@ -27,7 +27,12 @@ test('a conversation waits from its first open question to its last answer', () 
   answer()
   answer()
   expect(told).toEqual([
-    'chat waits', 'chat paused: one', 'chat paused: two', 'chat answered: one', 'chat answered: two', 'chat goes on',
+    'chat waits',
+    'chat paused: one',
+    'chat paused: two',
+    'chat answered: one',
+    'chat answered: two',
+    'chat goes on',
   ])
 })
 
@@ -42,13 +47,15 @@ test('the cards of a replaced window wait no longer; what the main process asks 
 
 test('a question without a conversation belongs to a turn whose request the window is handling', async () => {
   const owners = [userWaits.userWaitOwner()]
-  await userWaits.whileRendererAnswers('chat', () => userWaits.whileRendererAnswers('agent', async () => {
-    owners.push(userWaits.userWaitOwner())
-    holder = 'chat'
-    owners.push(userWaits.userWaitOwner())
-    holder = 'elsewhere'
-    owners.push(userWaits.userWaitOwner())
-  }))
+  await userWaits.whileRendererAnswers('chat', () =>
+    userWaits.whileRendererAnswers('agent', async () => {
+      owners.push(userWaits.userWaitOwner())
+      holder = 'chat'
+      owners.push(userWaits.userWaitOwner())
+      holder = 'elsewhere'
+      owners.push(userWaits.userWaitOwner())
+    }),
+  )
   owners.push(userWaits.userWaitOwner())
   expect(owners).toEqual([undefined, 'agent', 'chat', 'agent', undefined])
 })

@@ -49,7 +49,9 @@ export function createUserWaits({ beginUserWait, hasPausableRun, turnHolderConve
 
   /** Pauses the owner's turn while `ask` runs. */
   async function awaitUser<Result>(
-    owner: string | undefined, ask: () => Promise<Result>, reason?: PauseReason,
+    owner: string | undefined,
+    ask: () => Promise<Result>,
+    reason?: PauseReason,
   ): Promise<Result> {
     const answer = owner === undefined ? undefined : open(owner, reason)
     try {
@@ -61,7 +63,8 @@ export function createUserWaits({ beginUserWait, hasPausableRun, turnHolderConve
 
   /** Counts `ask` as a request of that conversation's turn that the window is handling. */
   async function whileRendererAnswers<Result>(
-    conversationKey: string | undefined, ask: () => Promise<Result>,
+    conversationKey: string | undefined,
+    ask: () => Promise<Result>,
   ): Promise<Result> {
     if (conversationKey === undefined) return ask()
     add(requestsAtWindow, conversationKey, 1)

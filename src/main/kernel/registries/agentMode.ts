@@ -38,7 +38,7 @@ export interface AgentModeDeps {
 const FILE_ACTIONS: readonly AgentMediaFileAction[] = ['open', 'reveal', 'drag', 'saveAs']
 
 export function buildAgentModeRegistry(
-  deps: AgentModeDeps
+  deps: AgentModeDeps,
 ): InvokeHandlerMap<Exclude<DomainInvokeName<'agentMode'>, AgentStoreInvokeName>> {
   return {
     'agentMode:startTurn': async (_context, turnId, prompt, config) => {

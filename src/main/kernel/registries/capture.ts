@@ -1,5 +1,10 @@
 /** Pictures of other programs' windows, and what the camera dialog asks of the system. */
-import type { OemInfo, ScreenCapturePermission, ScreenshotWindow, ScreenshotWindowSource } from '../../../common/types/hardware.ts'
+import type {
+  OemInfo,
+  ScreenCapturePermission,
+  ScreenshotWindow,
+  ScreenshotWindowSource,
+} from '../../../common/types/hardware.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
 import type { DomainInvokeName, DomainSendName, InvokeHandlerMap, SendHandlerMap } from '../ipc.ts'
@@ -35,12 +40,14 @@ export interface CameraCaptureDeps {
 }
 
 /** None of these rows rejects. */
-export function buildCameraCaptureRegistry(deps: CameraCaptureDeps): InvokeHandlerMap<DomainInvokeName<'cameraCapture'>> {
+export function buildCameraCaptureRegistry(
+  deps: CameraCaptureDeps,
+): InvokeHandlerMap<DomainInvokeName<'cameraCapture'>> {
   return {
     async 'cameraCapture:isDirectRunning'() {
       try {
         const { vendor } = await deps.detectOem(deps.settings.oemVendorOverride)
-        return vendor === 'oskir' && await deps.oskirCamvaleRunning()
+        return vendor === 'oskir' && (await deps.oskirCamvaleRunning())
       } catch (error) {
         deps.warn(`Unable to inspect Oskir camera services: ${error}`)
         return false

@@ -56,7 +56,10 @@ test('an id that is no file name reaches no file', async () => {
   writeTree(folder, { 'cloud-provider-x/settings.json': '{}', 'cloud-provider-broken.json': 'no JSON' })
   const id = 'x/settings'
   expect(await save(id, 'abc')).toEqual({ success: false, error: `invalid cloud provider id: ${id}` })
-  expect([await save(id, ''), await registry['cloudProvider:deleteKey'](context, id)]).toEqual([{ success: true }, { success: true }])
+  expect([await save(id, ''), await registry['cloudProvider:deleteKey'](context, id)]).toEqual([
+    { success: true },
+    { success: true },
+  ])
   expect([await read(id), await read('broken'), Object.keys(readTree(folder)).length]).toEqual([null, null, 2])
 })
 
@@ -71,14 +74,19 @@ test.each([
 })
 
 test('a provider whose answer never ends is left', async () => {
-  const left = new Promise<void>(resolve => {
-    respond = response => {
-      const write = () => { while (response.write('x'.repeat(1_000_000))); }
+  const left = new Promise<void>((resolve) => {
+    respond = (response) => {
+      const write = () => {
+        while (response.write('x'.repeat(1_000_000)));
+      }
       response.on('drain', write).on('close', resolve)
       write()
     }
   })
-  expect(await list(`${provider.url}/endless`)).toMatchObject({ success: false, error: expect.stringContaining('far more') as string })
+  expect(await list(`${provider.url}/endless`)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('far more') as string,
+  })
   await left
 })
 
@@ -90,10 +98,16 @@ test('a provider that quotes the key is not quoted with it', async () => {
 test('the key travels in the one header that the provider wants, and only to the provider', async () => {
   await save('custom', 'abc')
   await list(provider.url, 'x-api-key')
-  const keyHeaders = provider.requests.map(({ headers }) => [headers.authorization, headers['x-api-key'], headers['api-key']])
+  const keyHeaders = provider.requests.map(({ headers }) => [
+    headers.authorization,
+    headers['x-api-key'],
+    headers['api-key'],
+  ])
   expect(keyHeaders).toEqual([[undefined, 'abc', undefined]])
 
-  const getKey = () => { throw new Error('The key was read') }
+  const getKey = () => {
+    throw new Error('The key was read')
+  }
   const request = { providerId: 'custom', authStyle: 'bearer', getKey }
   const host = provider.url.replace('http://', '')
   for (const [baseUrl, url] of [

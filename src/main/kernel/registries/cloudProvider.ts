@@ -14,14 +14,15 @@ export interface CloudProviderDeps extends ProviderKeys {
   fetchCloudUpstream(request: CloudUpstreamRequest): Promise<Response>
 }
 
-export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandlerMap<DomainInvokeName<'cloudProvider'>> {
+export function buildCloudProviderRegistry(
+  deps: CloudProviderDeps,
+): InvokeHandlerMap<DomainInvokeName<'cloudProvider'>> {
   const { readCloudProviderKey: getKey, saveCloudProviderKey, deleteCloudProviderKey, fetchCloudUpstream } = deps
   return {
-    'cloudProvider:saveKey': (_context, providerId, key) =>
-      mutation(() => saveCloudProviderKey(providerId, key ?? '')),
+    'cloudProvider:saveKey': (_context, providerId, key) => mutation(() => saveCloudProviderKey(providerId, key ?? '')),
     'cloudProvider:getKey': (_context, providerId) => getKey(providerId),
     'cloudProvider:deleteKey': async (_context, providerId) => {
-      await deleteCloudProviderKey(providerId).catch(error => log.warn(`A provider's key stayed: ${error}`, 'chat'))
+      await deleteCloudProviderKey(providerId).catch((error) => log.warn(`A provider's key stayed: ${error}`, 'chat'))
       return { success: true }
     },
     // An answer with a status is the provider's refusal, one with a body alone no list, and one with neither no answer.
@@ -29,14 +30,21 @@ export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandl
       const silence = AbortSignal.timeout(LONGEST_WAIT_MS)
       try {
         const response = await fetchCloudUpstream({
-          providerId, baseUrl, authStyle, url: '/v1/models', getKey, init: { signal: silence },
+          providerId,
+          baseUrl,
+          authStyle,
+          url: '/v1/models',
+          getKey,
+          init: { signal: silence },
         })
         const body = withoutKey(await readText(response), await getKey(providerId))
         if (!response.ok) return { success: false, error: `HTTP ${response.status}`, status: response.status, body }
         const data = readModelList(body)
         return data ? { success: true, data } : { success: false, error: 'invalid json', body }
       } catch (error) {
-        return ipcFail(silence.aborted ? new Error("The provider doesn't answer. Check its address, or try again later.") : error)
+        return ipcFail(
+          silence.aborted ? new Error("The provider doesn't answer. Check its address, or try again later.") : error,
+        )
       }
     },
   }
@@ -48,7 +56,8 @@ async function readText({ body }: Response): Promise<string> {
   let text = ''
   for await (const piece of body ?? []) {
     text += decoder.decode(piece, { stream: true })
-    if (text.length > LONGEST_ANSWER) throw new Error('The provider answered with far more than a list of models. Check its address.')
+    if (text.length > LONGEST_ANSWER)
+      throw new Error('The provider answered with far more than a list of models. Check its address.')
   }
   return text + decoder.decode()
 }

@@ -18,14 +18,12 @@ export interface ConversationsDeps {
 }
 
 export function buildConversationsRegistry(
-  deps: ConversationsDeps
+  deps: ConversationsDeps,
 ): InvokeHandlerMap<DomainInvokeName<'conversations'>> {
   return {
     'conversations:bootstrap': () => wholeStore(() => deps.bootstrapConversations()),
     'conversations:migrate': (_context, payload) =>
-      wholeStore(async () =>
-        deps.migrateLegacyConversations(parseArgument(ConversationLegacyStateSchema, payload))
-      ),
+      wholeStore(async () => deps.migrateLegacyConversations(parseArgument(ConversationLegacyStateSchema, payload))),
     'conversations:save': (_context, request) =>
       mutation(() => deps.saveConversation(parseArgument(ConversationSaveRequestSchema, request))),
     'conversations:delete': (_context, id) =>

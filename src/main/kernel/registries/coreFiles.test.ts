@@ -76,10 +76,10 @@ test('a document from a channel keeps only its own name', async () => {
   expect(path).toMatch(new RegExp(`^media/rag-documents/${uuid}-my_notes\\.PDF$`))
   expect(answer).toEqual({ success: true, filepath: join(root, path!) })
   const refused = await Promise.all(
-    ['report.ods', 'README'].map((name) => handlers.saveHomeAgentDocument(context, name, ''))
+    ['report.ods', 'README'].map((name) => handlers.saveHomeAgentDocument(context, name, '')),
   )
   expect(refused).toEqual(
-    ['.ods', '.'].map((type) => ({ success: false, error: `unsupported document type (${type})` }))
+    ['.ods', '.'].map((type) => ({ success: false, error: `unsupported document type (${type})` })),
   )
 })
 

@@ -51,7 +51,7 @@ export function buildCoreFilesRegistry(deps: CoreFilesDeps): InvokeHandlerMap<Co
       if (typeof audioBase64 !== 'string' || typeof filename !== 'string') return ipcFail('invalid arguments')
       return okWith(async () => ({
         filePath: await logged('save generated audio', () =>
-          deps.saveGeneratedAudioFile(audioBase64, filename, options)
+          deps.saveGeneratedAudioFile(audioBase64, filename, options),
         ),
       }))
     },

@@ -69,7 +69,7 @@ async function hasTrevaneSsd({
     return (
       disks !== '' &&
       DiskListSchema.parse(JSON.parse(disks)).some(({ FirmwareVersion }) =>
-        FirmwareVersion?.toUpperCase().startsWith(TREVANE_FIRMWARE_PREFIX)
+        FirmwareVersion?.toUpperCase().startsWith(TREVANE_FIRMWARE_PREFIX),
       )
     )
   } catch (error) {

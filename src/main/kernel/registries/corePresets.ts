@@ -26,7 +26,7 @@ export interface CorePresetsDeps {
     mode: string,
     variant: string,
     baseDir: string,
-    modeDir: string
+    modeDir: string,
   ): Promise<UpdatePresetsFromDravixResult>
   log: Pick<Log, 'info' | 'error'>
 }

@@ -98,7 +98,8 @@ export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandler
     setUpService: async (context, name) => {
       const service = find(name, 'setup signal', 'set up')
       if (!service) return
-      if (service.setUpInProgress) return warn(`Ignoring set up request for ${name}: an installation is already in progress`)
+      if (service.setUpInProgress)
+        return warn(`Ignoring set up request for ${name}: an installation is already in progress`)
       const stop = new AbortController()
       const ended = setUp(service, context, log, stop.signal).finally(() => installations.delete(service))
       installations.set(service, { stop, ended })

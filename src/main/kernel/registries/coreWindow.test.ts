@@ -108,5 +108,5 @@ test.each([
     expect(opened).toEqual([
       { title: 'x', width: outerWidth, height: outerHeight, frame: true, bridge: false, icon: '/res/app-ico.svg' },
     ])
-  }
+  },
 )

@@ -32,7 +32,13 @@ export interface CoreSendDeps extends AssetFolders {
 }
 
 type CoreWindowName =
-  'getWinSize' | 'setWinSize' | 'zoomIn' | 'zoomOut' | 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'
+  | 'getWinSize'
+  | 'setWinSize'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'showOpenDialog'
+  | 'showSaveDialog'
+  | 'showMessageBox'
 
 type CoreSendName =
   | 'ondragstart'
@@ -142,7 +148,7 @@ async function readImage(url: string, folders: AssetFolders): Promise<Uint8Array
 async function openImageWindow(
   deps: CoreSendDeps,
   url: string,
-  image: { title: string; width: number; height: number }
+  image: { title: string; width: number; height: number },
 ) {
   const screen = await deps.workArea()
   const window = await deps.createWindow({

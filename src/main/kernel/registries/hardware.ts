@@ -28,7 +28,7 @@ export function buildHardwareRegistry(deps: HardwareDeps): InvokeHandlerMap<Hard
     getComputeMetricsDiagnostics: () => deps.computeMetricsProbeReport(),
     async getLlamaCppVramInputs(_context, name, mmproj) {
       try {
-        return await deps.readLocalVramInputs(name) ?? await deps.readRemoteVramInputs({ name, mmproj }) ?? null
+        return (await deps.readLocalVramInputs(name)) ?? (await deps.readRemoteVramInputs({ name, mmproj })) ?? null
       } catch (error) {
         deps.warn(`Could not read VRAM inputs for ${name}: ${error}`)
         return null

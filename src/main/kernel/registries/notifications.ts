@@ -15,7 +15,7 @@ export interface NotificationsDeps {
 }
 
 export function buildNotificationsRegistry(
-  deps: NotificationsDeps
+  deps: NotificationsDeps,
 ): InvokeHandlerMap<DomainInvokeName<'notifications'>> {
   return {
     'notifications:lookupMessage': async (_context, kind, ref) => {

@@ -38,7 +38,7 @@ export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlerMa
         // Without a key the question is charged to the turn whose request the window is handling.
         await deps.requestDownloadConsent(
           models,
-          options?.conversationKey ? { conversationKey: options.conversationKey } : {}
+          options?.conversationKey ? { conversationKey: options.conversationKey } : {},
         )
         return { success: true }
       } catch (error) {

@@ -24,7 +24,7 @@ export function registerAll<Invokes extends BuiltInvokes, Sends extends BuiltSen
   registries: {
     invokes: Invokes & NotPending<Invokes, typeof pendingInvokes>
     sends: Sends & NotPending<Sends, typeof pendingSends>
-  }
+  },
 ): void {
   registerInvokeHandlers(ipc, registries.invokes)
   registerInvokeHandlers(ipc, pendingInvokes)

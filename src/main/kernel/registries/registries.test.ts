@@ -37,14 +37,19 @@ const context: RequestContext = { sender: window }
 /** Collaborators of which each notes its call and answers what `answers` says. */
 function recorder(answers: Record<string, unknown> = {}) {
   const calls: unknown[][] = []
-  const deps = new Proxy({}, {
-    get: (_target, name: string) => async (...args: unknown[]) => {
-      calls.push([name, ...args])
-      const answer = answers[name]
-      if (answer instanceof Error) throw answer
-      return answer
+  const deps = new Proxy(
+    {},
+    {
+      get:
+        (_target, name: string) =>
+        async (...args: unknown[]) => {
+          calls.push([name, ...args])
+          const answer = answers[name]
+          if (answer instanceof Error) throw answer
+          return answer
+        },
     },
-  })
+  )
   return { calls, deps: deps as never }
 }
 
@@ -52,41 +57,51 @@ test('each channel has one answer', () => {
   const registered: string[] = []
   const note = (channel: string) => void registered.push(channel)
   const { deps } = recorder()
-  registerAll({ handle: note, on: note }, {
-    invokes: {
-      ...buildKernelRegistry(deps),
-      ...buildSettingsRegistry(deps),
-      ...buildSafeStorageRegistry(deps),
-      ...buildCoreServicesRegistry(deps),
-      ...buildCoreFilesRegistry(deps),
-      ...buildCoreHardwareRegistry(deps),
-      ...buildHardwareRegistry(deps),
-      ...buildScreenshotRegistry(deps),
-      ...buildCameraCaptureRegistry(deps),
-      ...buildCoreModelsRegistry(deps),
-      ...buildCorePresetsRegistry(deps),
-      ...buildCoreWindowRegistry(deps),
-      ...buildModelServersRegistry(deps),
-      ...buildChatRegistry(deps),
-      ...buildChatLoadRegistry(deps),
-      ...buildCloudProviderRegistry(deps),
-      ...buildConversationsRegistry(deps),
-      ...buildMediaItemsRegistry(deps),
-      ...buildPreferencesRegistry(deps),
-      ...buildRagDocumentsRegistry(deps),
-      ...buildRetrievalRegistry(deps),
-      ...buildAgentStoresRegistry(deps),
-      ...buildPermissionsRegistry(deps),
-      ...buildNotificationsRegistry(deps),
-      ...buildDemoModeRegistry(deps),
+  registerAll(
+    { handle: note, on: note },
+    {
+      invokes: {
+        ...buildKernelRegistry(deps),
+        ...buildSettingsRegistry(deps),
+        ...buildSafeStorageRegistry(deps),
+        ...buildCoreServicesRegistry(deps),
+        ...buildCoreFilesRegistry(deps),
+        ...buildCoreHardwareRegistry(deps),
+        ...buildHardwareRegistry(deps),
+        ...buildScreenshotRegistry(deps),
+        ...buildCameraCaptureRegistry(deps),
+        ...buildCoreModelsRegistry(deps),
+        ...buildCorePresetsRegistry(deps),
+        ...buildCoreWindowRegistry(deps),
+        ...buildModelServersRegistry(deps),
+        ...buildChatRegistry(deps),
+        ...buildChatLoadRegistry(deps),
+        ...buildCloudProviderRegistry(deps),
+        ...buildConversationsRegistry(deps),
+        ...buildMediaItemsRegistry(deps),
+        ...buildPreferencesRegistry(deps),
+        ...buildRagDocumentsRegistry(deps),
+        ...buildRetrievalRegistry(deps),
+        ...buildAgentStoresRegistry(deps),
+        ...buildPermissionsRegistry(deps),
+        ...buildNotificationsRegistry(deps),
+        ...buildDemoModeRegistry(deps),
+      },
+      sends: {
+        ...buildLifecycleSendRegistry(deps),
+        ...buildPermissionsSendRegistry(deps),
+        ...buildCoreSendRegistry(deps),
+        ...buildScreenshotSendRegistry(deps),
+      },
     },
-    sends: {
-      ...buildLifecycleSendRegistry(deps), ...buildPermissionsSendRegistry(deps), ...buildCoreSendRegistry(deps),
-      ...buildScreenshotSendRegistry(deps),
-    },
-  })
+  )
   const rows: [string, IpcRow][] = Object.entries(CHANNELS)
-  expect(registered.sort()).toEqual(rows.filter(([, row]) => row.kind !== 'push').map(([channel]) => channel).sort())
+  expect(registered.sort()).toEqual(
+    rows
+      .filter(([, row]) => row.kind !== 'push')
+      .map(([channel]) => channel)
+      .sort(),
+  )
 })
 
 test('arguments of the wrong kind are answered in the shape of their row, and reach no store', async () => {
@@ -96,16 +111,18 @@ test('arguments of the wrong kind are answered in the shape of their row, and re
   const permissions = buildPermissionsRegistry(deps)
   const sessions = buildAgentStoresRegistry(deps)
   const number = 7 as never
-  expect(await Promise.all([
-    conversations['conversations:delete'](context, number),
-    conversations['conversations:saveLastMainKey'](context, number),
-    gallery['mediaItems:migrate'](context, {} as never),
-    gallery['mediaItems:delete'](context, ['a', number]),
-    permissions['permissions:requestDownload'](context, {} as never),
-    permissions['permissions:grant'](context, 'k', 'always' as never),
-    permissions['permissions:restore'](context, null as never),
-    sessions['agentMode:saveActiveSessionId'](context, number),
-  ])).toEqual([
+  expect(
+    await Promise.all([
+      conversations['conversations:delete'](context, number),
+      conversations['conversations:saveLastMainKey'](context, number),
+      gallery['mediaItems:migrate'](context, {} as never),
+      gallery['mediaItems:delete'](context, ['a', number]),
+      permissions['permissions:requestDownload'](context, {} as never),
+      permissions['permissions:grant'](context, 'k', 'always' as never),
+      permissions['permissions:restore'](context, null as never),
+      sessions['agentMode:saveActiveSessionId'](context, number),
+    ]),
+  ).toEqual([
     { success: false, error: 'conversation id must be a string' },
     { success: false, error: 'lastMainKey must be a string or null' },
     { status: 'error', error: 'legacy media items payload must be an array' },
@@ -157,7 +174,9 @@ test('a media run of the window belongs to its panel, and a malformed one never 
     ['submitArtifactRun', expect.objectContaining({ runId: 'r', owner: { kind: 'panel' } }), { queue: 'turn' }],
   ])
   expect(await run(context, { ...request, params: { ...params, batchSize: 1.5 } } as never)).toEqual({
-    state: 'failed', items: [], error: 'Malformed artifact run request',
+    state: 'failed',
+    items: [],
+    error: 'Malformed artifact run request',
   })
   expect(calls[1]).toEqual(['warn', expect.stringContaining('batchSize'), 'host-backend'])
 })
@@ -203,7 +222,8 @@ test('an update with one key of Shared Use changes nothing at all', () => {
   const { settings, effects, registry } = settingsWorld()
   const updates = { productMode: 'essentials', demoModeKiosk: undefined } as const
   expect(registry.updateLocalSettings(context, updates)).toEqual({
-    success: false, error: 'Demo Mode settings are changed through demoMode:* only',
+    success: false,
+    error: 'Demo Mode settings are changed through demoMode:* only',
   })
   expect([settings.productMode, effects]).toEqual([undefined, []])
 })
@@ -211,7 +231,8 @@ test('an update with one key of Shared Use changes nothing at all', () => {
 test('the Admin Passcode leaves only with the Shared Use settings, which check what is entered', async () => {
   const { registry } = settingsWorld({ demoModePasscode: '1234' })
   expect([await registry.getLocalSettings(context), await registry.getDemoModeSettings(context)]).toEqual([
-    expect.not.objectContaining({ demoModePasscode: '1234' }), expect.objectContaining({ demoModePasscode: '1234' }),
+    expect.not.objectContaining({ demoModePasscode: '1234' }),
+    expect.objectContaining({ demoModePasscode: '1234' }),
   ])
 })
 
@@ -226,8 +247,12 @@ test('launch flags from the window fill only what still holds its default', () =
   const chosen = { llamaCppParameters: '', versionOverrides, llamaCppBuildVariant: 'ssd-offload' } as const
   const { settings, registry } = settingsWorld(chosen)
   const old = {
-    comfyUiParameters: '--x', llamaCppParameters: '--y', llamaCppOffloadDrive: null, karvexKvCacheU4: true,
-    llamaCppBuildVariant: 'standard', versionOverrides: { b: { version: '2' } },
+    comfyUiParameters: '--x',
+    llamaCppParameters: '--y',
+    llamaCppOffloadDrive: null,
+    karvexKvCacheU4: true,
+    llamaCppBuildVariant: 'standard',
+    versionOverrides: { b: { version: '2' } },
   }
   expect(registry.migrateBackendLaunchSettings(context, old)).toEqual({ success: true })
   const taken = { comfyUiParameters: '--x', llamaCppOffloadDrive: null, karvexKvCacheU4: true }

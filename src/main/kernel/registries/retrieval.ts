@@ -2,9 +2,10 @@
 import type { DocumentIndex } from '../../rag/documentIndex.ts'
 import type { InvokeHandlerMap } from '../ipc.ts'
 
-export function buildRetrievalRegistry(
-  { ingestDocument, retrieveChunks }: DocumentIndex,
-): InvokeHandlerMap<'addDocumentToRAGList' | 'embedInputUsingRag'> {
+export function buildRetrievalRegistry({
+  ingestDocument,
+  retrieveChunks,
+}: DocumentIndex): InvokeHandlerMap<'addDocumentToRAGList' | 'embedInputUsingRag'> {
   return {
     addDocumentToRAGList: (_context, document, trevaneKmConfig) => ingestDocument(document, trevaneKmConfig),
     embedInputUsingRag: (_context, inquiry) => retrieveChunks(inquiry),

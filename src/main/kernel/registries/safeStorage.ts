@@ -12,15 +12,18 @@ export interface SafeStorageDeps {
   warn(message: string): void
 }
 
-export function buildSafeStorageRegistry(
-  { settings, updateSettings, secrets, warn }: SafeStorageDeps
-): InvokeHandlerMap<DomainInvokeName<'safeStorage'>> {
+export function buildSafeStorageRegistry({
+  settings,
+  updateSettings,
+  secrets,
+  warn,
+}: SafeStorageDeps): InvokeHandlerMap<DomainInvokeName<'safeStorage'>> {
   return {
     'safeStorage:isEncryptionAvailable': () => secrets.isAvailable(),
     async 'safeStorage:enablePlainTextEncryption'() {
       try {
-        if (!await secrets.isAvailable()) secrets.usePlainText()
-        if (!await secrets.isAvailable()) {
+        if (!(await secrets.isAvailable())) secrets.usePlainText()
+        if (!(await secrets.isAvailable())) {
           return { success: false, error: 'Plaintext secret storage is not available on this system.' }
         }
         // The next start applies it again.
@@ -28,7 +31,9 @@ export function buildSafeStorageRegistry(
           ? { success: true }
           : updateSettings({ allowPlaintextSecretStorage: true })
         if (saved.success) {
-          warn(`The user allowed plain-text secret storage (${secrets.backend}): stored secrets are obfuscated, not encrypted`)
+          warn(
+            `The user allowed plain-text secret storage (${secrets.backend}): stored secrets are obfuscated, not encrypted`,
+          )
         }
         return saved
       } catch (error) {

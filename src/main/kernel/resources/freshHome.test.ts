@@ -38,7 +38,7 @@ test('a first start adds one file beside the shipped ones; a moved folder lasts,
   expect(readTree(home)).toEqual(afterStart)
 
   expect(run("folders.updateModelPaths({ TTS: '/data/voices' }); console.log(folders.modelPaths.TTS)")).toBe(
-    '/data/voices'
+    '/data/voices',
   )
   expect(run('console.log(folders.modelPaths.TTS)')).toBe('/data/voices')
   expect(run('console.log(folders.restoreDefaultModelPaths().TTS)')).toBe(join(resources, 'models/TTS'))

@@ -24,7 +24,7 @@ function registry(values: Record<string, string>): string {
 function machine(
   values: Record<string, string>,
   entries: Record<string, typeof folder | 'missing'> = {},
-  owner = 'S-1-5-32-544'
+  owner = 'S-1-5-32-544',
 ) {
   const lookups: string[] = []
   const probe: InstallConfigProbe = {

@@ -135,7 +135,7 @@ export function parseRegistryValues(stdout: string): Map<string, string | number
 }
 
 export function parseInstallRegistry(
-  stdout: string
+  stdout: string,
 ): Partial<Record<'modelFolderMode' | 'sharedResourcesDir' | 'installDir', string>> {
   const values = parseRegistryValues(stdout)
   const text = (name: string) => {
@@ -172,7 +172,7 @@ export function isTrustedOwnerSid(identity: string | null | undefined): boolean 
 export function installConfigAppliesTo(
   config: InstallConfig,
   installDir: string,
-  installDirWritable: () => boolean
+  installDirWritable: () => boolean,
 ): boolean {
   if (!config.installDir) return !installDirWritable()
   return comparable(config.installDir) === comparable(installDir)

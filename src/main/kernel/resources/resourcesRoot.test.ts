@@ -48,7 +48,7 @@ test('an installation that can be written is used where it lies, and nothing els
   const before = readTree(folder)
   const roots = start()
   expect([roots.packagedResourcesRoot(), roots.writableConfigRoot(), roots.externalResourcesDir()]).toEqual(
-    Array(3).fill(environment.installResources)
+    Array(3).fill(environment.installResources),
   )
   expect(roots.writableConfigFile('mcp.json')).toBe(join(environment.installResources, 'mcp.json'))
   expect(readTree(folder)).toEqual(before)
@@ -129,7 +129,7 @@ test.each([
   const { environment, start } = installation({ platform: 'win32', readInstallConfig, canWrite: () => writable })
   const roots = start()
   expect([roots.packagedResourcesRoot(), roots.writableConfigRoot()]).toEqual(
-    Array(2).fill(environment.installResources)
+    Array(2).fill(environment.installResources),
   )
 })
 

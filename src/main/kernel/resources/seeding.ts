@@ -51,7 +51,7 @@ export function seedResources({ from, to, version, grantAllUsers }: Seeding) {
   copyFolder(
     from,
     to,
-    (entry) => !grantAllUsers && USER_EDITED_FILES.has(entry.name) && existsSync(join(to, entry.name))
+    (entry) => !grantAllUsers && USER_EDITED_FILES.has(entry.name) && existsSync(join(to, entry.name)),
   )
   grantAllUsers?.(to)
   refreshExecutables(from, to)

@@ -11,7 +11,7 @@ const defaults = LocalSettingsSchema.parse({})
 /** Settings over `machine.json` (shipped) and `user.json` (writable) of a real folder. */
 function station(
   files: Record<string, string | object> = {},
-  changes: Partial<SettingsFiles> & { sharedUse?: (live: LocalSettings) => SharedUseInForce } = {}
+  changes: Partial<SettingsFiles> & { sharedUse?: (live: LocalSettings) => SharedUseInForce } = {},
 ) {
   const folder = temporaryFolder()
   writeTree(
@@ -20,8 +20,8 @@ function station(
       Object.entries(files).map(([name, content]) => [
         name,
         typeof content === 'string' ? content : JSON.stringify(content),
-      ])
-    )
+      ]),
+    ),
   )
   const [machine, user] = [join(folder, 'machine.json'), join(folder, 'user.json')]
   const lines: string[] = []
@@ -158,10 +158,10 @@ test('a save that fails is answered, leaves no trace, and is made up for by the 
   const settings = start()
   writeFileSync(place, 'no folder')
   expect(settings.update({ languageOverride: 'de' }).success).toBe(false)
-  expect([readFileSync(place, 'utf8'), lines.some((line) => line.startsWith('failed to persist local settings: '))]).toEqual([
-    'no folder',
-    true,
-  ])
+  expect([
+    readFileSync(place, 'utf8'),
+    lines.some((line) => line.startsWith('failed to persist local settings: ')),
+  ]).toEqual(['no folder', true])
   rmSync(place)
   expect([settings.persistLocalSettingsToDisk(), JSON.parse(readFileSync(writable, 'utf8'))]).toEqual([
     true,
@@ -192,7 +192,7 @@ test("a machine policy rules the live record and stays out of the user's file an
         applyEffectiveDemoConfig: () => void Object.assign(live, { isDemoModeEnabled: true, demoModePasscode: '4711' }),
         toUserSettingsFile: (settings) => ({ ...settings, isDemoModeEnabled: false, demoModePasscode: 'own' }),
       }),
-    }
+    },
   )
   const settings = start()
   settings.update({ languageOverride: 'de' })
@@ -211,7 +211,7 @@ test.each([
   const folder = writeTree(temporaryFolder(), { 'settings-dev.json': JSON.stringify(developers) })
   const { start } = station(
     { 'machine.json': developers, 'user.json': own },
-    { developmentDefaults: join(folder, 'settings-dev.json') }
+    { developmentDefaults: join(folder, 'settings-dev.json') },
   )
   expect(start().settings.TrevaneSSDdetected).toBe(expected)
 })

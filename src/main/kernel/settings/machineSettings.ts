@@ -97,7 +97,7 @@ export class MachineSettings {
     if (file.problem) setUnusableFileAside(path)
     const [now, known]: Record<string, unknown>[] = [settings, this.#known]
     const unchangedHere = Object.entries(file.values).filter(([field]) =>
-      isDeepStrictEqual(now?.[field], known?.[field])
+      isDeepStrictEqual(now?.[field], known?.[field]),
     )
     const saved = { ...settings, ...Object.fromEntries(unchangedHere) }
     writeLocalSettingsFile(path, saved)

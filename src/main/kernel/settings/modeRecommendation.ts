@@ -19,7 +19,7 @@ export function recommendMode(modes: ProductModeFile[], gpus: FoundGpus): ModeRe
   const suitable = listed.filter((mode) =>
     mode.mode === 'voridu'
       ? gpus.hasVoridu && mode.recommendForVoridu
-      : mode.recommendForDravixDeviceIds.some((id) => found.has(id.toLowerCase()))
+      : mode.recommendForDravixDeviceIds.some((id) => found.has(id.toLowerCase())),
   )
   // Sorting keeps the listed order among equals.
   const best = suitable.toSorted((a, b) => b.priority - a.priority)[0]

@@ -10,7 +10,10 @@ import { isHashedDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import {
-  DemoConfigUpdateSchema, type DemoConfigSaveResult, type DemoModeValues, type EffectiveDemoConfig,
+  DemoConfigUpdateSchema,
+  type DemoConfigSaveResult,
+  type DemoModeValues,
+  type EffectiveDemoConfig,
 } from '../../../common/types/sharedUse.ts'
 import { runElevatedRegistryChanges, type ElevatedRegistryRunner } from '../../adapters/install/elevatedRegistry.ts'
 import { INSTALL_CONFIG_KEY, parseRegistryValues, readInstallRegistryStdout } from '../resources/installConfig.ts'
@@ -34,7 +37,9 @@ export type DemoModeConfig = ReturnType<typeof createDemoModeConfig>
 const failed = (error: string) => ({ success: false as const, error })
 
 export function createDemoModeConfig({
-  settings, writeUserSettings, onDemoModeChanged,
+  settings,
+  writeUserSettings,
+  onDemoModeChanged,
   readRegistry = () => (process.platform === 'win32' ? readInstallRegistryStdout() : null),
   writeRegistry = (changes, rollback) => runElevatedRegistryChanges(INSTALL_CONFIG_KEY, changes, rollback),
 }: DemoModeConfigOptions) {
@@ -130,7 +135,10 @@ export function createDemoModeConfig({
   }
 
   return {
-    readEffectiveDemoConfig, applyEffectiveDemoConfig, toUserSettingsFile, saveDemoConfig,
+    readEffectiveDemoConfig,
+    applyEffectiveDemoConfig,
+    toUserSettingsFile,
+    saveDemoConfig,
     currentDemoConfig: (): EffectiveDemoConfig => ({ ...pickDemoModeValues(settings), source, sharedInstall }),
     enterDemoMode: () => setEnabled(true),
     leaveDemoMode: () => setEnabled(false),

@@ -11,7 +11,9 @@ function station(own: Partial<LocalSettings> = {}) {
   const note = (what: string) => void happened.push(`${what} ${settings.isDemoModeEnabled ? 'shared' : 'own'}`)
   const config = createDemoModeConfig({
     settings,
-    writeUserSettings() { if (trouble.disk) throw new Error(trouble.disk) },
+    writeUserSettings() {
+      if (trouble.disk) throw new Error(trouble.disk)
+    },
     onDemoModeChanged: () => note('switched'),
     readRegistry: () => null,
   })
@@ -20,7 +22,11 @@ function station(own: Partial<LocalSettings> = {}) {
     note(what)
   }
   const demoMode = createDemoModeSwitch({
-    settings, config, endWork: later('work ended'), holdUserDataWrites: later('held'), resumeUserDataWrites: () => note('resumed'),
+    settings,
+    config,
+    endWork: later('work ended'),
+    holdUserDataWrites: later('held'),
+    resumeUserDataWrites: () => note('resumed'),
     wipeDemoStores: later('wiped'),
   })
   const since = () => happened.splice(0)
@@ -30,7 +36,8 @@ function station(own: Partial<LocalSettings> = {}) {
 test('whoever enters keeps their last answers, and visitors start with nothing', async () => {
   const { demoMode, since } = station()
   expect([await demoMode.enterDemoMode(), since()]).toEqual([
-    { success: true }, ['work ended own', 'held own', 'switched shared', 'wiped shared'],
+    { success: true },
+    ['work ended own', 'held own', 'switched shared', 'wiped shared'],
   ])
   // What the old document still started ends before anything can be stored again.
   await demoMode.documentGone()
@@ -42,15 +49,23 @@ test('whoever enters keeps their last answers, and visitors start with nothing',
 test('a new visitor finds nothing of the last one, also on a full disk', async () => {
   const { demoMode, since, trouble } = station({ isDemoModeEnabled: true })
   trouble.disk = 'disk full'
-  expect([await demoMode.enterDemoMode(), since()]).toEqual([{ success: true }, ['work ended shared', 'held shared', 'wiped shared']])
+  expect([await demoMode.enterDemoMode(), since()]).toEqual([
+    { success: true },
+    ['work ended shared', 'held shared', 'wiped shared'],
+  ])
 })
 
 test('leaving takes the Admin Passcode, and a wrong one disturbs nobody', async () => {
   const { demoMode, since } = station({ isDemoModeEnabled: true, demoModePasscode: 'open' })
-  const wrong = [await demoMode.leaveDemoMode(), await demoMode.leaveDemoMode('opens'), await demoMode.leaveDemoMode({ length: 4 })]
+  const wrong = [
+    await demoMode.leaveDemoMode(),
+    await demoMode.leaveDemoMode('opens'),
+    await demoMode.leaveDemoMode({ length: 4 }),
+  ]
   expect([new Set(wrong.map(({ success }) => success)), since()]).toEqual([new Set([false]), []])
   expect([await demoMode.leaveDemoMode('open'), since()]).toEqual([
-    { success: true }, ['work ended shared', 'held shared', 'switched own', 'wiped own'],
+    { success: true },
+    ['work ended shared', 'held shared', 'switched own', 'wiped own'],
   ])
 })
 
@@ -58,7 +73,8 @@ test('when Shared Use can’t be entered, everything goes on as before', async (
   const { demoMode, since, trouble } = station()
   trouble.disk = 'disk full'
   expect([await demoMode.enterDemoMode(), since()]).toEqual([
-    { success: false, error: 'disk full' }, ['work ended own', 'held own', 'resumed own'],
+    { success: false, error: 'disk full' },
+    ['work ended own', 'held own', 'resumed own'],
   ])
 })
 

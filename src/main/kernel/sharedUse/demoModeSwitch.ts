@@ -36,7 +36,9 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
   }
 
   /** `flip` answers whether the window now needs a new document, and what the caller is told. */
-  async function withDataAtRest<Result>(flip: () => Promise<[needsDocument: boolean, answer: Result]>): Promise<Result> {
+  async function withDataAtRest<Result>(
+    flip: () => Promise<[needsDocument: boolean, answer: Result]>,
+  ): Promise<Result> {
     const wasEphemeral = isEphemeralSession(settings)
     isHeld = true
     try {
@@ -59,31 +61,36 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
 
   return {
     /** Also for each new visitor, while Shared Use is on: then it only clears what the last one leaves. */
-    enterDemoMode: () => inTurn(() => withDataAtRest<IpcMutationResult>(async () => {
-      const result = settings.isDemoModeEnabled ? { success: true as const } : config.enterDemoMode()
-      return [result.success, result]
-    })),
+    enterDemoMode: () =>
+      inTurn(() =>
+        withDataAtRest<IpcMutationResult>(async () => {
+          const result = settings.isDemoModeEnabled ? { success: true as const } : config.enterDemoMode()
+          return [result.success, result]
+        }),
+      ),
 
     /** Whoever can make the window call this need not know the passcode, so it is asked for here as well. */
-    leaveDemoMode: (passcode?: unknown) => inTurn(async (): Promise<IpcMutationResult> => {
-      const stored = settings.demoModePasscode
-      const isAllowed = !stored || (typeof passcode === 'string' && await verifyDemoPasscode(passcode, stored))
-      if (!isAllowed) return { success: false, error: 'The Admin Passcode is wrong' }
-      return withDataAtRest(async () => {
-        const result = config.leaveDemoMode()
-        return [result.success, result]
-      })
-    }),
+    leaveDemoMode: (passcode?: unknown) =>
+      inTurn(async (): Promise<IpcMutationResult> => {
+        const stored = settings.demoModePasscode
+        const isAllowed = !stored || (typeof passcode === 'string' && (await verifyDemoPasscode(passcode, stored)))
+        if (!isAllowed) return { success: false, error: 'The Admin Passcode is wrong' }
+        return withDataAtRest(async () => {
+          const result = config.leaveDemoMode()
+          return [result.success, result]
+        })
+      }),
 
-    saveDemoConfig: (update: DemoConfigUpdate) => inTurn(async (): Promise<DemoConfigSaveResult> => {
-      // A policy that is taken back may make way for the user's own Shared Use.
-      const mayEnter = update.isDemoModeEnabled || config.currentDemoConfig().source === 'policy'
-      if (settings.isDemoModeEnabled || !mayEnter) return config.saveDemoConfig(update)
-      return withDataAtRest(async () => {
-        const result = await config.saveDemoConfig(update)
-        return [result.success && result.enteredDemoMode, result]
-      })
-    }),
+    saveDemoConfig: (update: DemoConfigUpdate) =>
+      inTurn(async (): Promise<DemoConfigSaveResult> => {
+        // A policy that is taken back may make way for the user's own Shared Use.
+        const mayEnter = update.isDemoModeEnabled || config.currentDemoConfig().source === 'policy'
+        if (settings.isDemoModeEnabled || !mayEnter) return config.saveDemoConfig(update)
+        return withDataAtRest(async () => {
+          const result = await config.saveDemoConfig(update)
+          return [result.success && result.enteredDemoMode, result]
+        })
+      }),
 
     /** For whoever tells a new document which side it is on. */
     async currentDemoConfig() {
@@ -92,10 +99,11 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
     },
 
     /** The window's document is gone, and with it the last that belonged to the old side. */
-    documentGone: () => inTurn(async () => {
-      if (!isHeld) return
-      await data.endWork()
-      resume()
-    }),
+    documentGone: () =>
+      inTurn(async () => {
+        if (!isHeld) return
+        await data.endWork()
+        resume()
+      }),
   }
 }

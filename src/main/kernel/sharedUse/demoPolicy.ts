@@ -5,7 +5,9 @@
  */
 import { isHashedDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
 import {
-  SHARED_USE_OPTION_KEYS, TRADE_SHOW_OPTIONS, normalizeSharedUseOptions,
+  SHARED_USE_OPTION_KEYS,
+  TRADE_SHOW_OPTIONS,
+  normalizeSharedUseOptions,
 } from '../../../common/lib/sharedUse/options.ts'
 import { SharedUseOptionsSchema, type SharedUseOptions } from '../../../common/types/settings.ts'
 import type { DemoModeValues } from '../../../common/types/sharedUse.ts'

@@ -14,7 +14,8 @@ export interface WaysOut {
 
 /** `isKiosk` is asked at each try; `explain` tells the visitor why nothing opens. */
 export function closeInKiosk(ways: WaysOut, isKiosk: () => boolean, explain: () => void): WaysOut {
-  const guard = <Args extends unknown[], Answer>(open: (...args: Args) => Answer, refusal: Answer) =>
+  const guard =
+    <Args extends unknown[], Answer>(open: (...args: Args) => Answer, refusal: Answer) =>
     (...args: Args): Answer => {
       if (!isKiosk()) return open(...args)
       explain()

@@ -31,7 +31,7 @@ async function saveUntilKilled(firstValue: number): Promise<Map<string, number>>
   })
   let output = ''
   const { promise: started, resolve: start } = Promise.withResolvers<void>()
-  writer.stdout.setEncoding('utf8').on('data', text => {
+  writer.stdout.setEncoding('utf8').on('data', (text) => {
     output += text
     start()
   })
@@ -61,8 +61,8 @@ async function readStores(): Promise<Map<string, number>> {
   const documents = await readRagDocumentSection()
   const preferences = await readAllPreferences()
   const refs = Array.from({ length: 10 }, (_, index) => `message-${index}`)
-  const owners = await Promise.all(refs.map(ref => channelMessageOwner('telegram', ref)))
-  const clips = (await data.names('audio')).filter(name => name.endsWith('.wav'))
+  const owners = await Promise.all(refs.map((ref) => channelMessageOwner('telegram', ref)))
+  const clips = (await data.names('audio')).filter((name) => name.endsWith('.wav'))
   const texts: [place: string, text: unknown][] = [
     ...(conversations.status === 'ok' ? conversations.threads : []).flatMap(({ id, messages }): [string, unknown][] => {
       const [first] = messages as { text: string }[]

@@ -17,25 +17,25 @@ import { toText } from './values.ts'
 
 /** Each saves a value and answers the place where it lies now. */
 const saves: ((value: number) => Promise<string>)[] = [
-  async value => {
+  async (value) => {
     await saveConversation(thread('edited', value))
     return 'conversation edited'
   },
-  async value => {
+  async (value) => {
     await saveChatTurnConversation(thread('turn', value))
     return 'conversation turn'
   },
-  async value => {
+  async (value) => {
     const id = `new-${value % 40}`
     await saveConversation(thread(id, value))
     return `conversation ${id}`
   },
-  async value => {
+  async (value) => {
     await saveConversation(thread(`gone-${value}`, value))
     await deleteConversation(`gone-${value}`)
     return `deleted gone-${value}`
   },
-  async value => {
+  async (value) => {
     const id = `session-${value % 10}`
     await saveAgentSession({
       id,
@@ -47,7 +47,7 @@ const saves: ((value: number) => Promise<string>)[] = [
     })
     return `session ${id}`
   },
-  async value => {
+  async (value) => {
     const id = `task-${value % 3}`
     const task = {
       id,
@@ -61,35 +61,35 @@ const saves: ((value: number) => Promise<string>)[] = [
     await saveAgentTask(task)
     return `task ${id}`
   },
-  async value => {
+  async (value) => {
     const id = `item-${value % 10}`
     await saveMediaItems([{ id, type: 'image', state: 'done', mode: 'imageGen', imageUrl: toText(value) }])
     return `media ${id}`
   },
-  async value => {
+  async (value) => {
     const section = `section-${value % 3}`
     await writePreferenceSection(section, toText(value))
     return `preference ${section}`
   },
-  async value => {
+  async (value) => {
     await writeAgentWorkspaceState({ workspaceDir: toText(value), lastWorkspaceByKind: {} })
     return 'workspace folder'
   },
-  async value => {
+  async (value) => {
     await writeRagDocumentSection({ ragList: [toText(value)] })
     return 'documents list'
   },
-  async value => {
+  async (value) => {
     const key = `grant-${value % 3}`
     await restorePermissionGrant({ key, origin: 'remember', createdAt: value })
     return `grant ${key}`
   },
-  async value => {
+  async (value) => {
     const ref = `message-${value % 10}`
     await recordChannelMessage('telegram', ref, toText(value))
     return `channel ${ref}`
   },
-  async value => {
+  async (value) => {
     const clip = Buffer.from(toText(value)).toString('base64')
     await saveGeneratedAudioFile(clip, `clip-${value % 5}`, { overwrite: true })
     return `audio clip-${value % 5}.wav`
@@ -104,7 +104,7 @@ function thread(id: string, value: number) {
 async function saveForEver(save: (value: number) => Promise<string>) {
   for (let value = Number(process.argv[2]); ; value += 3) {
     await Promise.all(
-      [value, value + 1, value + 2].map(async next => {
+      [value, value + 1, value + 2].map(async (next) => {
         writeSync(1, `${await save(next)} ${next}\n`)
       }),
     )

@@ -14,13 +14,13 @@ function makeList({ isDemo = false } = {}) {
   const reads: string[] = []
   const kind = { side: makeStoreSide(place), schema: z.array(z.number()), unreadable: 'no list' }
   kind.side.setDeps({ logger: { warn() {} } })
-  const changes = makeFileChanges<number[]>(async path => {
+  const changes = makeFileChanges<number[]>(async (path) => {
     const found = await readDocument(path, kind)
     reads.push(found.status)
     return found
   })
   const add = (value: number) =>
-    changes.change(file, found => {
+    changes.change(file, (found) => {
       if (value < 0) throw new Error('too small')
       const write = [...(found.status === 'ok' ? found.document : []), value]
       return { write, result: write.length }
@@ -32,10 +32,10 @@ function makeList({ isDemo = false } = {}) {
 test('changes that wait behind each other share one write, in the order of their calls', async () => {
   const { add, reads } = makeList()
   const first = add(0)
-  await new Promise(resolve => setImmediate(resolve))
+  await new Promise((resolve) => setImmediate(resolve))
   const lengths = await Promise.all([first, ...Array.from({ length: 50 }, (_, index) => add(index + 1))])
   const numbers = Array.from({ length: 51 }, (_, index) => index)
-  expect(lengths).toEqual(numbers.map(index => index + 1))
+  expect(lengths).toEqual(numbers.map((index) => index + 1))
   expect(await data.json('list.json')).toEqual(numbers)
   expect(reads).toEqual(['missing', 'ok'])
 })
@@ -43,7 +43,7 @@ test('changes that wait behind each other share one write, in the order of their
 test('a job between two changes sees only the first, and a refused change fails only its caller', async () => {
   const { add, readAlone } = makeList()
   const outcomes = await Promise.allSettled([add(1), add(-1), readAlone(), add(2)])
-  expect(outcomes.map(outcome => (outcome.status === 'fulfilled' ? outcome.value : String(outcome.reason)))).toEqual([
+  expect(outcomes.map((outcome) => (outcome.status === 'fulfilled' ? outcome.value : String(outcome.reason)))).toEqual([
     1,
     'Error: too small',
     [1],

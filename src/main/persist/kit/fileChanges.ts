@@ -91,7 +91,7 @@ export function makeFileChanges<Document>(
     async change<Result>(file: Place, rule: ChangeRule<Document, Result>) {
       const batch = waiting.get(file.path) ?? startBatch(file)
       const answer = Promise.withResolvers<Result>()
-      batch.steps.push(found => {
+      batch.steps.push((found) => {
         try {
           const { write: document, result } = rule(found)
           answer.resolve(result)

@@ -33,9 +33,9 @@ export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDo
   const changes = makeFileChanges(read, { written: memory?.keep, failed: side.notSaved })
   return {
     read: async () => read(side.placeToRead()),
-    write: async compose =>
-      changes.change(side.placeToWrite(), found => ({ write: compose(found), result: undefined })),
-    change: async rule => changes.change(side.placeToWrite(), rule),
+    write: async (compose) =>
+      changes.change(side.placeToWrite(), (found) => ({ write: compose(found), result: undefined })),
+    change: async (rule) => changes.change(side.placeToWrite(), rule),
   }
 }
 

@@ -11,8 +11,8 @@ export async function keepLeftovers(side: StoreSide, store: Place, leftovers: un
   const file = `${store.path}-not-uploaded.json`
   const content = await readJson(file, side.logSource, side.deps.logger)
   const kept = content.status === 'ok' && Array.isArray(content.value) ? content.value : []
-  const known = new Set(kept.map(entry => JSON.stringify(entry)))
-  const fresh = leftovers.filter(entry => !known.has(JSON.stringify(entry)))
+  const known = new Set(kept.map((entry) => JSON.stringify(entry)))
+  const fresh = leftovers.filter((entry) => !known.has(JSON.stringify(entry)))
   if (fresh.length === 0) return
   if (content.status === 'corrupt') await setFileAside(file)
   await atomicWriteJson(file, [...kept, ...fresh])

@@ -61,9 +61,9 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   const { side, warnings } = store
   const recordKind = { side, schema: store.recordSchema, unreadable: warnings.recordUnreadable }
   const indexKind = { side, schema: store.indexSchema, unreadable: warnings.indexUnreadable }
-  const records = makeFileChanges<Stored>(file => readDocument(file, recordKind), { failed: side.notSaved })
+  const records = makeFileChanges<Stored>((file) => readDocument(file, recordKind), { failed: side.notSaved })
   // The first save of a new store finds its own record without an index: nothing to warn about.
-  const indexes = makeFileChanges<Index>(file => readIndex(file))
+  const indexes = makeFileChanges<Index>((file) => readIndex(file))
 
   const indexFile = (folder: Place): Place => ({ ...folder, path: join(folder.path, 'index.json') })
   const recordFile = (folder: Place, id: string): Place => {
@@ -120,7 +120,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
 
   /** The records can be shown without it, also when the disk is full. */
   async function writeMendedIndex(file: Place, before: Found<Index>, index: Index) {
-    await replaceDocument(file, before, index).catch(error =>
+    await replaceDocument(file, before, index).catch((error) =>
       side.warn(`${store.noun} index could not be written: ${error}`),
     )
   }
@@ -129,7 +129,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
     read,
     readAll,
     async save(folder, id, compose) {
-      return records.change(recordFile(folder, id), found => {
+      return records.change(recordFile(folder, id), (found) => {
         const result = compose(found.status === 'ok' ? found.document : undefined)
         return { write: result, result }
       })
@@ -139,7 +139,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
       await records.runAlone(file, () => removeFile(file.path))
     },
     async changeIndex(folder, change) {
-      await indexes.change(indexFile(folder), found => ({
+      await indexes.change(indexFile(folder), (found) => ({
         write: change(found.status === 'ok' ? found.document : store.emptyIndex),
         result: undefined,
       }))
@@ -150,12 +150,12 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
       const found = await readIndex(file, warnings.indexMissing)
       if (found.status !== 'ok') return undefined
       const listed = new Set(store.idsOf(found.document))
-      const missing = (await listFileIds(folder.path)).filter(id => !listed.has(id))
+      const missing = (await listFileIds(folder.path)).filter((id) => !listed.has(id))
       const index = await addRecords(folder, found.document, missing)
       if (index !== found.document) await writeMendedIndex(file, found, index)
       return index
     },
-    rebuildIndex: async folder => addRecords(folder, store.emptyIndex, await listFileIds(folder.path)),
+    rebuildIndex: async (folder) => addRecords(folder, store.emptyIndex, await listFileIds(folder.path)),
     writeIndex: (folder, index) => atomicWriteJson(indexFile(folder).path, index),
   }
 }

@@ -132,7 +132,7 @@ export function makeStoreSide(store: {
       if (cause) isDemoClosed = true
       const path = store.getDemoPath()
       try {
-        await fileChains.settled(file => file === path || file.startsWith(path + sep))
+        await fileChains.settled((file) => file === path || file.startsWith(path + sep))
         await rm(path, { recursive: true, force: true })
         await removeTemporaryFiles(path)
       } catch (error) {
@@ -151,6 +151,6 @@ function reasonOf(error: unknown): string {
 /** A killed write of a single file leaves its temporary file beside it, with a visitor's data inside. */
 async function removeTemporaryFiles(path: string): Promise<void> {
   const names = await readdir(dirname(path)).catch(() => [])
-  const temporary = names.filter(name => name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp'))
-  await Promise.all(temporary.map(name => rm(join(dirname(path), name), { force: true })))
+  const temporary = names.filter((name) => name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp'))
+  await Promise.all(temporary.map((name) => rm(join(dirname(path), name), { force: true })))
 }

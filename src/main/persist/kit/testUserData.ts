@@ -26,7 +26,7 @@ export function useTestUserData() {
     /** Every file and folder below a place, sorted; the time in names of files set aside reads as TIME. */
     async names(name = '') {
       const names = await readdir(path(name), { recursive: true }).catch(() => [])
-      return names.map(entry => entry.replace(/\d{13}$/, 'TIME')).sort()
+      return names.map((entry) => entry.replace(/\d{13}$/, 'TIME')).sort()
     },
     async put(name: string, content: unknown) {
       await mkdir(dirname(path(name)), { recursive: true })

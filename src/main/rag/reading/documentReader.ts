@@ -21,14 +21,15 @@ const TOO_LARGE = 'needs too much memory to be read'
 
 /** `entry` is a script that hands its thread's `workerData` to `readDocument` and posts the `ReadingResult`. */
 export function createDocumentReader(
-  entry: string, limits: ReaderLimits = { readers: 2, megabytes: 2048 },
+  entry: string,
+  limits: ReaderLimits = { readers: 2, megabytes: 2048 },
 ): (file: DocumentFile) => Promise<ReadDocument> {
   const waiting: (() => void)[] = []
   let free = limits.readers
 
-  return async file => {
+  return async (file) => {
     if (free > 0) free -= 1
-    else await new Promise<void>(resolve => waiting.push(resolve))
+    else await new Promise<void>((resolve) => waiting.push(resolve))
     try {
       return await readInThread(entry, file, limits)
     } finally {
@@ -43,13 +44,14 @@ async function readInThread(entry: string, file: DocumentFile, limits: ReaderLim
   const { promise, resolve, reject } = Promise.withResolvers<ReadDocument>()
   const fail = (reason: string) => reject(new Error(`“${file.filename}” ${reason}.`))
   const thread = new Worker(entry, {
-    workerData: file, resourceLimits: { maxOldGenerationSizeMb: limits.megabytes },
+    workerData: file,
+    resourceLimits: { maxOldGenerationSizeMb: limits.megabytes },
   })
   thread.on('message', (result: ReadingResult) => {
     if ('document' in result) resolve(result.document)
     else reject(new Error(result.error))
   })
-  thread.on('error', error => {
+  thread.on('error', (error) => {
     console.error(`A document reader failed: ${error}`)
     fail(hasErrorCode(error, 'ERR_WORKER_OUT_OF_MEMORY') ? TOO_LARGE : "can't be read")
   })

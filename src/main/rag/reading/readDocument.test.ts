@@ -29,10 +29,12 @@ test('a text file becomes chunks that name their lines, and the hash of its byte
 test('chunks of a PDF document name their page; words that a line end divided are whole', async () => {
   const filepath = write('a.pdf', writePdf([['The com-', 'mittee met.', 'Then it left.'], [], ['(Last)']]))
   const chunk = (pageContent: string, pageNumber: number, to: number) => ({
-    pageContent, metadata: { source: filepath, pdf: { totalPages: 3 }, loc: { pageNumber, lines: { from: 1, to } } },
+    pageContent,
+    metadata: { source: filepath, pdf: { totalPages: 3 }, loc: { pageNumber, lines: { from: 1, to } } },
   })
   expect((await read(filepath)).splitDB).toEqual([
-    chunk('The committee met.\nThen it left.', 1, 2), chunk('(Last)', 3, 1),
+    chunk('The committee met.\nThen it left.', 1, 2),
+    chunk('(Last)', 3, 1),
   ])
 })
 
@@ -40,15 +42,21 @@ const chinese = '能源储存规划委员会在星期一开会。'
 const gb18030 = 'c4dcd4b4b4a2b4e6b9e6bbaeceafd4b1bbe1d4dad0c7c6dad2bbbfaabbe1a1a3'
 
 test.each([
-  ['.docx', () => fixture('handbook.docx'),
-    'Handbook\n\nLamps are oiled on Mondays\nand Fridays; “why” is on page <2>.\n\nLamp\tOil\t\nBig\t3 l'],
-  ['.doc', () => fixture('handbook.doc'),
-    'Handbook\nLamps are oiled on Mondays\nand Fridays; "why" is on page <2>.\nLamp\tOil\t\nBig\t3 l'],
+  [
+    '.docx',
+    () => fixture('handbook.docx'),
+    'Handbook\n\nLamps are oiled on Mondays\nand Fridays; “why” is on page <2>.\n\nLamp\tOil\t\nBig\t3 l',
+  ],
+  [
+    '.doc',
+    () => fixture('handbook.doc'),
+    'Handbook\nLamps are oiled on Mondays\nand Fridays; "why" is on page <2>.\nLamp\tOil\t\nBig\t3 l',
+  ],
   ['a PDF document without its character map', () => write('a.pdf', writePdf([[chinese]], 'chinese')), chinese],
   ['UTF-16', () => write('a.txt', Buffer.from(`\ufeff${chinese}`, 'utf16le')), chinese],
   ['an older Chinese encoding', () => write('a.txt', Buffer.from(gb18030, 'hex')), chinese],
 ])('text of %s', async (_, prepare, text) => {
-  expect((await read(prepare())).splitDB.map(chunk => chunk.pageContent)).toEqual([text])
+  expect((await read(prepare())).splitDB.map((chunk) => chunk.pageContent)).toEqual([text])
 })
 
 const compoundFile = Buffer.from('d0cf11e0a1b11ae1', 'hex')
@@ -56,19 +64,27 @@ const compoundFile = Buffer.from('d0cf11e0a1b11ae1', 'hex')
 test.each([
   ['an empty file', () => write('a.pdf', ''), '“It” is empty.'],
   ['blanks alone', () => write('a.txt', ' \n'), '“It” holds no text.'],
-  ['scanned pages', () => write('a.pdf', writePdf([[], []])),
-    '“It” holds no text. Scanned pages need text recognition first.'],
-  ['half a PDF document', () => write('a.pdf', writePdf([['a']]).subarray(0, 300)),
-    "“It” is damaged or isn't a PDF document."],
+  [
+    'scanned pages',
+    () => write('a.pdf', writePdf([[], []])),
+    '“It” holds no text. Scanned pages need text recognition first.',
+  ],
+  [
+    'half a PDF document',
+    () => write('a.pdf', writePdf([['a']]).subarray(0, 300)),
+    "“It” is damaged or isn't a PDF document.",
+  ],
   ['another kind of file', () => write('a.docx', 'Hello'), "“It” is damaged or isn't a Word document."],
   ['one byte', () => write('a.doc', 'H'), "“It” is damaged or isn't a Word document."],
   ['half a .doc', () => write('a.doc', compoundFile), "“It” is damaged or isn't a Word document."],
   ['binary data', () => write('a.txt', 'a\0b'), "“It” is damaged or isn't a text file."],
   ['a protected .pdf', () => fixture('protected.pdf'), '“It” is protected with a password. Add a copy without one.'],
   ['a protected .doc', () => fixture('protected.doc'), '“It” is protected with a password. Add a copy without one.'],
-  ['a protected .docx',
+  [
+    'a protected .docx',
     () => write('a.docx', Buffer.concat([compoundFile, Buffer.from('EncryptedPackage', 'utf16le')])),
-    '“It” is protected with a password. Add a copy without one.'],
+    '“It” is protected with a password. Add a copy without one.',
+  ],
   ['a file that has gone', () => '/nowhere/a.pdf', "“It” isn't there any more."],
   ['a folder', () => temporaryFolder(), "“It” can't be opened (EISDIR).", 'txt'],
   ['a program', () => write('a.exe', 'a'), 'Invalid document type'],

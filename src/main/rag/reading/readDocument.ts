@@ -14,7 +14,11 @@ const LARGEST_FILE = 500 * MEGABYTE
 const LONGEST_TEXT = 50_000_000
 
 const kinds: Record<ValidFileExtension, string> = {
-  txt: 'text file', md: 'text file', doc: 'Word document', docx: 'Word document', pdf: 'PDF document',
+  txt: 'text file',
+  md: 'text file',
+  doc: 'Word document',
+  docx: 'Word document',
+  pdf: 'PDF document',
 }
 
 /** Every failure names the file and says what its owner can do about it. */
@@ -48,15 +52,17 @@ async function readChunks(bytes: Buffer, source: string, type: ValidFileExtensio
   if (pages.reduce((sum, page) => sum + page.length, 0) > LONGEST_TEXT) {
     throw new DocumentError('holds more text than can be searched. Split it into several documents')
   }
-  if (!pages.some(page => /\S/.test(page))) {
+  if (!pages.some((page) => /\S/.test(page))) {
     const hint = type === 'pdf' ? '. Scanned pages need text recognition first' : ''
     throw new DocumentError(`holds no text${hint}`)
   }
   const pdf = { totalPages: pages.length }
-  return pages.flatMap((page, index) => splitText(page).map(({ text, lines }) => ({
-    pageContent: text,
-    metadata: type === 'pdf' ? { source, pdf, loc: { pageNumber: index + 1, lines } } : { source, loc: { lines } },
-  })))
+  return pages.flatMap((page, index) =>
+    splitText(page).map(({ text, lines }) => ({
+      pageContent: text,
+      metadata: type === 'pdf' ? { source, pdf, loc: { pageNumber: index + 1, lines } } : { source, loc: { lines } },
+    })),
+  )
 }
 
 /** Only a PDF document has pages of its own. A reader is loaded when a document needs it: PDFium alone is 5 MB. */

@@ -19,19 +19,28 @@ test('chunks are short, whole and in order, and nothing of the text is missing',
   const separators = constantFrom('', ' ', '\n', '\n\n')
   const firstLetters = constantFrom(0x4e00, 0x1f300)
   const stretch = tuple(separators, integer({ min: 0, max: 400 }), firstLetters)
-  await assert(property(array(stretch), stretches => {
-    let letters = 0
-    const text = stretches.map(([separator, length, first]) =>
-      separator + Array.from({ length }, () => String.fromCodePoint(first + (letters++ % 700))).join('')).join('')
-    const lines = text.split('\n')
-    let covered = 0
-    for (const { text: chunk, lines: { from, to } } of splitText(text)) {
-      const start = text.indexOf(chunk, covered - CHUNK_OVERLAP - 2)
-      expect([start >= 0, text.slice(covered, start).trim()]).toEqual([true, ''])
-      expect([chunk.length <= CHUNK_SIZE, chunk.isWellFormed()]).toEqual([true, true])
-      expect(lines.slice(from - 1, to).join('\n')).toContain(chunk)
-      covered = start + chunk.length
-    }
-    expect(text.slice(covered).trim()).toBe('')
-  }))
+  await assert(
+    property(array(stretch), (stretches) => {
+      let letters = 0
+      const text = stretches
+        .map(
+          ([separator, length, first]) =>
+            separator + Array.from({ length }, () => String.fromCodePoint(first + (letters++ % 700))).join(''),
+        )
+        .join('')
+      const lines = text.split('\n')
+      let covered = 0
+      for (const {
+        text: chunk,
+        lines: { from, to },
+      } of splitText(text)) {
+        const start = text.indexOf(chunk, covered - CHUNK_OVERLAP - 2)
+        expect([start >= 0, text.slice(covered, start).trim()]).toEqual([true, ''])
+        expect([chunk.length <= CHUNK_SIZE, chunk.isWellFormed()]).toEqual([true, true])
+        expect(lines.slice(from - 1, to).join('\n')).toContain(chunk)
+        covered = start + chunk.length
+      }
+      expect(text.slice(covered).trim()).toBe('')
+    }),
+  )
 })

@@ -21,10 +21,13 @@ export async function readWord(bytes: Buffer): Promise<string> {
 
 /** By way of HTML: the library's own plain text joins the words on both sides of a line break. */
 async function readDocx(buffer: Buffer): Promise<string> {
-  const { value: html } = await mammoth.convertToHtml({ buffer }, {
-    includeDefaultStyleMap: false,
-    convertImage: mammoth.images.imgElement(async () => ({ src: '' })),
-  })
+  const { value: html } = await mammoth.convertToHtml(
+    { buffer },
+    {
+      includeDefaultStyleMap: false,
+      convertImage: mammoth.images.imgElement(async () => ({ src: '' })),
+    },
+  )
   return html
     .replace(/<\/p><\/td>|<\/td>/g, '\t')
     .replace(/<br \/>|<\/tr>/g, '\n')

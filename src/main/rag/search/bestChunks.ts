@@ -14,7 +14,7 @@ export function findBestChunks(question: Float32Array, rows: Float32Array, count
   for (let chunk = 0; chunk * length < rows.length; chunk += 1) {
     const score = multiply(question, rows, chunk * length)
     if (score <= LEAST_SCORE || (best.length === count && score <= best.at(-1)!.score)) continue
-    const place = best.findIndex(other => other.score < score)
+    const place = best.findIndex((other) => other.score < score)
     best.splice(place < 0 ? best.length : place, 0, { chunk, score })
     if (best.length > count) best.pop()
   }

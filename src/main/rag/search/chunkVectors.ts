@@ -7,7 +7,9 @@ import { embed, type EmbeddingServer } from './embeddings.ts'
 const BATCH = 32
 
 export type EmbedChunks = (
-  server: EmbeddingServer, chunks: DocumentChunk[], dimensions: number,
+  server: EmbeddingServer,
+  chunks: DocumentChunk[],
+  dimensions: number,
 ) => Promise<Float32Array>
 
 export function createChunkEmbedder(cacheFolder: string): EmbedChunks {
@@ -21,11 +23,11 @@ export function createChunkEmbedder(cacheFolder: string): EmbedChunks {
   }
 
   return async (server, chunks, dimensions) => {
-    const texts = chunks.map(chunk => chunk.pageContent)
+    const texts = chunks.map((chunk) => chunk.pageContent)
     const rows = new Float32Array(texts.length * dimensions)
     const cache = await openCache(server.model, dimensions)
     const missing = (await cache?.read(texts, rows).catch(warn)) ?? [...texts.keys()]
-    const places = Map.groupBy(missing, row => texts[row]!)
+    const places = Map.groupBy(missing, (row) => texts[row]!)
     const unknown = [...places.keys()]
     for (let start = 0; start < unknown.length; start += BATCH) {
       const batch = unknown.slice(start, start + BATCH)

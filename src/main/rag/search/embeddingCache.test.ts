@@ -19,14 +19,18 @@ test('vectors stay for the next start, in whatever order they are asked for', as
     cache.add(['d'], Float32Array.of(7, 8)),
   ])
   expect(await read(await open(folder), 'c', 'd', 'new', 'a', 'b', 'b')).toEqual({
-    missing: [2], rows: [5, 6, 7, 8, 0, 0, 1, 2, 3, 4, 3, 4],
+    missing: [2],
+    rows: [5, 6, 7, 8, 0, 0, 1, 2, 3, 4, 3, 4],
   })
 })
 
-test.each(['hashes', 'vectors'])('after a crash that cut the %s the rest counts, and more fits in', async kind => {
+test.each(['hashes', 'vectors'])('after a crash that cut the %s the rest counts, and more fits in', async (kind) => {
   const folder = temporaryFolder()
   await (await open(folder)).add(['a', 'b'], Float32Array.of(1, 2, 3, 4))
-  const file = join(folder, readdirSync(folder).find(name => name.endsWith(kind))!)
+  const file = join(
+    folder,
+    readdirSync(folder).find((name) => name.endsWith(kind))!,
+  )
   truncateSync(file, statSync(file).size - 1)
 
   const cache = await open(folder)

@@ -28,8 +28,8 @@ export class EmbeddingCache {
   static async open(folder: string, model: string, dimensions: number): Promise<EmbeddingCache> {
     await mkdir(folder, { recursive: true })
     const cache = new EmbeddingCache(join(folder, encodeURIComponent(model)), dimensions)
-    const hashes = await withFile(cache.#hashFile, file => file.readFile())
-    const { size } = await withFile(cache.#vectorFile, file => file.stat())
+    const hashes = await withFile(cache.#hashFile, (file) => file.readFile())
+    const { size } = await withFile(cache.#vectorFile, (file) => file.stat())
     // A crash may have cut either file.
     cache.#size = Math.floor(Math.min(hashes.length / HASH_BYTES, size / cache.#vectorBytes))
     for (let place = 0; place < cache.#size; place += 1) {
@@ -50,7 +50,7 @@ export class EmbeddingCache {
       else runs.push({ row, place, length: 1 })
     }
     const size = this.#vectorBytes
-    await withFile(this.#vectorFile, async file => {
+    await withFile(this.#vectorFile, async (file) => {
       for (const { row, place, length } of runs) {
         const { bytesRead } = await file.read(toBytes(rows), row * size, length * size, place * size)
         if (bytesRead < length * size) throw new Error('The stored embeddings are cut off')
@@ -62,16 +62,17 @@ export class EmbeddingCache {
   /** Settles when they are safely stored. `rows` holds one vector for each text. */
   add(texts: readonly string[], rows: Float32Array): Promise<void> {
     const write = this.#lastWrite.then(async () => {
-      const hashes = texts.map(text => hash('sha256', text))
+      const hashes = texts.map((text) => hash('sha256', text))
       const size = this.#size
-      await withFile(this.#vectorFile, async file => {
+      await withFile(this.#vectorFile, async (file) => {
         const { bytesWritten } = await file.write(toBytes(rows), 0, rows.byteLength, size * this.#vectorBytes)
         if (bytesWritten < rows.byteLength) throw new Error('The disk is full')
         // A hash on the disk vouches for its vector.
         await file.datasync()
       })
-      await withFile(this.#hashFile, file =>
-        file.write(Buffer.from(hashes.join(''), 'hex'), 0, hashes.length * HASH_BYTES, size * HASH_BYTES))
+      await withFile(this.#hashFile, (file) =>
+        file.write(Buffer.from(hashes.join(''), 'hex'), 0, hashes.length * HASH_BYTES, size * HASH_BYTES),
+      )
       for (const [index, key] of hashes.entries()) this.#places.set(key, size + index)
       this.#size += hashes.length
     })

@@ -9,8 +9,8 @@ async function startServer() {
   const paths: (string | undefined)[] = []
   const server = createServer(async (request, response) => {
     paths.push(request.url)
-    const { input } = await json(request) as { input: string[] }
-    if (input.some(text => text.length > 4)) {
+    const { input } = (await json(request)) as { input: string[] }
+    if (input.some((text) => text.length > 4)) {
       response.statusCode = 500
       response.end('{"error":{"message":"input (6 tokens) is too large to process"}}')
       return
@@ -19,7 +19,7 @@ async function startServer() {
     const data = input.map((text, index) => ({ index, embedding: [count(text, 'a'), count(text, 'b')] }))
     response.end(JSON.stringify({ data: data.toReversed() }))
   })
-  await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening))
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   onTestFinished(() => void server.close())
   return { baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v3`, paths }
 }
@@ -27,12 +27,17 @@ async function startServer() {
 test('a text that is too long for the model is embedded in parts', async () => {
   const { baseUrl, paths } = await startServer()
   const vectors = await embed({ baseUrl, model: 'm' }, ['aaaabbbb', 'b', 'aaaaaaaaaaaa'])
-  const rounded = vectors.map(vector => [...vector].map(value => Number(value.toFixed(2))))
-  expect(rounded).toEqual([[0.71, 0.71], [0, 1], [1, 0]])
+  const rounded = vectors.map((vector) => [...vector].map((value) => Number(value.toFixed(2))))
+  expect(rounded).toEqual([
+    [0.71, 0.71],
+    [0, 1],
+    [1, 0],
+  ])
   expect(new Set(paths)).toEqual(new Set(['/v3/embeddings']))
 })
 
 test('a server that has gone is named', async () => {
-  await expect(embed({ baseUrl: 'http://127.0.0.1:1', model: 'm' }, ['a']))
-    .rejects.toThrow("The embedding server at http://127.0.0.1:1 can't be reached.")
+  await expect(embed({ baseUrl: 'http://127.0.0.1:1', model: 'm' }, ['a'])).rejects.toThrow(
+    "The embedding server at http://127.0.0.1:1 can't be reached.",
+  )
 })

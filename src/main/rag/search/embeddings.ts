@@ -28,14 +28,14 @@ export async function embed(server: EmbeddingServer, texts: string[]): Promise<F
   }
   const failure = FailureSchema.safeParse(await response.json().catch(() => undefined))
   const reason = failure.data?.error.message ?? 'no reason given'
-  const longest = Math.max(...texts.map(text => text.length))
+  const longest = Math.max(...texts.map((text) => text.length))
   if (TOO_LONG.test(reason) && longest > 1) return embedInParts(server, texts, longest / 2)
   throw new Error(`The embedding server answered with status ${response.status}: ${reason}`)
 }
 
 /** In some scripts nearly every letter is a token. The parts of a text stand for it together. */
 async function embedInParts(server: EmbeddingServer, texts: string[], limit: number): Promise<Float32Array[]> {
-  const parts = texts.map(text => {
+  const parts = texts.map((text) => {
     const middle = Math.ceil(text.length / 2)
     return text.length > limit ? [text.slice(0, middle), text.slice(middle)] : [text]
   })
@@ -63,5 +63,5 @@ function normalise(vector: ArrayLike<number>): Float32Array {
   let sum = 0
   for (let at = 0; at < vector.length; at += 1) sum += vector[at]! ** 2
   const length = Math.sqrt(sum) || 1
-  return Float32Array.from(vector, value => value / length)
+  return Float32Array.from(vector, (value) => value / length)
 }

@@ -13,5 +13,5 @@ export function findGroup(document: IndexedDocument, chunk: number): MergedGroup
     meta.chunkOverlap === CHUNK_OVERLAP &&
     meta.maxTokensPerGroup === MAX_TOKENS_PER_GROUP
   if (!isCurrent) return undefined
-  return mergedGroups?.find(group => group.startChunkIdx <= chunk && chunk <= group.endChunkIdx)
+  return mergedGroups?.find((group) => group.startChunkIdx <= chunk && chunk <= group.endChunkIdx)
 }

@@ -27,7 +27,7 @@ export class KnownDocuments {
 
   /** All documents of one search. */
   recall(documents: IndexedDocument[]): KnownDocument[] {
-    const found = documents.map(document => {
+    const found = documents.map((document) => {
       // The same content in another place has other sources.
       const key = `${document.hash} ${document.filepath}`
       const entry = update(this.#known.get(key), document)

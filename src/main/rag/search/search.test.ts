@@ -10,12 +10,20 @@ afterAll(() => server.stop())
 
 /** Texts with more common words are closer to each other. */
 const document = (hash: string, ...texts: string[]): IndexedDocument => ({
-  filename: hash, filepath: `/${hash}`, type: 'txt', hash, isChecked: true,
-  splitDB: texts.map(pageContent => ({ pageContent, metadata: { source: `/${hash}` } })),
+  filename: hash,
+  filepath: `/${hash}`,
+  type: 'txt',
+  hash,
+  isChecked: true,
+  splitDB: texts.map((pageContent) => ({ pageContent, metadata: { source: `/${hash}` } })),
 })
 const inquiry = (ragList: IndexedDocument[], more: Partial<EmbedInquiry> = {}): EmbedInquiry => ({
-  prompt: 'cold blue winter ice', ragList, backendBaseUrl: server.baseUrl, embeddingModel: 'maker/model',
-  useGroupRetrieval: false, ...more,
+  prompt: 'cold blue winter ice',
+  ragList,
+  backendBaseUrl: server.baseUrl,
+  embeddingModel: 'maker/model',
+  useGroupRetrieval: false,
+  ...more,
 })
 const textsOf = (chunks: { pageContent: string }[]) => chunks.map(({ pageContent }) => pageContent)
 
@@ -36,10 +44,16 @@ test('by groups each document has its say, in an order that stays', async () => 
 })
 
 test.each([
-  ['the whole group of the best chunk', 2, [
-    { pageContent: 'cold blue winter night\n\ncold blue winter ice',
-      metadata: { source: '/other', groupId: 'g', startChunkIdx: 0, endChunkIdx: 1 } },
-  ]],
+  [
+    'the whole group of the best chunk',
+    2,
+    [
+      {
+        pageContent: 'cold blue winter night\n\ncold blue winter ice',
+        metadata: { source: '/other', groupId: 'g', startChunkIdx: 0, endChunkIdx: 1 },
+      },
+    ],
+  ],
   ['no group of other chunks', 3, [other.splitDB[1]]],
 ])('a grouped document answers with %s', async (_, chunkCount, answer) => {
   const search = createSearch(temporaryFolder())
@@ -61,6 +75,6 @@ test('no text is embedded twice: not in one document, nor in two searches at onc
   await createSearch(folder)(inquiry([twice]))
 
   const inputs = (await server.requests()).slice(before).flatMap(({ body }) => body.input)
-  expect(inputs.filter(text => text !== 'cold blue winter ice')).toEqual(['ice', 'snow', 'rain'])
+  expect(inputs.filter((text) => text !== 'cold blue winter ice')).toEqual(['ice', 'snow', 'rain'])
   expect((await server.requests()).at(-1)?.body.model).toBe('maker---model')
 })

@@ -16,7 +16,7 @@ interface Hit extends KnownDocument {
 export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Promise<DocumentChunk[]> {
   const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder))
 
-  return async inquiry => {
+  return async (inquiry) => {
     const { useGroupRetrieval, maxResults = 6, perDocResults = 2 } = inquiry
     const server = { baseUrl: inquiry.backendBaseUrl, model: inquiry.embeddingModel }
     const documents = knownDocuments.recall(inquiry.ragList)
@@ -25,7 +25,7 @@ export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Pr
     for (const [place, known] of documents.entries()) {
       const rows = await knownDocuments.vectors(known, server, question!.length)
       const found = findBestChunks(question!, rows, useGroupRetrieval ? perDocResults : maxResults)
-      hits.push(...found.map(match => ({ ...known, ...match, place })))
+      hits.push(...found.map((match) => ({ ...known, ...match, place })))
     }
     hits.sort((one, other) => other.score - one.score)
     return useGroupRetrieval ? gather(hits) : hits.slice(0, maxResults).map(textOf)
@@ -40,7 +40,7 @@ function gather(hits: Hit[]): DocumentChunk[] {
     const { source } = document.splitDB[chunk]!.metadata
     return [{ pageContent: deriveGroupContent(document.splitDB, group), metadata: { source, ...group } }]
   }
-  const texts = hits.map(hit => textOf(hit).pageContent)
+  const texts = hits.map((hit) => textOf(hit).pageContent)
   return hits
     .filter((_, index) => texts.indexOf(texts[index]!) === index)
     .sort((one, other) => one.place - other.place || one.chunk - other.chunk)

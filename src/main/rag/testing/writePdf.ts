@@ -4,14 +4,17 @@
  */
 export function writePdf(pages: string[][], script: 'latin' | 'chinese' = 'latin'): Buffer {
   const firstPage = 5
-  const font = script === 'latin'
-    ? '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
-    : '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>'
-  const chineseGlyphs = '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light' +
+  const font =
+    script === 'latin'
+      ? '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
+      : '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>'
+  const chineseGlyphs =
+    '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light' +
     '/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>>>'
-  const show = (line: string) => script === 'latin'
-    ? `(${line.replace(/[\\()]/g, '\\$&')})`
-    : `<${Buffer.from(line, 'utf16le').swap16().toString('hex')}>`
+  const show = (line: string) =>
+    script === 'latin'
+      ? `(${line.replace(/[\\()]/g, '\\$&')})`
+      : `<${Buffer.from(line, 'utf16le').swap16().toString('hex')}>`
 
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
@@ -19,7 +22,7 @@ export function writePdf(pages: string[][], script: 'latin' | 'chinese' = 'latin
     font,
     chineseGlyphs,
     ...pages.flatMap((lines, index) => {
-      const content = `BT/F 12 Tf 50 790 Td ${lines.map(line => `${show(line)}Tj 0 -14 Td`).join(' ')} ET`
+      const content = `BT/F 12 Tf 50 790 Td ${lines.map((line) => `${show(line)}Tj 0 -14 Td`).join(' ')} ET`
       return [
         '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<</Font<</F 3 0 R>>>>' +
           `/Contents ${firstPage + 2 * index + 1} 0 R>>`,
@@ -33,7 +36,7 @@ export function writePdf(pages: string[][], script: 'latin' | 'chinese' = 'latin
     places.push(text.length)
     text += `${index + 1} 0 obj${object}\nendobj\n`
   }
-  const table = places.map(place => `${String(place).padStart(10, '0')} 00000 n \n`).join('')
+  const table = places.map((place) => `${String(place).padStart(10, '0')} 00000 n \n`).join('')
   const end = `trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${text.length}\n%%EOF`
   return Buffer.from(`${text}xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${table}${end}`, 'latin1')
 }

@@ -10,19 +10,24 @@ export const kdialog = { program: 'kdialog', create }
 
 function create(run: RunTool): DialogTool {
   async function answer(title: string | undefined, args: string[]): Promise<string | undefined> {
-    const { code, stdout, stderr } = await run('kdialog', [...title ? ['--title', title] : [], ...args])
+    const { code, stdout, stderr } = await run('kdialog', [...(title ? ['--title', title] : []), ...args])
     if (code > CLOSED) throw new Error(`The dialog could not be shown. ${stderr.trim()}`)
     return code === CLOSED ? undefined : stdout.replace(/\n$/, '')
   }
 
   return {
     async open({ title, defaultPath = homedir(), filters, properties = [] }) {
-      const paths = await answer(title, properties.includes('openDirectory')
-        ? ['--getexistingdirectory', defaultPath]
-        : [
-            ...properties.includes('multiSelections') ? ['--multiple', '--separate-output'] : [],
-            '--getopenfilename', defaultPath, ...toFilter(filters),
-          ])
+      const paths = await answer(
+        title,
+        properties.includes('openDirectory')
+          ? ['--getexistingdirectory', defaultPath]
+          : [
+              ...(properties.includes('multiSelections') ? ['--multiple', '--separate-output'] : []),
+              '--getopenfilename',
+              defaultPath,
+              ...toFilter(filters),
+            ],
+      )
       return paths?.split('\n')
     },
     save: ({ title, defaultPath = homedir(), filters }) =>
@@ -42,7 +47,9 @@ function create(run: RunTool): DialogTool {
 
 function toFilter(filters: FileFilter[] = []): string[] {
   if (filters.length === 0) return []
-  const lines = filters.map(({ name, extensions }) =>
-    `${name} (${extensions.map(extension => extension === '*' ? '*' : `*.${extension}`).join(' ')})`)
+  const lines = filters.map(
+    ({ name, extensions }) =>
+      `${name} (${extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`)).join(' ')})`,
+  )
   return [lines.join(' | ')]
 }

@@ -47,10 +47,14 @@ export function windowsDialogs(run: RunTool): DialogTool {
   }
 
   return {
-    open: ({ title = '', defaultPath = '', filters = [], properties = [] }) => choose({
-      title, path: defaultPath, filter: toFilter(filters),
-      directory: properties.includes('openDirectory'), multiple: properties.includes('multiSelections'),
-    }),
+    open: ({ title = '', defaultPath = '', filters = [], properties = [] }) =>
+      choose({
+        title,
+        path: defaultPath,
+        filter: toFilter(filters),
+        directory: properties.includes('openDirectory'),
+        multiple: properties.includes('multiSelections'),
+      }),
     save: async ({ title = '', defaultPath = '', filters = [] }) =>
       (await choose({ title, path: defaultPath, filter: toFilter(filters), save: true }))?.[0],
     async ask({ title = '', message, detail, buttons, defaultId = 0 }) {
@@ -62,5 +66,7 @@ export function windowsDialogs(run: RunTool): DialogTool {
 }
 
 function toFilter(filters: { name: string; extensions: string[] }[]): string {
-  return filters.map(({ name, extensions }) => `${name}|${extensions.map(extension => `*.${extension}`).join(';')}`).join('|')
+  return filters
+    .map(({ name, extensions }) => `${name}|${extensions.map((extension) => `*.${extension}`).join(';')}`)
+    .join('|')
 }

@@ -12,9 +12,11 @@ function create(run: RunTool): DialogTool {
   return {
     async open({ title, defaultPath, filters, properties = [] }) {
       const paths = await choose([
-        ...titled(title), ...startingAt(defaultPath), '--separator=\n',
-        ...properties.includes('openDirectory') ? ['--directory'] : toFilters(filters),
-        ...properties.includes('multiSelections') ? ['--multiple'] : [],
+        ...titled(title),
+        ...startingAt(defaultPath),
+        '--separator=\n',
+        ...(properties.includes('openDirectory') ? ['--directory'] : toFilters(filters)),
+        ...(properties.includes('multiSelections') ? ['--multiple'] : []),
       ])
       return paths?.split('\n')
     },
@@ -31,12 +33,15 @@ function create(run: RunTool): DialogTool {
       failUnlessShown(await run('zenity', [`--${kind}`, ...common, `--ok-label=${buttons[0]}`]))
       return 0
     }
-    const otherIds = buttons.map((_, id) => id).filter(id => id !== cancelId)
+    const otherIds = buttons.map((_, id) => id).filter((id) => id !== cancelId)
     const okId = otherIds.includes(defaultId) ? defaultId : otherIds[0]
     const result = await run('zenity', [
-      '--question', ...common, `--icon-name=dialog-${kind === 'info' ? 'question' : kind}`,
-      `--ok-label=${buttons[okId]}`, `--cancel-label=${buttons[cancelId]}`,
-      ...otherIds.filter(id => id !== okId).map(id => `--extra-button=${buttons[id]}`),
+      '--question',
+      ...common,
+      `--icon-name=dialog-${kind === 'info' ? 'question' : kind}`,
+      `--ok-label=${buttons[okId]}`,
+      `--cancel-label=${buttons[cancelId]}`,
+      ...otherIds.filter((id) => id !== okId).map((id) => `--extra-button=${buttons[id]}`),
     ])
     failUnlessShown(result)
     if (result.code === 0) return okId
@@ -64,7 +69,7 @@ function startingAt(path: string | undefined): string[] {
 
 function toFilters(filters: FileFilter[] = []): string[] {
   return filters.map(({ name, extensions }) => {
-    const patterns = extensions.map(extension => extension === '*' ? '*' : `*.${extension}`)
+    const patterns = extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`))
     return `--file-filter=${name} | ${patterns.join(' ')}`
   })
 }

@@ -39,8 +39,11 @@ test('the clock of a live block runs until it ends, and what was opened stays op
   await flushPromises()
   expect(view.get('button').text()).toBe('Reasoning for 0.3 seconds')
   await view.setProps({ streaming: false, startedAt: 10_000, finishedAt: 10_300 })
-  expect([view.get('button').text(), view.get('.markdown').html(), vi.getTimerCount()])
-    .toEqual(['Done Reasoning after 0.3 seconds', expect.stringContaining('<strong>So</strong>'), 0])
+  expect([view.get('button').text(), view.get('.markdown').html(), vi.getTimerCount()]).toEqual([
+    'Done Reasoning after 0.3 seconds',
+    expect.stringContaining('<strong>So</strong>'),
+    0,
+  ])
 })
 
 test.each([
@@ -77,19 +80,32 @@ test('a structure that contains itself is shown as plain text', () => {
 test('the two cards name the states of a call in their own words', () => {
   const states = ['input-streaming', 'input-available', 'output-available', 'output-error', 'output-denied']
   expect(states.map((state) => [toolState(state).text, mcpToolState(state).text])).toEqual([
-    ['Preparing', 'Running'], ['Running', 'Queued'], ['Completed', 'Completed'], ['Failed', 'Failed'], ['output-denied', 'output-denied'],
+    ['Preparing', 'Running'],
+    ['Running', 'Queued'],
+    ['Completed', 'Completed'],
+    ['Failed', 'Failed'],
+    ['output-denied', 'output-denied'],
   ])
 })
 
 test('a tool card opens to what went in and came out', async () => {
-  const part = { type: 'tool-transcribeAudio', toolCallId: 'a', state: 'output-available', input: { path: 'a.wav' }, output: 'Hello' }
+  const part = {
+    type: 'tool-transcribeAudio',
+    toolCallId: 'a',
+    state: 'output-available',
+    input: { path: 'a.wav' },
+    output: 'Hello',
+  }
   const card = mount(ChatToolDisplay, { props: { part, state: part.state, input: part.input } })
   expect(card.text()).toBe('Tool call - transcribe audioa.wavCompleted')
   await card.get('button').trigger('click')
   expect(card.findAll('pre').map((payload) => payload.text())).toEqual(['{\n  "path": "a.wav"\n}', 'Hello'])
 
   const failed = mount(ChatMcpToolDisplay, {
-    props: { part: { type: 'dynamic-tool', toolName: 'mcp__a__b', toolCallId: 'b', state: 'output-error', errorText: 'No' }, state: 'output-error' },
+    props: {
+      part: { type: 'dynamic-tool', toolName: 'mcp__a__b', toolCallId: 'b', state: 'output-error', errorText: 'No' },
+      state: 'output-error',
+    },
   })
   await failed.get('button').trigger('click')
   expect(failed.text()).toBe('MCP tool call - a MCP - bFailedNo')
@@ -110,7 +126,10 @@ test('a web trace counts pages, and opens only web addresses', async () => {
   await trace.setProps({ entries })
   await trace.get('button').trigger('click')
   expect(trace.findAll('li').map((row) => row.text())).toEqual([
-    'Search: "sun"', 'Sunhttps://example.org/', 'file:///etc/passwdfile:///etc/passwdFailed to load page', 'Page interaction (scroll)Loading…',
+    'Search: "sun"',
+    'Sunhttps://example.org/',
+    'file:///etc/passwdfile:///etc/passwdFailed to load page',
+    'Page interaction (scroll)Loading…',
   ])
   for (const button of trace.findAll('li button')) await button.trigger('click')
   expect(host.callsOf('openUrl')).toEqual([['https://example.org/'], ['https://example.org/']])
@@ -118,16 +137,32 @@ test('a web trace counts pages, and opens only web addresses', async () => {
 
 test('a speech clip is read from its file, or says why not', async () => {
   freshWindow({
-    readLocalAudioAsDataUri: (path) => (path === 'a.wav' ? { success: true, dataUri: 'data:a' } : { success: false, error: 'invalid path' }),
+    readLocalAudioAsDataUri: (path) =>
+      path === 'a.wav' ? { success: true, dataUri: 'data:a' } : { success: false, error: 'invalid path' },
   })
   const clips = [
-    { ok: true, message: 'Spoken', savedFilePath: 'a.wav' }, { message: 'Spoken', savedFilePath: 'b.wav' },
-    { ok: false, message: 'No voice', savedFilePath: 'a.wav' }, { message: 'Old', audioDataUri: 'data:b' }, {},
+    { ok: true, message: 'Spoken', savedFilePath: 'a.wav' },
+    { message: 'Spoken', savedFilePath: 'b.wav' },
+    { ok: false, message: 'No voice', savedFilePath: 'a.wav' },
+    { message: 'Old', audioDataUri: 'data:b' },
+    {},
   ]
   const cards = clips.map((output) => mount(ChatTtsToolResult, { props: { output } }))
   await flushPromises()
-  expect(cards.map((card) => [card.findAll('audio').map((player) => player.attributes('src')).join(), card.text()])).toEqual([
-    ['data:a', 'SpokenSaved: a.wav'], ['', 'Spokeninvalid pathSaved: b.wav'], ['', 'No voice'], ['data:b', 'Old'], ['', ''],
+  expect(
+    cards.map((card) => [
+      card
+        .findAll('audio')
+        .map((player) => player.attributes('src'))
+        .join(),
+      card.text(),
+    ]),
+  ).toEqual([
+    ['data:a', 'SpokenSaved: a.wav'],
+    ['', 'Spokeninvalid pathSaved: b.wav'],
+    ['', 'No voice'],
+    ['data:b', 'Old'],
+    ['', ''],
   ])
 })
 
@@ -137,7 +172,13 @@ test('a question is asked once and names the channel that may answer, too', asyn
   const card = mount(ChatConfirmation, { props: { conversationKey: 'c' } })
   expect(card.text()).toBe('')
   const first = confirmations.request({ conversationKey: 'c', title: 'One?', summaryMarkdown: '', origin: 'desktop' })
-  const second = confirmations.request({ conversationKey: 'c', title: 'Two?', summaryMarkdown: 'Use **it**', origin: 'remote', channelLabel: 'telegram' })
+  const second = confirmations.request({
+    conversationKey: 'c',
+    title: 'Two?',
+    summaryMarkdown: 'Use **it**',
+    origin: 'remote',
+    channelLabel: 'telegram',
+  })
   await flushPromises()
   expect(card.text()).toBe('Two?Use itWaiting for your reply in Telegram — you can also confirm here.ConfirmCancel')
   await card.get('button').trigger('click')
@@ -156,8 +197,10 @@ test('the activity line shows the newest step, and none of the media runs', asyn
 })
 
 test.each([
-  [{ id: 'GPU.1', name: '' }, ['GPU', 'GPU.1']], [{ id: 'NPU', name: 'Boost' }, ['NPU', 'Boost']],
-  [{ id: '0', name: 'Some CPU' }, ['CPU', 'Some CPU']], [{ id: 'AUTO', name: 'Automatic' }, ['GPU', 'Automatic']],
+  [{ id: 'GPU.1', name: '' }, ['GPU', 'GPU.1']],
+  [{ id: 'NPU', name: 'Boost' }, ['NPU', 'Boost']],
+  [{ id: '0', name: 'Some CPU' }, ['CPU', 'Some CPU']],
+  [{ id: 'AUTO', name: 'Automatic' }, ['GPU', 'Automatic']],
 ])('the device %j is shown as %j', (device, expected) => {
   const { categoryLabel, name } = classifyInferenceDevice(device)
   expect([categoryLabel, name]).toEqual(expected)

@@ -22,7 +22,10 @@ export function getMessageTextForCopy({ parts }: ZmbxUiMessage): string {
 
 export function messageHasVisibleContent({ parts }: ZmbxUiMessage): boolean {
   return parts.some((part) =>
-    part.type === 'text' ? stripZmbxMediaImages(part.text) !== '' : part.type === 'reasoning' || toolPartNameOf(part) !== undefined)
+    part.type === 'text'
+      ? stripZmbxMediaImages(part.text) !== ''
+      : part.type === 'reasoning' || toolPartNameOf(part) !== undefined,
+  )
 }
 
 export function isFirstReasoningPart({ parts }: ZmbxUiMessage, index: number): boolean {
@@ -35,11 +38,17 @@ export function mergedReasoningText({ parts }: ZmbxUiMessage): string {
 }
 
 export function reasoningStartedAtFor(message: ZmbxUiMessage): number | undefined {
-  return reasoningTimes(message, 'startedAt').reduce<number | undefined>((first, time) => Math.min(first ?? time, time), undefined)
+  return reasoningTimes(message, 'startedAt').reduce<number | undefined>(
+    (first, time) => Math.min(first ?? time, time),
+    undefined,
+  )
 }
 
 export function reasoningFinishedAtFor(message: ZmbxUiMessage): number | undefined {
-  return reasoningTimes(message, 'finishedAt').reduce<number | undefined>((last, time) => Math.max(last ?? time, time), undefined)
+  return reasoningTimes(message, 'finishedAt').reduce<number | undefined>(
+    (last, time) => Math.max(last ?? time, time),
+    undefined,
+  )
 }
 
 export function isFirstWebBrowsePart({ parts }: ZmbxUiMessage, index: number): boolean {

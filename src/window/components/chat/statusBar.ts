@@ -16,5 +16,8 @@ export function classifyInferenceDevice({ id, name }: Pick<InferenceDevice, 'id'
 
 /** A model's own name, without where it lies and how it is stored. */
 export function shortModelName(name: string): string {
-  return name.split('/').at(-1)!.replace(/\.(?:gguf|bin|safetensors)$/i, '')
+  return name
+    .split('/')
+    .at(-1)!
+    .replace(/\.(?:gguf|bin|safetensors)$/i, '')
 }

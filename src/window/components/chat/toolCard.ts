@@ -32,31 +32,42 @@ const SIZE_IN_K = 10_000
 export function toolSubject(input: unknown): string {
   if (!isRecord(input)) return ''
   const value = SUBJECT_KEYS.map((key) => input[key]).find((text) => typeof text === 'string' && text !== '')
-  const subject = String(value ?? '').replace(/\s+/g, ' ').trim()
+  const subject = String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
   return subject.length > LONGEST_SUBJECT ? `${subject.slice(0, LONGEST_SUBJECT)}…` : subject
 }
 
 /** How much of a long argument has arrived, such as a file that is being written. */
 export function streamedSize(state: string, input: unknown): string {
   if (state !== 'input-streaming' || !isRecord(input)) return ''
-  const size = Object.values(input).reduce<number>((sum, value) => sum + (typeof value === 'string' ? value.length : 0), 0)
+  const size = Object.values(input).reduce<number>(
+    (sum, value) => sum + (typeof value === 'string' ? value.length : 0),
+    0,
+  )
   if (size < SHOWN_SIZE) return ''
   return size < SIZE_IN_K ? `${size.toLocaleString()} chars` : `${(size / 1024).toFixed(1)}K chars`
 }
 
 export function toolState(state: string): ToolState {
   switch (state) {
-    case 'input-streaming': return { text: 'Preparing', tone: 'wait' }
-    case 'input-available': return { text: 'Running', tone: 'wait' }
-    default: return settledState(state)
+    case 'input-streaming':
+      return { text: 'Preparing', tone: 'wait' }
+    case 'input-available':
+      return { text: 'Running', tone: 'wait' }
+    default:
+      return settledState(state)
   }
 }
 
 export function mcpToolState(state: string): ToolState {
   switch (state) {
-    case 'input-streaming': return { text: 'Running', tone: 'wait' }
-    case 'input-available': return { text: 'Queued', tone: 'wait' }
-    default: return settledState(state)
+    case 'input-streaming':
+      return { text: 'Running', tone: 'wait' }
+    case 'input-available':
+      return { text: 'Queued', tone: 'wait' }
+    default:
+      return settledState(state)
   }
 }
 

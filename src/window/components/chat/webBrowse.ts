@@ -2,8 +2,13 @@
 export interface WebBrowseEntry {
   toolCallId: string
   state:
-    | 'input-streaming' | 'input-available' | 'output-available' | 'output-error'
-    | 'approval-requested' | 'approval-responded' | 'output-denied'
+    | 'input-streaming'
+    | 'input-available'
+    | 'output-available'
+    | 'output-error'
+    | 'approval-requested'
+    | 'approval-responded'
+    | 'output-denied'
   title?: string
   /** Where the call ended. */
   url?: string

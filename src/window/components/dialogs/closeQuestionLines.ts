@@ -19,16 +19,25 @@ function workLabel(item: InFlightWorkItem): string {
     case 'home-agent-turn':
       return t('CLOSE_ITEM_HOME_AGENT')
     case 'media-run':
-      return t(({ video: 'CLOSE_ITEM_VIDEO', imageEdit: 'CLOSE_ITEM_IMAGE_EDIT', imageGen: 'CLOSE_ITEM_IMAGE_GEN' } as const)[item.mode])
+      return t(
+        ({ video: 'CLOSE_ITEM_VIDEO', imageEdit: 'CLOSE_ITEM_IMAGE_EDIT', imageGen: 'CLOSE_ITEM_IMAGE_GEN' } as const)[
+          item.mode
+        ],
+      )
   }
 }
 
 function stateLabel(state: InFlightWorkItem['state']): string {
   switch (state.status) {
-    case 'running': return t('CLOSE_STATE_RUNNING')
-    case 'starting': return t('CLOSE_STATE_STARTING')
-    case 'paused': return t('CLOSE_STATE_PAUSED')
-    case 'queued': return state.count === undefined ? t('CLOSE_STATE_QUEUED') : t('CLOSE_STATE_QUEUED_COUNT', { count: state.count })
-    case 'step': return t('CLOSE_STATE_STEP', { index: state.index, count: state.count })
+    case 'running':
+      return t('CLOSE_STATE_RUNNING')
+    case 'starting':
+      return t('CLOSE_STATE_STARTING')
+    case 'paused':
+      return t('CLOSE_STATE_PAUSED')
+    case 'queued':
+      return state.count === undefined ? t('CLOSE_STATE_QUEUED') : t('CLOSE_STATE_QUEUED_COUNT', { count: state.count })
+    case 'step':
+      return t('CLOSE_STATE_STEP', { index: state.index, count: state.count })
   }
 }

@@ -22,7 +22,8 @@ beforeEach(() => {
 })
 
 const shown = (role: string) => document.querySelector<HTMLElement>(`[role=${role}]`)
-const buttonNamed = (name: string) => [...document.querySelectorAll('button')].find((button) => button.textContent.trim() === name)
+const buttonNamed = (name: string) =>
+  [...document.querySelectorAll('button')].find((button) => button.textContent.trim() === name)
 
 /** The focus moves in a task of its own. */
 const settle = () => new Promise((resolve) => setTimeout(resolve))
@@ -43,8 +44,10 @@ test('the close question names the work, stays open when the work is done, and i
   dialogs.closeQuestion = { requestId: 'r', items: [chat('Holiday')], more: 3 }
   await nextTick()
   const lines = [...document.querySelectorAll('li')].map((line) => line.textContent)
-  expect([lines, shown('alertdialog')?.querySelector('p')?.textContent])
-    .toEqual([['Chat “Holiday”: running', 'and 3 more'], 'This work is still running:'])
+  expect([lines, shown('alertdialog')?.querySelector('p')?.textContent]).toEqual([
+    ['Chat “Holiday”: running', 'and 3 more'],
+    'This work is still running:',
+  ])
 
   dialogs.closeQuestion = { requestId: 'r', items: [], more: 0 }
   await nextTick()
@@ -88,11 +91,17 @@ test('a warning waits while the close question is open', async () => {
 })
 
 test('a warning shows its Markdown and its own labels, and only its buttons answer it', async () => {
-  const answer = dialogs.requestConfirmation('**Restart** the <script>backend</script>?', { confirmLabel: 'Restart', cancelLabel: 'Not now' })
+  const answer = dialogs.requestConfirmation('**Restart** the <script>backend</script>?', {
+    confirmLabel: 'Restart',
+    cancelLabel: 'Not now',
+  })
   await nextTick()
   await pressEscape()
   expect(shown('dialog')?.querySelector('strong')?.textContent).toBe('Restart')
-  expect([document.querySelector('[role=dialog] script'), document.querySelector('[type=checkbox]')]).toEqual([null, null])
+  expect([document.querySelector('[role=dialog] script'), document.querySelector('[type=checkbox]')]).toEqual([
+    null,
+    null,
+  ])
   await press('Not now')
   expect([await answer, shown('dialog')]).toEqual([false, null])
 })
@@ -100,7 +109,9 @@ test('a warning shows its Markdown and its own labels, and only its buttons answ
 test('the box starts unticked each time, tells where to undo it, and its state reaches the caller', async () => {
   const told: unknown[] = []
   const warn = async () => {
-    dialogs.showWarningDialog('Needs memory', (dontShowAgain) => told.push(dontShowAgain), { dontShowAgainKey: 'memory' })
+    dialogs.showWarningDialog('Needs memory', (dontShowAgain) => told.push(dontShowAgain), {
+      dontShowAgainKey: 'memory',
+    })
     await nextTick()
   }
   await warn()

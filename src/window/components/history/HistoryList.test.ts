@@ -21,15 +21,20 @@ beforeEach(() => {
 })
 enableAutoUnmount(afterEach)
 
-const said = (text: string, hoursAgo: number): ZmbxUiMessage =>
-  ({ id: text, role: 'user', parts: [{ type: 'text', text }], metadata: { timestamp: NOW - hoursAgo * HOUR } })
+const said = (text: string, hoursAgo: number): ZmbxUiMessage => ({
+  id: text,
+  role: 'user',
+  parts: [{ type: 'text', text }],
+  metadata: { timestamp: NOW - hoursAgo * HOUR },
+})
 
 async function open(threads: Record<string, ZmbxUiMessage[]> = {}) {
   const chatWindow = await openChatWindow({
     answers: {
       'games:list': () => [],
       'conversations:bootstrap': () => ({
-        status: 'ok', lastMainKey: null,
+        status: 'ok',
+        lastMainKey: null,
         threads: Object.entries(threads).map(([id, messages]) => ({ id, meta: null, ragHashes: [], messages })),
       }),
     },
@@ -58,7 +63,9 @@ test('an empty list says why', async () => {
     await flushPromises()
     texts.push(empty())
   }
-  await after(() => { history.query = 'boat' })
+  await after(() => {
+    history.query = 'boat'
+  })
   await after(() => {
     history.query = ''
     usePromptStore().setModeOnly('imageEdit')
@@ -70,20 +77,33 @@ test('an empty list says why', async () => {
     history.filter = 'all'
   })
   expect(texts).toEqual([
-    false, 'Nothing matches that search.', 'Nothing generated yet.', false,
-    'No sessions yet. Each turn is archived automatically.', false,
+    false,
+    'Nothing matches that search.',
+    'Nothing generated yet.',
+    false,
+    'No sessions yet. Each turn is archived automatically.',
+    false,
   ])
 })
 
 test('sessions tell their Task, which narrows the list to its own', async () => {
-  const session = (id: string, taskId?: string): AgentSession => ({
-    id, title: id, presetName: 'Agent', workspaceDir: '/home/me/games/birds', messages: [], createdAt: NOW,
-    updatedAt: NOW, taskId,
-  }) as unknown as AgentSession
+  const session = (id: string, taskId?: string): AgentSession =>
+    ({
+      id,
+      title: id,
+      presetName: 'Agent',
+      workspaceDir: '/home/me/games/birds',
+      messages: [],
+      createdAt: NOW,
+      updatedAt: NOW,
+      taskId,
+    }) as unknown as AgentSession
   const { list, rows, history } = await open()
   connectChatNeighbours({
     agentMode: reactive({
-      ...aloneWindow().agentMode, sessionScoped: true, agentPresetName: 'Agent',
+      ...aloneWindow().agentMode,
+      sessionScoped: true,
+      agentPresetName: 'Agent',
       sessions: { a: session('a', 't'), b: session('b') },
     }),
     agentTasks: { tasks: [{ id: 't', name: 'Tidy' }] },
@@ -108,7 +128,8 @@ test.each<[Partial<AgentEntry>, string | undefined, string | undefined]>([
   [{ status: 'paused' }, 'Waiting for you', undefined],
   [
     { status: 'paused', pauseReason: { kind: 'confirmation', summary: 'Delete it?' } },
-    'Waiting for you: a confirmation · Delete it?', 'a confirmation',
+    'Waiting for you: a confirmation · Delete it?',
+    'a confirmation',
   ],
   [{ status: 'unseenFailed' }, 'Failed, not seen yet', undefined],
 ])('a session with %o', (fields, label, short) => {

@@ -18,7 +18,9 @@ export interface StatusMarker {
 }
 
 const CHANNEL_NAMES: Partial<Record<ChannelKind, string>> = {
-  'local-web': 'LAN chat', telegram: 'Telegram', slack: 'Slack',
+  'local-web': 'LAN chat',
+  telegram: 'Telegram',
+  slack: 'Slack',
 }
 
 export function channelName(channel: ChannelKind): string {
@@ -27,11 +29,14 @@ export function channelName(channel: ChannelKind): string {
 
 /** Absent: no turn, and nothing that the user hasn't seen. */
 export function statusMarker(
-  { status, queuePosition, download, pauseReason }: AgentEntry, locale: string
+  { status, queuePosition, download, pauseReason }: AgentEntry,
+  locale: string,
 ): StatusMarker | undefined {
   switch (status) {
-    case undefined: return undefined
-    case 'running': return { look: 'dial', label: t('HISTORY_STATUS_RUNNING') }
+    case undefined:
+      return undefined
+    case 'running':
+      return { look: 'dial', label: t('HISTORY_STATUS_RUNNING') }
     case 'queued': {
       if (!queuePosition) return { look: 'icon', icon: Clock, label: t('HISTORY_STATUS_QUEUED') }
       const label = t('HISTORY_STATUS_QUEUED_AT', { position: queuePosition })
@@ -43,9 +48,12 @@ export function statusMarker(
       const { percent } = download
       return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOADING', { percent }), short: `${percent}%` }
     }
-    case 'paused': return { look: 'icon', icon: Hand, waits: true, ...pausedStatusLabel(pauseReason) }
-    case 'unseen': return { look: 'dot', label: t('HISTORY_STATUS_UNSEEN') }
-    case 'unseenFailed': return { look: 'failedDot', label: t('HISTORY_STATUS_UNSEEN_FAILED') }
+    case 'paused':
+      return { look: 'icon', icon: Hand, waits: true, ...pausedStatusLabel(pauseReason) }
+    case 'unseen':
+      return { look: 'dot', label: t('HISTORY_STATUS_UNSEEN') }
+    case 'unseenFailed':
+      return { look: 'failedDot', label: t('HISTORY_STATUS_UNSEEN_FAILED') }
   }
 }
 

@@ -7,7 +7,12 @@ import { computed, onBeforeUnmount, ref, watch, type ComputedRef, type Ref } fro
 /** Rows are drawn this far beyond the edges, so that none is missing while the user scrolls or tabs on. */
 const MARGIN = 200
 
-export interface RowWindow { first: number; end: number; before: number; after: number }
+export interface RowWindow {
+  first: number
+  end: number
+  before: number
+  after: number
+}
 
 export function useRowWindow(
   scroller: Readonly<Ref<HTMLElement | null>>,
@@ -21,13 +26,17 @@ export function useRowWindow(
   }
   const resized = new ResizeObserver(read)
 
-  watch(scroller, (element, _before, onCleanup) => {
-    if (!element) return
-    read()
-    resized.observe(element)
-    element.addEventListener('scroll', read, { passive: true })
-    onCleanup(() => element.removeEventListener('scroll', read))
-  }, { immediate: true, flush: 'post' })
+  watch(
+    scroller,
+    (element, _before, onCleanup) => {
+      if (!element) return
+      read()
+      resized.observe(element)
+      element.addEventListener('scroll', read, { passive: true })
+      onCleanup(() => element.removeEventListener('scroll', read))
+    },
+    { immediate: true, flush: 'post' },
+  )
   onBeforeUnmount(() => resized.disconnect())
 
   /** Where each row begins, and where the last one ends. */

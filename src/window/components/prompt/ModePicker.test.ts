@@ -24,13 +24,18 @@ beforeEach(() => {
   }
 })
 enableAutoUnmount(afterEach)
-afterEach(() => { vi.useRealTimers() })
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 async function open() {
   const chatWindow = await openChatWindow({
     presets: [
-      chatPreset('Assistant', { displayPriority: 9 }), chatPreset(HOME_AGENT_CHAT_PRESET_NAME, { displayPriority: 5 }),
-      chatPreset('Poet'), chatPreset('Agent', { agentPreset: true }), comfyPreset('Draft Image'),
+      chatPreset('Assistant', { displayPriority: 9 }),
+      chatPreset(HOME_AGENT_CHAT_PRESET_NAME, { displayPriority: 5 }),
+      chatPreset('Poet'),
+      chatPreset('Agent', { agentPreset: true }),
+      comfyPreset('Draft Image'),
       comfyPreset('Film', { category: 'create-videos' }),
     ],
   })
@@ -38,11 +43,15 @@ async function open() {
   await flushPromises()
   vi.useFakeTimers()
   const picker = mount(ModePicker, {
-    global: { plugins: [getActivePinia()!] }, attachTo: document.body,
+    global: { plugins: [getActivePinia()!] },
+    attachTo: document.body,
   })
   const button = (mode: string) => picker.get(`#mode-button-${mode}`)
   return {
-    ...chatWindow, picker, button, prompt: usePromptStore(),
+    ...chatWindow,
+    picker,
+    button,
+    prompt: usePromptStore(),
     rest: (mode: string) => button(mode).trigger('pointerover', { pointerType: 'mouse' }),
     /** The presets on show, after so many milliseconds. */
     async after(ms: number) {

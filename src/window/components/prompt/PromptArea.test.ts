@@ -39,7 +39,13 @@ async function open(options: ChatWindowOptions = {}) {
   const field = bar.get<HTMLTextAreaElement>('#prompt-input')
   const text = () => field.element.value
   return {
-    ...chatWindow, engine, bar, field, text, prompt, chat: useOpenAiCompatibleChat(),
+    ...chatWindow,
+    engine,
+    bar,
+    field,
+    text,
+    prompt,
+    chat: useOpenAiCompatibleChat(),
     key: chatWindow.conversations.activeKey,
     async send(question: string, event: object = {}) {
       await field.setValue(question)
@@ -90,7 +96,10 @@ test('a prompt that never got through is back in the field, before what was writ
       },
       downloads: {
         ...aloneWindow().downloads,
-        requestDownload: () => new Promise((_, reject) => { decline = reject }),
+        requestDownload: () =>
+          new Promise((_, reject) => {
+            decline = reject
+          }),
       },
     },
   })
@@ -154,7 +163,9 @@ test('an agent’s bar tells what holds its session, and lets go of it', async (
   const stopped: string[] = []
   connectPromptNeighbours({
     agentMode: {
-      ...aloneBar().agentMode, openSessionId: 's1', hasSteps: true,
+      ...aloneBar().agentMode,
+      openSessionId: 's1',
+      hasSteps: true,
       settingsProblems: ['Model “x” is no longer available.'],
     },
     agentTasks: {

@@ -36,19 +36,24 @@ export function usePromptBar(onSend: () => void) {
   const isChatLike = computed(() => isChatLikeMode(mode.value))
   const session = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.openSessionId : null))
   const lockingTask = computed(() =>
-    (session.value ? promptNeighbours.agentTasks.taskLockingSession(session.value) : undefined))
+    session.value ? promptNeighbours.agentTasks.taskLockingSession(session.value) : undefined,
+  )
   const stepsRun = computed(() => (session.value ? promptNeighbours.agentTasks.promptRunOf(session.value) : undefined))
   const problems = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.settingsProblems : []))
 
-  const isProcessing = computed(() => promptBusy(mode.value, {
-    agentSession: promptNeighbours.agentMode.processing || Boolean(lockingTask.value ?? stepsRun.value),
-    conversation: chat.processing || activities.chatActivity(conversations.activeKey) !== null,
-    panelRun: promptNeighbours.imagePanel.processing,
-  }))
+  const isProcessing = computed(() =>
+    promptBusy(mode.value, {
+      agentSession: promptNeighbours.agentMode.processing || Boolean(lockingTask.value ?? stepsRun.value),
+      conversation: chat.processing || activities.chatActivity(conversations.activeKey) !== null,
+      panelRun: promptNeighbours.imagePanel.processing,
+    }),
+  )
   const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value)
   const isReadingAhead = computed(() => isChatLike.value && settings.kmWarmupBlocking && settings.isTrevaneKmRag)
-  const isModifiable = computed(() =>
-    isChatLike.value || presets.activePreset?.type !== 'comfy' || promptNeighbours.imagePanel.isModifiable('prompt'))
+  const isModifiable = computed(
+    () =>
+      isChatLike.value || presets.activePreset?.type !== 'comfy' || promptNeighbours.imagePanel.isModifiable('prompt'),
+  )
   const needsText = computed(() => isChatLike.value || promptNeighbours.imagePanel.requiresUserPrompt)
 
   function isAllowed(isEmpty: boolean): boolean {
@@ -86,9 +91,13 @@ export function usePromptBar(onSend: () => void) {
   })
 
   // After the watcher above, so that a send that failed at once doesn't empty the field it came back to.
-  watch([() => chat.unsentPrompt, isChatLike], ([unsent, isChat]) => {
-    if (unsent !== undefined && isChat) text.value = chat.restorePrompt(text.value)
-  }, { immediate: true })
+  watch(
+    [() => chat.unsentPrompt, isChatLike],
+    ([unsent, isChat]) => {
+      if (unsent !== undefined && isChat) text.value = chat.restorePrompt(text.value)
+    },
+    { immediate: true },
+  )
 
   // Set-up takes the whole window, and may be what the prompt needs first.
   onScopeDispose(() => isChatLike.value && chat.keepPrompt(text.value))
@@ -98,11 +107,15 @@ export function usePromptBar(onSend: () => void) {
     if (!isChat) text.value = panelPrompt
   })
 
-  watch(() => prompt.injectedPromptText, (injected) => {
-    if (injected === null) return
-    text.value = injected
-    prompt.injectedPromptText = null
-  }, { immediate: true })
+  watch(
+    () => prompt.injectedPromptText,
+    (injected) => {
+      if (injected === null) return
+      text.value = injected
+      prompt.injectedPromptText = null
+    },
+    { immediate: true },
+  )
 
   const placeholder = computed(() => {
     const preset = presets.activePreset
@@ -115,8 +128,18 @@ export function usePromptBar(onSend: () => void) {
   })
 
   return reactive({
-    text, isReady, isReadingAhead, isModifiable, lockingTask, stepsRun, problems, downloadGroup, placeholder,
-    canRunSteps, send, runSteps,
+    text,
+    isReady,
+    isReadingAhead,
+    isModifiable,
+    lockingTask,
+    stepsRun,
+    problems,
+    downloadGroup,
+    placeholder,
+    canRunSteps,
+    send,
+    runSteps,
     error: computed(() => chat.error),
     isStopping: computed(() => promptNeighbours.imagePanel.stopping),
     hasSteps: computed(() => mode.value === 'agent' && promptNeighbours.agentMode.hasSteps),
@@ -127,11 +150,17 @@ export function usePromptBar(onSend: () => void) {
 
 function placeholderOf(mode: ModeType): string {
   switch (mode) {
-    case 'agent': return AGENT_PLACEHOLDER
-    case 'audio': return t('COM_PROMPT_TTS')
-    case 'imageGen': return t('COM_PROMPT_IMAGE_GEN')
-    case 'imageEdit': return t('COM_PROMPT_IMAGE_EDIT')
-    case 'video': return t('COM_PROMPT_VIDEO')
-    case 'chat': return t('COM_PROMPT_CHAT')
+    case 'agent':
+      return AGENT_PLACEHOLDER
+    case 'audio':
+      return t('COM_PROMPT_TTS')
+    case 'imageGen':
+      return t('COM_PROMPT_IMAGE_GEN')
+    case 'imageEdit':
+      return t('COM_PROMPT_IMAGE_EDIT')
+    case 'video':
+      return t('COM_PROMPT_VIDEO')
+    case 'chat':
+      return t('COM_PROMPT_CHAT')
   }
 }

@@ -8,29 +8,45 @@ import DropDownNew from '../widgets/DropDownNew.vue'
 import DeviceSelector from './DeviceSelector.vue'
 
 const devices = [
-  { id: 'GPU.0', name: 'Big', selected: false }, { id: 'CPU', name: 'Processor', selected: true }, { id: 'gpu.1', name: 'Small', selected: false },
+  { id: 'GPU.0', name: 'Big', selected: false },
+  { id: 'CPU', name: 'Processor', selected: true },
+  { id: 'gpu.1', name: 'Small', selected: false },
 ]
 
 function open(status: 'running' | 'stopped', props: object = {}) {
-  const host = freshWindow({ selectDevice: () => undefined, stopService: () => 'stopped', startService: () => 'running' })
+  const host = freshWindow({
+    selectDevice: () => undefined,
+    stopService: () => 'stopped',
+    startService: () => 'running',
+  })
   useBackendServices().info = [service('karvex-backend', { status, devices })]
-  const selector = mount(DeviceSelector, { props: { backend: 'karvex-backend', ...props }, global: { plugins: [getActivePinia()!] } })
+  const selector = mount(DeviceSelector, {
+    props: { backend: 'karvex-backend', ...props },
+    global: { plugins: [getActivePinia()!] },
+  })
   return { host, list: selector.getComponent(DropDownNew) }
 }
 
 test('it offers the allowed devices, and shows none when the one in use is not among them', () => {
   const { list } = open('stopped', { allowedDevicePrefixes: [' gpu ', ''] })
-  expect([list.props('items').map(({ label }) => label), list.props('value')]).toEqual([['GPU.0: Big', 'gpu.1: Small'], 'CPU'])
+  expect([list.props('items').map(({ label }) => label), list.props('value')]).toEqual([
+    ['GPU.0: Big', 'gpu.1: Small'],
+    'CPU',
+  ])
   expect(open('stopped', { allowedDevicePrefixes: [' '], nameOnly: true }).list.props('items')).toHaveLength(3)
 })
 
-test.each([['running', ['selectDevice', 'stopService', 'startService']], ['stopped', ['selectDevice']]] as const)(
-  'picking a device for a service that is %s', async (status, expected) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {})
-    const { host, list } = open(status)
-    await flushPromises()
-    host.calls.length = 0
-    list.vm.$emit('change', 'GPU.0')
-    await flushPromises()
-    expect(host.calls.map(([channel]) => channel).filter((channel) => channel !== 'updateServiceSettings')).toEqual(expected)
-  })
+test.each([
+  ['running', ['selectDevice', 'stopService', 'startService']],
+  ['stopped', ['selectDevice']],
+] as const)('picking a device for a service that is %s', async (status, expected) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { host, list } = open(status)
+  await flushPromises()
+  host.calls.length = 0
+  list.vm.$emit('change', 'GPU.0')
+  await flushPromises()
+  expect(host.calls.map(([channel]) => channel).filter((channel) => channel !== 'updateServiceSettings')).toEqual(
+    expected,
+  )
+})

@@ -15,7 +15,10 @@ afterEach(() => {
 })
 
 const buttons = () => [...document.querySelectorAll('button')]
-const press = (label: string) => buttons().find((button) => button.textContent?.trim().startsWith(label))?.click()
+const press = (label: string) =>
+  buttons()
+    .find((button) => button.textContent?.trim().startsWith(label))
+    ?.click()
 
 test('nobody answers for ten seconds: the station starts afresh, once', async () => {
   const resetDemo = vi.spyOn(useDemoMode(), 'resetDemo').mockResolvedValue()
@@ -55,8 +58,11 @@ test('a wrong passcode stays to be mended, the right one is handed on, and a new
     await flushPromises()
   }
   await enter('opne')
-  expect([field().value, document.querySelector('[role=alert]')?.textContent, dialog.emitted('confirmed')])
-    .toEqual(['opne', 'That passcode is wrong. Please try again.', undefined])
+  expect([field().value, document.querySelector('[role=alert]')?.textContent, dialog.emitted('confirmed')]).toEqual([
+    'opne',
+    'That passcode is wrong. Please try again.',
+    undefined,
+  ])
   await dialog.setProps({ open: false })
   await dialog.setProps({ open: true })
   await flushPromises()

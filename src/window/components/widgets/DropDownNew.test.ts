@@ -26,7 +26,7 @@ test('it shows the entry of its value, each with how ready it is', async () => {
       entry.textContent,
       entry.querySelector('.dot')!.classList[1],
       entry.getAttribute('aria-checked'),
-    ])
+    ]),
   ).toEqual([
     ['Ready', 'full', 'false'],
     ['Partly', 'half', 'true'],

@@ -21,27 +21,39 @@ export function getAgentToolSpecs(catalogue: ToolCatalogue, choices: AgentToolCh
   const isOn = (tool: ZmbxToolName) => isToolEnabled(choices.builtinToolEnablement, tool)
   return [
     ...(choices.toolDelegationEnabled ? delegatedTools(catalogue, choices) : directTools(catalogue, choices, isOn)),
-    ...(isOn('synthesizeTextToSpeech') ? [{
-      name: 'synthesizeTextToSpeech',
-      description: `${synthesizeTextToSpeech.description} The file lands under "generated/" and is named in "savedFilePath".`,
-      inputSchema: synthesizeTextToSpeech.inputSchema,
-    }] : []),
-    ...(isOn('transcribeAudio') ? [{
-      name: 'transcribeAudio',
-      description: 'Writes down what is said in an audio file of the workspace.',
-      inputSchema: objectSchema({ sourceAudioPath: text('The file, relative to the workspace.') }, ['sourceAudioPath']),
-    }] : []),
+    ...(isOn('synthesizeTextToSpeech')
+      ? [
+          {
+            name: 'synthesizeTextToSpeech',
+            description: `${synthesizeTextToSpeech.description} The file lands under "generated/" and is named in "savedFilePath".`,
+            inputSchema: synthesizeTextToSpeech.inputSchema,
+          },
+        ]
+      : []),
+    ...(isOn('transcribeAudio')
+      ? [
+          {
+            name: 'transcribeAudio',
+            description: 'Writes down what is said in an audio file of the workspace.',
+            inputSchema: objectSchema({ sourceAudioPath: text('The file, relative to the workspace.') }, [
+              'sourceAudioPath',
+            ]),
+          },
+        ]
+      : []),
   ]
 }
 
 function delegatedTools(catalogue: ToolCatalogue, choices: MediaToolChoices): AgentToolSpec[] {
   if (!catalogue.serializeMediaAgentInner(choices)) return []
-  return [{
-    name: 'media',
-    description: `${media.description} ${SAVED_FILES}`,
-    inputSchema: withSourceImage(media.inputSchema),
-    workspacePathInputs: ['sourceImagePath'],
-  }]
+  return [
+    {
+      name: 'media',
+      description: `${media.description} ${SAVED_FILES}`,
+      inputSchema: withSourceImage(media.inputSchema),
+      workspacePathInputs: ['sourceImagePath'],
+    },
+  ]
 }
 
 function directTools(
@@ -54,19 +66,27 @@ function directTools(
   const create = describeMediaTool('comfyUI', stills)
   const edit = describeMediaTool('comfyUiImageEdit', edits)
   return [
-    ...(isOn('comfyUI') && stills.length > 0 ? [{
-      name: 'generateImage',
-      description: `${create.description}\n${SAVED_FILES}`,
-      inputSchema: create.inputSchema,
-      defaultWorkflow: repairDataOf('comfyUI', choices, stills)?.defaultWorkflow,
-    }] : []),
-    ...(isOn('comfyUiImageEdit') && edits.length > 0 ? [{
-      name: 'editImage',
-      description: `${edit.description}\n${SAVED_FILES}`,
-      inputSchema: withSourceImage(edit.inputSchema, ['sourceImagePath']),
-      workspacePathInputs: ['sourceImagePath'],
-      defaultWorkflow: repairDataOf('comfyUiImageEdit', choices, edits)?.defaultWorkflow,
-    }] : []),
+    ...(isOn('comfyUI') && stills.length > 0
+      ? [
+          {
+            name: 'generateImage',
+            description: `${create.description}\n${SAVED_FILES}`,
+            inputSchema: create.inputSchema,
+            defaultWorkflow: repairDataOf('comfyUI', choices, stills)?.defaultWorkflow,
+          },
+        ]
+      : []),
+    ...(isOn('comfyUiImageEdit') && edits.length > 0
+      ? [
+          {
+            name: 'editImage',
+            description: `${edit.description}\n${SAVED_FILES}`,
+            inputSchema: withSourceImage(edit.inputSchema, ['sourceImagePath']),
+            workspacePathInputs: ['sourceImagePath'],
+            defaultWorkflow: repairDataOf('comfyUiImageEdit', choices, edits)?.defaultWorkflow,
+          },
+        ]
+      : []),
   ]
 }
 

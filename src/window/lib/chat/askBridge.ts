@@ -5,7 +5,12 @@
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type {
-  ChatAskPayload, ChatAskPhase, ChatAskResults, Render3dThumbnailResult, SpeechClipPayload, SpeechVoiceSelection,
+  ChatAskPayload,
+  ChatAskPhase,
+  ChatAskResults,
+  Render3dThumbnailResult,
+  SpeechClipPayload,
+  SpeechVoiceSelection,
 } from '../../../common/types/asks.ts'
 import { useConversations } from '../../store/chat/conversations.ts'
 import { applyHomeAgentChanges } from './homeAgentChanges.ts'
@@ -22,7 +27,11 @@ export interface AskedSubsystems {
     transcribe(audio: Blob): Promise<{ text: string }>
   }
   homeAgent: {
-    requestSettingsConfirmation(conversationKey: string, toolCallId: string | undefined, summaryMarkdown: string): Promise<boolean>
+    requestSettingsConfirmation(
+      conversationKey: string,
+      toolCallId: string | undefined,
+      summaryMarkdown: string,
+    ): Promise<boolean>
   }
   models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
 }

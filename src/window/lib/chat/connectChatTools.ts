@@ -14,7 +14,9 @@ export function connectChatTools(): void {
   })
   connectChatNeighbours({
     chatTools: {
-      ...catalogue, homeAgentTools, canRun: canRunTool,
+      ...catalogue,
+      homeAgentTools,
+      canRun: canRunTool,
       zmbxTools: (choices) =>
         Object.fromEntries(Object.entries(catalogue.zmbxTools(choices)).filter(([name]) => canRunTool(name))),
     },

@@ -7,7 +7,10 @@ import { HOME_AGENT_CHAT_PRESET_NAME } from '../../store/chat/conversationNames.
 import { useTextInference } from '../../store/chat/textInference.ts'
 
 /** In the order of the list: a model is looked for under the backend that came before it. */
-export async function applyHomeAgentChanges(targetBackend: LlmBackend, changes: ConfigChange[]): Promise<HomeAgentApplyResult> {
+export async function applyHomeAgentChanges(
+  targetBackend: LlmBackend,
+  changes: ConfigChange[],
+): Promise<HomeAgentApplyResult> {
   const chat = useTextInference()
   // The user may have moved on while the card was open, and the live settings are another preset's now.
   if (chat.activePreset?.name !== HOME_AGENT_CHAT_PRESET_NAME) {
@@ -36,8 +39,8 @@ export async function applyHomeAgentChanges(targetBackend: LlmBackend, changes: 
       default:
         chat.$patch({ [field]: value })
     }
-    backendChanged ||= ['backend', 'model', 'contextSize'].includes(field)
-      || (field === 'deviceId' && service !== undefined)
+    backendChanged ||=
+      ['backend', 'model', 'contextSize'].includes(field) || (field === 'deviceId' && service !== undefined)
   }
   return { backendChanged }
 }

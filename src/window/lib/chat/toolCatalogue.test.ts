@@ -20,8 +20,12 @@ const catalogue = createToolCatalogue({
   isHidden: ({ name }) => name === 'Hidden',
   sizesOf: () => [{ width: 512, height: 512 }],
 })
-const choices = (changes: Partial<MediaToolChoices> = {}): MediaToolChoices =>
-  ({ builtinToolEnablement: {}, builtinToolPresetEnablement: {}, builtinToolDefaultPresets: {}, ...changes })
+const choices = (changes: Partial<MediaToolChoices> = {}): MediaToolChoices => ({
+  builtinToolEnablement: {},
+  builtinToolPresetEnablement: {},
+  builtinToolDefaultPresets: {},
+  ...changes,
+})
 const noEdits = choices({ builtinToolPresetEnablement: { Repaint: false } })
 
 test('a model is told the workflows that are left on, with all it needs to choose and use them', () => {
@@ -33,8 +37,15 @@ test('a model is told the workflows that are left on, with all it needs to choos
   ])
   expect(comfyUI?.inputSchema.properties.workflow).toMatchObject({ enum: ['Film', 'Photo', 'Draft Image'] })
   expect(Object.keys(others)).toEqual([
-    'media', 'visualizeObjectDetections', 'captureScreenshot', 'searchWeb', 'browseWeb', 'interactWithWebPage',
-    'screenshotWebPage', 'synthesizeTextToSpeech', 'transcribeAudio',
+    'media',
+    'visualizeObjectDetections',
+    'captureScreenshot',
+    'searchWeb',
+    'browseWeb',
+    'interactWithWebPage',
+    'screenshotWebPage',
+    'synthesizeTextToSpeech',
+    'transcribeAudio',
   ])
 })
 
@@ -50,7 +61,10 @@ test.each([
 test('the specialist gets the media tools that are on and have a workflow', () => {
   expect(catalogue.createEditToolRepairData(noEdits)).toBeUndefined()
   const inner = catalogue.serializeMediaAgentInner(noEdits)
-  expect([inner?.toolSpecs.map(({ name }) => name), Object.keys(inner?.repairData ?? {})]).toEqual([['comfyUI'], ['comfyUI']])
+  expect([inner?.toolSpecs.map(({ name }) => name), Object.keys(inner?.repairData ?? {})]).toEqual([
+    ['comfyUI'],
+    ['comfyUI'],
+  ])
   expect(catalogue.serializeMediaAgentInner({ ...noEdits, builtinToolEnablement: { comfyUI: false } })).toBeUndefined()
 })
 
@@ -64,6 +78,9 @@ test.each([
   expect(first).toMatchObject(
     toolDelegationEnabled
       ? { workspacePathInputs: ['sourceImagePath'], inputSchema: { required: ['request'] } }
-      : { defaultWorkflow: 'Draft Image', inputSchema: { properties: { workflow: { enum: ['Photo', 'Draft Image'] } } } },
+      : {
+          defaultWorkflow: 'Draft Image',
+          inputSchema: { properties: { workflow: { enum: ['Photo', 'Draft Image'] } } },
+        },
   )
 })

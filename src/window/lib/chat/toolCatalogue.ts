@@ -39,11 +39,13 @@ const MEDIA_AGENT_SYSTEM_PROMPT = [
 
 export function createToolCatalogue({ presets, isHidden, sizesOf }: ToolCatalogueCollaborators) {
   function workflowsOf(tool: MediaTool, { builtinToolPresetEnablement }: MediaToolChoices): ComfyUiPreset[] {
-    return presets().filter((preset): preset is ComfyUiPreset =>
-      preset.type === 'comfy'
-      && TOOL_CATEGORIES[tool].includes(preset.toolCategory ?? '')
-      && !isHidden(preset)
-      && isWorkflowEnabled(builtinToolPresetEnablement, preset.name))
+    return presets().filter(
+      (preset): preset is ComfyUiPreset =>
+        preset.type === 'comfy' &&
+        TOOL_CATEGORIES[tool].includes(preset.toolCategory ?? '') &&
+        !isHidden(preset) &&
+        isWorkflowEnabled(builtinToolPresetEnablement, preset.name),
+    )
   }
 
   function repairDataOf(
@@ -67,19 +69,27 @@ export function createToolCatalogue({ presets, isHidden, sizesOf }: ToolCatalogu
           : 'Changes the newest picture of the conversation, with one of these workflows:',
         ...workflows.map((workflow) => describeWorkflow(workflow, creates ? sizesOf(workflow.resolutionConfig) : [])),
       ].join('\n'),
-      inputSchema: objectSchema({
-        workflow: { ...text('The name of a workflow, exactly as it is listed.'), enum: workflows.map(({ name }) => name) },
-        variant: text('One of the variants of the workflow.'),
-        prompt: text(creates ? 'What to show.' : 'What to change.'),
-        negativePrompt: text('What must not appear.'),
-        ...(creates && {
-          aspectRatio: text('Width to height, such as "16/9".'),
-          megapixels: text('The size of the result, such as "1.0".'),
-          resolution: text('Or the exact size, such as "1024x1024".'),
-        }),
-        seed: { type: 'integer', description: 'Gives the same result again; leave it out for a new one.' },
-        ...(creates && { batchSize: { type: 'integer', minimum: 1, description: 'How many to make; 1 unless asked for more.' } }),
-      }, ['workflow', 'prompt', ...(creates ? ['batchSize'] : [])]),
+      inputSchema: objectSchema(
+        {
+          workflow: {
+            ...text('The name of a workflow, exactly as it is listed.'),
+            enum: workflows.map(({ name }) => name),
+          },
+          variant: text('One of the variants of the workflow.'),
+          prompt: text(creates ? 'What to show.' : 'What to change.'),
+          negativePrompt: text('What must not appear.'),
+          ...(creates && {
+            aspectRatio: text('Width to height, such as "16/9".'),
+            megapixels: text('The size of the result, such as "1.0".'),
+            resolution: text('Or the exact size, such as "1024x1024".'),
+          }),
+          seed: { type: 'integer', description: 'Gives the same result again; leave it out for a new one.' },
+          ...(creates && {
+            batchSize: { type: 'integer', minimum: 1, description: 'How many to make; 1 unless asked for more.' },
+          }),
+        },
+        ['workflow', 'prompt', ...(creates ? ['batchSize'] : [])],
+      ),
     }
   }
 
@@ -93,7 +103,9 @@ export function createToolCatalogue({ presets, isHidden, sizesOf }: ToolCatalogu
   }
 
   function serializeMediaAgentInner(choices: MediaToolChoices): MediaAgentCatalog | undefined {
-    const tools = Object.entries(mediaTools(choices)).filter(([name]) => isToolEnabled(choices.builtinToolEnablement, name))
+    const tools = Object.entries(mediaTools(choices)).filter(([name]) =>
+      isToolEnabled(choices.builtinToolEnablement, name),
+    )
     if (tools.length === 0) return undefined
     const names = tools.map(([name]) => name)
     return {
@@ -112,7 +124,10 @@ export function createToolCatalogue({ presets, isHidden, sizesOf }: ToolCatalogu
     createToolRepairData: (choices: MediaToolChoices) => repairDataOf('comfyUI', choices),
     createEditToolRepairData: (choices: MediaToolChoices) => repairDataOf('comfyUiImageEdit', choices),
     /** In the order in which a turn offers them. */
-    zmbxTools: (choices: MediaToolChoices): Partial<Record<ZmbxToolName, ToolDescription>> => ({ ...mediaTools(choices), ...plainTools }),
+    zmbxTools: (choices: MediaToolChoices): Partial<Record<ZmbxToolName, ToolDescription>> => ({
+      ...mediaTools(choices),
+      ...plainTools,
+    }),
     serializeMediaAgentInner,
     describeMediaTool,
     repairDataOf,

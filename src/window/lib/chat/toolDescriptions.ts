@@ -22,8 +22,12 @@ export function objectSchema(properties: Record<string, object>, required: strin
 
 export const text = (description: string) => ({ type: 'string', description })
 const choice = (description: string, values: readonly string[]) => ({ ...text(description), enum: values })
-const number = (description: string, minimum: number, maximum: number, type = 'number') =>
-  ({ type, description, minimum, maximum })
+const number = (description: string, minimum: number, maximum: number, type = 'number') => ({
+  type,
+  description,
+  minimum,
+  maximum,
+})
 const yesNo = (description: string) => ({ type: 'boolean', description })
 
 export const plainTools = {
@@ -31,12 +35,17 @@ export const plainTools = {
     description:
       'Creates or changes images, videos and 3D models. A specialist chooses the workflow and does every step, so describe the whole wish in one call.',
     inputSchema: objectSchema(
-      { request: text('The whole wish in plain language: subject, style, size, number, and what to do with an existing picture.') },
+      {
+        request: text(
+          'The whole wish in plain language: subject, style, size, number, and what to do with an existing picture.',
+        ),
+      },
       ['request'],
     ),
   },
   visualizeObjectDetections: {
-    description: 'Marks objects that you found in the newest picture of the conversation with labelled boxes, and shows it to the user.',
+    description:
+      'Marks objects that you found in the newest picture of the conversation with labelled boxes, and shows it to the user.',
     inputSchema: objectSchema(
       {
         detections: {
@@ -96,7 +105,10 @@ export const plainTools = {
       {
         text: { ...text('The words to speak.'), minLength: 1 },
         language: choice('The language to speak.', QWEN3_TTS_LANGUAGES),
-        speaker: choice('A preset voice.', QWEN3_TTS_SPEAKERS.map(({ id }) => id)),
+        speaker: choice(
+          'A preset voice.',
+          QWEN3_TTS_SPEAKERS.map(({ id }) => id),
+        ),
         voiceName: text("One of the user's saved voices, by its name."),
         instruct: text('How to speak, or the description of a new voice.'),
         mode: choice('A preset voice, or one made from a description.', ['custom_voice', 'voice_design']),
@@ -112,7 +124,10 @@ export const plainTools = {
   },
 } satisfies Partial<Record<ZmbxToolName, ToolDescription>>
 
-export const homeAgentTools: Record<'getHomeAgentSettings' | 'listHomeAgentModels' | 'configureHomeAgent', ToolDescription> = {
+export const homeAgentTools: Record<
+  'getHomeAgentSettings' | 'listHomeAgentModels' | 'configureHomeAgent',
+  ToolDescription
+> = {
   getHomeAgentSettings: {
     description: 'Reads the settings with which you are running.',
     inputSchema: objectSchema({}),
@@ -122,7 +137,8 @@ export const homeAgentTools: Record<'getHomeAgentSettings' | 'listHomeAgentModel
     inputSchema: objectSchema({ backend: choice('Only of this backend.', ['llamaCPP', 'karvex', 'cloud']) }),
   },
   configureHomeAgent: {
-    description: 'Changes the settings with which you are running. The user is asked to confirm. Name only what shall change.',
+    description:
+      'Changes the settings with which you are running. The user is asked to confirm. Name only what shall change.',
     inputSchema: objectSchema({
       backend: choice('What runs the language model.', ['llamaCPP', 'karvex', 'cloud']),
       model: text('A language model of that backend, by its listed name.'),

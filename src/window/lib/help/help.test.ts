@@ -31,11 +31,20 @@ test('a click means the nearest control with help', () => {
 })
 
 test('presets explain themselves', () => {
-  const chat = chatPreset('Agent', { description: 'Works.', extendedDescription: 'Pick a folder.', tags: ['Files', 'Tools'] })
-  const comfy = comfyPreset('Agent', { variants: [{ name: 'f', displayName: 'Fast' }], extendedDescription: { f: 'Quick.' } })
+  const chat = chatPreset('Agent', {
+    description: 'Works.',
+    extendedDescription: 'Pick a folder.',
+    tags: ['Files', 'Tools'],
+  })
+  const comfy = comfyPreset('Agent', {
+    variants: [{ name: 'f', displayName: 'Fast' }],
+    extendedDescription: { f: 'Quick.' },
+  })
   expect(findPresetByName([chat, comfy], 'Agent', 'comfy')).toBe(comfy)
   expect([
-    helpTopicFromPreset(chat, 'Agent'), helpTopicFromPresetVariant(comfy, 'Agent', 'f'), helpTopicFromPreset(null, 'Gone'),
+    helpTopicFromPreset(chat, 'Agent'),
+    helpTopicFromPresetVariant(comfy, 'Agent', 'f'),
+    helpTopicFromPreset(null, 'Gone'),
   ]).toEqual([
     { title: 'Agent Maker', body: 'Works.\n\nPick a folder.\n\nFiles · Tools' },
     { title: 'Fast', body: 'Quick.' },

@@ -36,8 +36,15 @@ export const TOUR_STEPS: TourStep[] = [
 ]
 
 const FIRST_CLICK_CONTROLS = [
-  'plus-icon', 'app-settings-button', 'advanced-settings-button', 'mode-button-chat', 'mode-button-imageGen',
-  'mode-button-imageEdit', 'mode-button-video', 'camera-button', 'microphone-button',
+  'plus-icon',
+  'app-settings-button',
+  'advanced-settings-button',
+  'mode-button-chat',
+  'mode-button-imageGen',
+  'mode-button-imageEdit',
+  'mode-button-video',
+  'camera-button',
+  'microphone-button',
 ]
 
 export const TOUR_STEPS_ALTERNATIVE: TourStep[] = FIRST_CLICK_CONTROLS.map((id) => {

@@ -80,7 +80,7 @@ test.each([1, 2, 3, 7, 40])(
       reading = readMarkdown(text, reading)
       expect(html(reading), JSON.stringify(text.slice(-60))).toEqual(html(readMarkdown(text)))
     }
-  }
+  },
 )
 
 test.each([

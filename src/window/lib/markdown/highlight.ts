@@ -23,7 +23,7 @@ export function loadHighlighter(language: string): Promise<void> {
   if (!load) {
     load = Promise.all([import('./engine.ts'), loadGrammar(language)]).then(
       ([{ createHighlighter }, grammar]) => void highlighters.set(language, createHighlighter(grammar)),
-      (error: unknown) => console.warn(`[markdown] ${language} is shown without colours:`, error)
+      (error: unknown) => console.warn(`[markdown] ${language} is shown without colours:`, error),
     )
     loading.set(language, load)
   }

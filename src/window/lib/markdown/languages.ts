@@ -65,7 +65,7 @@ const LANGUAGES: [names: string, load: Load][] = [
 ]
 
 const byName = new Map(
-  LANGUAGES.flatMap(([names, load]) => names.split(' ').map((name, _, all) => [name, { id: all[0]!, load }] as const))
+  LANGUAGES.flatMap(([names, load]) => names.split(' ').map((name, _, all) => [name, { id: all[0]!, load }] as const)),
 )
 
 /** The language of a fence's info text ("py title=x" is python), or null when there is no grammar for it. */

@@ -22,19 +22,34 @@ export interface CapabilityDescriptor {
 
 export const CAPABILITIES: readonly CapabilityDescriptor[] = [
   {
-    key: 'vision', flag: 'supportsVision', label: 'Vision', icon: Eye,
-    tooltip: 'Can understand images you attach.', lacksTooltip: 'This model does not support vision.',
+    key: 'vision',
+    flag: 'supportsVision',
+    label: 'Vision',
+    icon: Eye,
+    tooltip: 'Can understand images you attach.',
+    lacksTooltip: 'This model does not support vision.',
   },
   {
-    key: 'reasoning', flag: 'supportsReasoning', label: 'Reasoning', icon: Brain,
-    tooltip: 'Thinks step-by-step before answering.', lacksTooltip: 'This model does not support reasoning.',
+    key: 'reasoning',
+    flag: 'supportsReasoning',
+    label: 'Reasoning',
+    icon: Brain,
+    tooltip: 'Thinks step-by-step before answering.',
+    lacksTooltip: 'This model does not support reasoning.',
   },
   {
-    key: 'tools', flag: 'supportsToolCalling', label: 'Tool calling', icon: Wrench,
-    tooltip: 'Can call built-in and MCP tools / functions.', lacksTooltip: 'This model does not support tool calling.',
+    key: 'tools',
+    flag: 'supportsToolCalling',
+    label: 'Tool calling',
+    icon: Wrench,
+    tooltip: 'Can call built-in and MCP tools / functions.',
+    lacksTooltip: 'This model does not support tool calling.',
   },
   {
-    key: 'agentic', flag: 'supportsAgentic', label: 'Agentic', icon: Bot,
+    key: 'agentic',
+    flag: 'supportsAgentic',
+    label: 'Agentic',
+    icon: Bot,
     tooltip: 'Reliable at multi-step tool use: agent mode and MCP servers.',
     lacksTooltip: 'This model is not reliable at multi-step tool use.',
   },
@@ -48,7 +63,7 @@ export function modelHasCapability(model: CapabilityFlags | undefined, key: Capa
 /** A model passes when it has all of them. */
 export function modelPassesCapabilityFilters(
   model: CapabilityFlags | undefined,
-  keys: Iterable<CapabilityKey>
+  keys: Iterable<CapabilityKey>,
 ): boolean {
   return [...keys].every((key) => modelHasCapability(model, key))
 }

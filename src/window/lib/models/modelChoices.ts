@@ -18,10 +18,20 @@ export interface ChoiceModel extends PresetModelGate {
   requiresTrevane?: boolean
 }
 
-export type ModelChoicePreset = { type: string } & Partial<Pick<ChatPreset,
-  | 'requiresVision' | 'requiresToolCalling' | 'requiresReasoning' | 'requiresCoding' | 'requiresAgentic'
-  | 'requiresNpuSupport'
-  | 'filterTxt2TxtOnly' | 'filterLargeMoeOnly' | 'advancedMode'>>
+export type ModelChoicePreset = { type: string } & Partial<
+  Pick<
+    ChatPreset,
+    | 'requiresVision'
+    | 'requiresToolCalling'
+    | 'requiresReasoning'
+    | 'requiresCoding'
+    | 'requiresAgentic'
+    | 'requiresNpuSupport'
+    | 'filterTxt2TxtOnly'
+    | 'filterLargeMoeOnly'
+    | 'advancedMode'
+  >
+>
 
 export interface ModelChoiceContext {
   backend: LlmBackend
@@ -44,27 +54,32 @@ export function sortFavoritesFirst<Item extends { favorite?: boolean }>(models: 
 
 export function llmModelChoices<Item extends ChoiceModel>(
   models: readonly Item[],
-  { backend, preset, onNpu, trevaneSsdDetected }: ModelChoiceContext
+  { backend, preset, onNpu, trevaneSsdDetected }: ModelChoiceContext,
 ): Item[] {
   const own = sortFavoritesFirst(models.filter(({ type }) => type === backend))
   // What a provider's model can do is only assumed.
   if (backend === 'cloud') return own
   const required = presetRequirements(preset)
-  return own.filter((model) =>
-    (!model.requiresTrevane || trevaneSsdDetected) &&
-    (!required.largeMoeOnly || model.largeMoe === true) &&
-    modelMeetsPresetRequirements(model, required) &&
-    (backend !== 'karvex' || onNpu === (model.npuSupport === true)) &&
-    (!required.txt2TxtOnly || (!model.supportsVision && !model.supportsReasoning)) &&
-    (required.advancedMode || model.isPredefined === true || suitsAsAddition(model, required)))
+  return own.filter(
+    (model) =>
+      (!model.requiresTrevane || trevaneSsdDetected) &&
+      (!required.largeMoeOnly || model.largeMoe === true) &&
+      modelMeetsPresetRequirements(model, required) &&
+      (backend !== 'karvex' || onNpu === (model.npuSupport === true)) &&
+      (!required.txt2TxtOnly || (!model.supportsVision && !model.supportsReasoning)) &&
+      (required.advancedMode || model.isPredefined === true || suitsAsAddition(model, required)),
+  )
 }
 
 /** A model that nobody has tried with the presets is offered where its declared abilities are wanted. */
 function suitsAsAddition(model: ChoiceModel, required: Requirements): boolean {
   const isWanted =
-    (required.vision && model.supportsVision) || (required.toolCalling && model.supportsToolCalling) ||
-    (required.reasoning && model.supportsReasoning) || (required.coding && model.supportsCoding) ||
-    (required.agentic && model.supportsAgentic) || (required.npuSupport && model.npuSupport)
+    (required.vision && model.supportsVision) ||
+    (required.toolCalling && model.supportsToolCalling) ||
+    (required.reasoning && model.supportsReasoning) ||
+    (required.coding && model.supportsCoding) ||
+    (required.agentic && model.supportsAgentic) ||
+    (required.npuSupport && model.npuSupport)
   const isPlain = !model.supportsVision && !model.supportsReasoning && !model.supportsToolCalling && !model.npuSupport
   return isWanted === true || (required.txt2TxtOnly && isPlain)
 }
@@ -88,19 +103,27 @@ function presetRequirements(preset: ModelChoicePreset | null): Requirements {
 /** The entries of a picker of embedding models: those of the backend that reads the documents. */
 export function embeddingModelChoices(
   models: readonly { name: string; type: string; downloaded: boolean; favorite?: boolean }[],
-  backend: LlmBackend
+  backend: LlmBackend,
 ) {
-  return sortFavoritesFirst(models.filter(({ type }) => type === backend))
-    .map(({ name, downloaded }) => ({ value: name, label: modelLabel(name), active: downloaded }))
+  return sortFavoritesFirst(models.filter(({ type }) => type === backend)).map(({ name, downloaded }) => ({
+    value: name,
+    label: modelLabel(name),
+    active: downloaded,
+  }))
 }
 
 /** For agents: providers come last, and only while they are switched on. */
-export function agentBackendChoices({ presetBackends = ['llamaCPP', 'karvex'], productMode, cloudEnabled }: {
+export function agentBackendChoices({
+  presetBackends = ['llamaCPP', 'karvex'],
+  productMode,
+  cloudEnabled,
+}: {
   presetBackends?: readonly LlmBackend[]
   productMode: ProductMode | null
   cloudEnabled: boolean
 }): LlmBackend[] {
-  const local = presetBackends.filter((backend) =>
-    backend !== 'cloud' && (backend !== 'karvex' || productMode !== 'voridu'))
+  const local = presetBackends.filter(
+    (backend) => backend !== 'cloud' && (backend !== 'karvex' || productMode !== 'voridu'),
+  )
   return cloudEnabled ? [...local, 'cloud'] : local
 }

@@ -54,14 +54,16 @@ export function trevanePresetHidden(preset: TrevaneGatedPreset, context: Trevane
   if (!preset.requiresTrevane) return false
   if (!context.trevaneSsdDetected) return true
   if (!preset.requiresService) return false
-  return context.disabledBackends.includes(preset.requiresService) || !isInstalled(preset.requiresService, context.services)
+  return (
+    context.disabledBackends.includes(preset.requiresService) || !isInstalled(preset.requiresService, context.services)
+  )
 }
 
 /** Such a preset stays listed, and says what is missing. */
 export function requiredServiceGate(
   service: BackendServiceName | undefined,
   services: ServiceStatus[],
-  displayName: (service: BackendServiceName) => string
+  displayName: (service: BackendServiceName) => string,
 ): PresetGate {
   if (!service || isInstalled(service, services)) return { enabled: true }
   return { enabled: false, reason: `Install ${displayName(service)} on the Setup page to use this preset.` }

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
-import { modelMeetsPresetRequirements, requiredServiceGate, trevanePresetHidden, type TrevanePresetContext } from './gates.ts'
+import {
+  modelMeetsPresetRequirements,
+  requiredServiceGate,
+  trevanePresetHidden,
+  type TrevanePresetContext,
+} from './gates.ts'
 import { agentEmptyStateKind, buttonModeFor, presetToMode } from './modes.ts'
 import { currentPresetName, presetDisplayName, renamePresetKeys } from './names.ts'
 
@@ -16,14 +21,24 @@ test.each([
 
 test('agent mode is reached through chat, and greets by what its preset makes', () => {
   expect([buttonModeFor('agent'), buttonModeFor('video')]).toEqual(['chat', 'video'])
-  expect(['Agent', undefined, 'Dodo Rurid', 'Rudiv Uzovo', 'Game Maker Quick'].map(agentEmptyStateKind))
-    .toEqual(['folder', 'folder', 'game-agent', 'quick-coder', 'quick-coder'])
+  expect(['Agent', undefined, 'Dodo Rurid', 'Rudiv Uzovo', 'Game Maker Quick'].map(agentEmptyStateKind)).toEqual([
+    'folder',
+    'folder',
+    'game-agent',
+    'quick-coder',
+    'quick-coder',
+  ])
 })
 
 test('what is stored under a former name follows the preset, and never replaces what its current name has', () => {
-  expect(['Game Maker', 'Dodo Rurid Quick', 'Assistant'].map(currentPresetName)).toEqual(['Dodo Rurid', 'Rudiv Uzovo', 'Assistant'])
-  expect(renamePresetKeys({ 'Game Maker': 1, 'Game Maker Quick:Fast': 2, 'Dodo Rurid Quick:Slow:er': 3, Assistant: 4 }))
-    .toEqual({ 'Dodo Rurid': 1, 'Rudiv Uzovo:Fast': 2, 'Rudiv Uzovo:Slow:er': 3, Assistant: 4 })
+  expect(['Game Maker', 'Dodo Rurid Quick', 'Assistant'].map(currentPresetName)).toEqual([
+    'Dodo Rurid',
+    'Rudiv Uzovo',
+    'Assistant',
+  ])
+  expect(
+    renamePresetKeys({ 'Game Maker': 1, 'Game Maker Quick:Fast': 2, 'Dodo Rurid Quick:Slow:er': 3, Assistant: 4 }),
+  ).toEqual({ 'Dodo Rurid': 1, 'Rudiv Uzovo:Fast': 2, 'Rudiv Uzovo:Slow:er': 3, Assistant: 4 })
   expect(renamePresetKeys({ 'Game Maker': 'old', 'Dodo Rurid': 'current' })).toEqual({ 'Dodo Rurid': 'current' })
   const unchanged = { Assistant: 1 }
   expect(renamePresetKeys(unchanged)).toBe(unchanged)
@@ -31,7 +46,14 @@ test('what is stored under a former name follows the preset, and never replaces 
 })
 
 test('a model must have every capability that the preset asks for', () => {
-  const nothing = { vision: false, toolCalling: false, reasoning: false, coding: false, agentic: false, npuSupport: false }
+  const nothing = {
+    vision: false,
+    toolCalling: false,
+    reasoning: false,
+    coding: false,
+    agentic: false,
+    npuSupport: false,
+  }
   const model = { supportsAgentic: true, supportsToolCalling: true }
   expect([
     modelMeetsPresetRequirements({}, nothing),
@@ -47,17 +69,36 @@ test.each([
   ['no drive', { requiresTrevane: true }, { ...withDrive, trevaneSsdDetected: false }, true],
   ['the drive alone is enough', { requiresTrevane: true }, withDrive, false],
   ['service unknown', { requiresTrevane: true, requiresService: 'sdcpp-backend' }, withDrive, true],
-  ['service installed', { requiresTrevane: true, requiresService: 'sdcpp-backend' }, { ...withDrive, services: [stopped] }, false],
-  ['service switched off', { requiresTrevane: true, requiresService: 'sdcpp-backend' },
-    { ...withDrive, services: [stopped], disabledBackends: ['sdcpp-backend'] }, true],
+  [
+    'service installed',
+    { requiresTrevane: true, requiresService: 'sdcpp-backend' },
+    { ...withDrive, services: [stopped] },
+    false,
+  ],
+  [
+    'service switched off',
+    { requiresTrevane: true, requiresService: 'sdcpp-backend' },
+    { ...withDrive, services: [stopped], disabledBackends: ['sdcpp-backend'] },
+    true,
+  ],
 ] as const)('partner preset: %s', (_, preset, context, hidden) => {
-  expect(trevanePresetHidden(preset, { ...context, services: [...context.services], disabledBackends: [...context.disabledBackends] }))
-    .toBe(hidden)
+  expect(
+    trevanePresetHidden(preset, {
+      ...context,
+      services: [...context.services],
+      disabledBackends: [...context.disabledBackends],
+    }),
+  ).toBe(hidden)
 })
 
 test('a preset that lacks its service says which to install', () => {
-  const gate = (services: Parameters<typeof requiredServiceGate>[1]) => requiredServiceGate('sdcpp-backend', services, () => 'sd.cpp')
+  const gate = (services: Parameters<typeof requiredServiceGate>[1]) =>
+    requiredServiceGate('sdcpp-backend', services, () => 'sd.cpp')
   const refused = { enabled: false, reason: 'Install sd.cpp on the Setup page to use this preset.' }
-  expect([gate([]), gate([{ ...stopped, status: 'notInstalled' }]), gate([stopped]), requiredServiceGate(undefined, [], () => '')])
-    .toEqual([refused, refused, { enabled: true }, { enabled: true }])
+  expect([
+    gate([]),
+    gate([{ ...stopped, status: 'notInstalled' }]),
+    gate([stopped]),
+    requiredServiceGate(undefined, [], () => ''),
+  ]).toEqual([refused, refused, { enabled: true }, { enabled: true }])
 })

@@ -4,7 +4,10 @@
  */
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
-export interface PixelSize { width: number; height: number }
+export interface PixelSize {
+  width: number
+  height: number
+}
 
 export interface PixelBudget {
   /** Of 1024 × 1024 pixels. */
@@ -13,14 +16,32 @@ export interface PixelBudget {
   resolutionSteps: number
 }
 
-export interface ReferenceInputSlot { optional?: boolean; value: unknown }
+export interface ReferenceInputSlot {
+  optional?: boolean
+  value: unknown
+}
 
 const MEGAPIXEL = 1024 * 1024
 
 /** The sizes of the node `FluxKontextImageScale`, from upright to wide. */
 const KONTEXT_RESOLUTIONS: PixelSize[] = [
-  [672, 1568], [688, 1504], [720, 1456], [752, 1392], [800, 1328], [832, 1248], [880, 1184], [944, 1104], [1024, 1024],
-  [1104, 944], [1184, 880], [1248, 832], [1328, 800], [1392, 752], [1456, 720], [1504, 688], [1568, 672],
+  [672, 1568],
+  [688, 1504],
+  [720, 1456],
+  [752, 1392],
+  [800, 1328],
+  [832, 1248],
+  [880, 1184],
+  [944, 1104],
+  [1024, 1024],
+  [1104, 944],
+  [1184, 880],
+  [1248, 832],
+  [1328, 800],
+  [1392, 752],
+  [1456, 720],
+  [1504, 688],
+  [1568, 672],
 ].map(([width, height]) => ({ width, height }))
 
 export function kontextReferenceSize(width: number, height: number): PixelSize {
@@ -30,7 +51,12 @@ export function kontextReferenceSize(width: number, height: number): PixelSize {
 }
 
 /** Keeps the picture's shape; it may grow. */
-export function scaleToTotalPixels(width: number, height: number, megapixels: number, resolutionSteps: number): PixelSize {
+export function scaleToTotalPixels(
+  width: number,
+  height: number,
+  megapixels: number,
+  resolutionSteps: number,
+): PixelSize {
   if (width <= 0 || height <= 0 || megapixels <= 0) return { width, height }
   const step = Math.max(1, Math.round(resolutionSteps))
   const scale = Math.sqrt(Math.floor(megapixels * MEGAPIXEL) / (width * height))
@@ -43,7 +69,7 @@ export function fittedReferenceSize(
   width: number,
   height: number,
   workflow: unknown,
-  budget?: PixelBudget
+  budget?: PixelBudget,
 ): PixelSize | undefined {
   const nodes = isRecord(workflow) ? Object.values(workflow).filter(isRecord) : []
   const ofClass = (name: string) => nodes.filter((node) => node.class_type === name)
@@ -62,7 +88,11 @@ export function fittedReferenceSize(
 }
 
 /** Only video workflows lack a scale node of their own; there a reference shrinks to the size of the video. */
-export function referencePixelBudget(category: string | undefined, width: number, height: number): PixelBudget | undefined {
+export function referencePixelBudget(
+  category: string | undefined,
+  width: number,
+  height: number,
+): PixelBudget | undefined {
   const pixels = width * height
   if (category !== 'create-videos' || !Number.isFinite(pixels) || pixels <= 0) return undefined
   return { megapixels: pixels / MEGAPIXEL, resolutionSteps: 16 }
@@ -71,7 +101,10 @@ export function referencePixelBudget(category: string | undefined, width: number
 /** The place that a picture chosen from the history takes; absent when it already has one. */
 export function referenceSlotToFill(slots: ReferenceInputSlot[], url: string): number | undefined {
   if (!url || slots.length === 0 || slots.some(({ value }) => value === url)) return undefined
-  return Math.max(0, slots.findIndex(({ optional }) => !optional))
+  return Math.max(
+    0,
+    slots.findIndex(({ optional }) => !optional),
+  )
 }
 
 /** An input may be a link to another node. */

@@ -17,17 +17,30 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 async function open(answers: Answers = {}) {
-  host = freshWindow({ stopService: () => 'stopped', setUpService: () => undefined, detectDevices: () => undefined, ...answers })
+  host = freshWindow({
+    stopService: () => 'stopped',
+    setUpService: () => undefined,
+    detectDevices: () => undefined,
+    ...answers,
+  })
   backends = useBackendServices()
   await flushPromises()
 }
 
-const step = (status: SetupProgress['status'], more: Partial<SetupProgress> = {}): SetupProgress =>
-  ({ serviceName: NAME, step: 'download', status, debugMessage: '', ...more })
+const step = (status: SetupProgress['status'], more: Partial<SetupProgress> = {}): SetupProgress => ({
+  serviceName: NAME,
+  step: 'download',
+  status,
+  debugMessage: '',
+  ...more,
+})
 
 test('who asks twice gets one installation, which may tell its end after its request was answered', async () => {
   await open({ resolveBackendVersion: () => ({ version: 'b2' }) })
-  const results = Promise.all([backends.setUpService(NAME, { version: 'b1', releaseTag: 'x' }), backends.setUpService(NAME)])
+  const results = Promise.all([
+    backends.setUpService(NAME, { version: 'b1', releaseTag: 'x' }),
+    backends.setUpService(NAME),
+  ])
   await flushPromises()
   host.push('serviceSetUpProgress', step('executing'))
   expect(backends.latestSetupProgress.get(NAME)).toEqual(step('executing'))
@@ -36,24 +49,39 @@ test('who asks twice gets one installation, which may tell its end after its req
   const [first, second] = await results
   await vi.advanceTimersByTimeAsync(5000)
 
-  expect(first).toEqual({ success: true, logs: [step('executing'), step('success')], errorDetails: null, stopped: false })
+  expect(first).toEqual({
+    success: true,
+    logs: [step('executing'), step('success')],
+    errorDetails: null,
+    stopped: false,
+  })
   expect(second).toBe(first)
   expect([host.callsOf('setUpService'), backends.latestSetupProgress.size]).toEqual([[[NAME]], 0])
-  expect(host.callsOf('updateServiceSettings').at(-1))
-    .toEqual([{ serviceName: NAME, llamaCppParameters: '', llamaCppBuildVariant: 'standard', version: 'b1', releaseTag: 'x' }])
-  const last = host.calls.map(([channel]) => channel).filter((channel) => ['stopService', 'setUpService', 'detectDevices'].includes(String(channel)))
+  expect(host.callsOf('updateServiceSettings').at(-1)).toEqual([
+    { serviceName: NAME, llamaCppParameters: '', llamaCppBuildVariant: 'standard', version: 'b1', releaseTag: 'x' },
+  ])
+  const last = host.calls
+    .map(([channel]) => channel)
+    .filter((channel) => ['stopService', 'setUpService', 'detectDevices'].includes(String(channel)))
   expect(last).toEqual(['stopService', 'setUpService', 'detectDevices'])
 })
 
 test.each<[string, Answers, string, object | null]>([
   ['says nothing', {}, 'Installation ended without reporting a result', null],
-  ['refuses', { setUpService: () => Promise.reject(new Error('gone')) }, 'Installation request failed: gone', { stderr: 'gone' }],
+  [
+    'refuses',
+    { setUpService: () => Promise.reject(new Error('gone')) },
+    'Installation request failed: gone',
+    { stderr: 'gone' },
+  ],
 ])('an installation has an end although the main process %s', async (_, answers, debugMessage, errorDetails) => {
   await open(answers)
   const result = backends.setUpService(NAME)
   await vi.advanceTimersByTimeAsync(2000)
   expect(await result).toEqual({
-    success: false, errorDetails, stopped: false,
+    success: false,
+    errorDetails,
+    stopped: false,
     logs: [step('failed', { step: 'setup failed', debugMessage, ...(errorDetails && { errorDetails }) })],
   })
 })

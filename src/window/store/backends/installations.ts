@@ -5,7 +5,13 @@
  */
 import { shallowReactive, shallowRef, type Ref } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import type { ApiServiceInformation, BackendServiceName, BackendStatus, ErrorDetails, SetupProgress } from '../../../common/types/services.ts'
+import type {
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  ErrorDetails,
+  SetupProgress,
+} from '../../../common/types/services.ts'
 import type { BackendVersion } from './launchSettings.ts'
 import { allBackendServiceNames } from './names.ts'
 
@@ -61,13 +67,18 @@ export function setUpInstallations({ info, stopService, pushInstallationSettings
       console.warn(`setup of ${name} already in progress — awaiting the running one`)
       return running.result
     }
-    const run: Run = { stopped: false, result: install(name, version, () => run.stopped).finally(() => runs.delete(name)) }
+    const run: Run = {
+      stopped: false,
+      result: install(name, version, () => run.stopped).finally(() => runs.delete(name)),
+    }
     runs.set(name, run)
     return run.result
   }
 
   async function install(
-    name: BackendServiceName, version: BackendVersion | undefined, isStopped: () => boolean
+    name: BackendServiceName,
+    version: BackendVersion | undefined,
+    isStopped: () => boolean,
   ): Promise<InstallationResult> {
     failures.delete(name)
     const logs: SetupProgress[] = []
@@ -82,11 +93,14 @@ export function setUpInstallations({ info, stopService, pushInstallationSettings
     try {
       await stopQuietly(name)
       await pushInstallationSettings(name, version)
-      void hostApi.setUpService(name)
+      void hostApi
+        .setUpService(name)
         .then(() => undefined, extractMessage)
-        .then((error) => setTimeout(() => {
-          if (collectors.get(name) === collect) collect(missingEnd(name, error))
-        }, TERMINAL_UPDATE_GRACE_MS))
+        .then((error) =>
+          setTimeout(() => {
+            if (collectors.get(name) === collect) collect(missingEnd(name, error))
+          }, TERMINAL_UPDATE_GRACE_MS),
+        )
       const { status, errorDetails = null } = await last.promise
       const stopped = status === 'failed' && isStopped()
       if (errorDetails && !stopped) failures.set(name, errorDetails)

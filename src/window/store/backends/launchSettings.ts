@@ -5,8 +5,13 @@
  */
 import { computed, reactive, ref, watch, type Ref } from 'vue'
 import type {
-  ApiServiceInformation, BackendLaunchSettings, BackendServiceName, BackendVersionWire, LegacyLaunchSettings,
-  LlamaCppBuildVariant, ServiceSettings,
+  ApiServiceInformation,
+  BackendLaunchSettings,
+  BackendServiceName,
+  BackendVersionWire,
+  LegacyLaunchSettings,
+  LlamaCppBuildVariant,
+  ServiceSettings,
 } from '../../../common/types/services.ts'
 import { isDemoModeActive } from '../../lib/demoAwareStorage.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../fileBackedPreference.ts'
@@ -51,7 +56,9 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   const offloadDefaultParameters = computed(() => offloadParameters(info.value))
   const effectiveLlamaCppParameters = computed(() => {
     if (llamaCppParameters.value !== null) return llamaCppParameters.value
-    return llamaCppBuildVariant.value === 'ssd-offload' ? offloadDefaultParameters.value : llamaCppDefaultParameters.value
+    return llamaCppBuildVariant.value === 'ssd-offload'
+      ? offloadDefaultParameters.value
+      : llamaCppDefaultParameters.value
   })
   const effectiveKsrvKvCachePrecision = computed(() => (karvexKvCacheU4.value ? 'u4' : ''))
 
@@ -59,7 +66,12 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   const preference = makeFileBackedPreference({
     section: SECTION,
     refs: {
-      versionOverrides, comfyUiParameters, llamaCppParameters, llamaCppBuildVariant, llamaCppOffloadDrive, karvexKvCacheU4,
+      versionOverrides,
+      comfyUiParameters,
+      llamaCppParameters,
+      llamaCppBuildVariant,
+      llamaCppOffloadDrive,
+      karvexKvCacheU4,
       lastSelectedDeviceIdPerBackend,
     },
     legacyKey: SECTION,
@@ -81,8 +93,12 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
 
   /** The partner's llama.cpp build needs the partner's drive: without it the regular build takes its place. */
   async function refreshTrevaneSsdDetection(): Promise<void> {
-    trevaneSsdDetected.value = await hostApi.detectTrevaneSsd().then(({ detected }) => detected, () => false)
-    if (!trevaneSsdDetected.value && llamaCppBuildVariant.value === 'ssd-offload') llamaCppBuildVariant.value = 'standard'
+    trevaneSsdDetected.value = await hostApi.detectTrevaneSsd().then(
+      ({ detected }) => detected,
+      () => false,
+    )
+    if (!trevaneSsdDetected.value && llamaCppBuildVariant.value === 'ssd-offload')
+      llamaCppBuildVariant.value = 'standard'
   }
 
   async function updateServiceSettings(settings: ServiceSettings): Promise<void> {
@@ -101,7 +117,9 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
     if (serviceName === 'llamacpp-backend') await refreshTrevaneSsdDetection()
     const { uiOverride, installed, target } = versionState[serviceName]
     await updateServiceSettings({
-      serviceName, ...launchSettingsOf(serviceName), ...(version ?? uiOverride ?? installed ?? target),
+      serviceName,
+      ...launchSettingsOf(serviceName),
+      ...(version ?? uiOverride ?? installed ?? target),
     })
   }
 
@@ -127,22 +145,33 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
     const llamaCpp = info.value.find(({ serviceName }) => serviceName === 'llamacpp-backend')
     if (llamaCpp) applyInstalledVersion(llamaCpp)
   })
-  watch(() => perBackend((name) => versionState[name].uiOverride), (picks) => {
-    versionOverrides.value = Object.fromEntries(Object.entries(picks).flatMap(([name, pick]) => (pick ? [[name, pick]] : [])))
-  })
+  watch(
+    () => perBackend((name) => versionState[name].uiOverride),
+    (picks) => {
+      versionOverrides.value = Object.fromEntries(
+        Object.entries(picks).flatMap(([name, pick]) => (pick ? [[name, pick]] : [])),
+      )
+    },
+  )
   // Set-up switches the build without starting the service, and whether llama.cpp is installed depends on the build.
-  watch([llamaCppBuildVariant, llamaCppOffloadDrive, llamaCppParameters], () => pushQuietly('llamacpp-backend', 'Llama.cpp'), { flush: 'post' })
+  watch(
+    [llamaCppBuildVariant, llamaCppOffloadDrive, llamaCppParameters],
+    () => pushQuietly('llamacpp-backend', 'Llama.cpp'),
+    { flush: 'post' },
+  )
   watch(karvexKvCacheU4, () => pushQuietly('karvex-backend', 'Karvex'), { flush: 'post' })
 
   /** The next start or installation pushes them again. */
   function pushQuietly(serviceName: BackendServiceName, label: string): void {
     updateServiceSettings({ serviceName, ...launchSettingsOf(serviceName) }).catch((error: unknown) =>
-      console.error(`Failed to sync ${label} settings to main process:`, error))
+      console.error(`Failed to sync ${label} settings to main process:`, error),
+    )
   }
 
   /** Each answer lands when it comes; none is needed before the window shows. */
   function readFromMain(): void {
-    const quietly = (reading: Promise<void>) => void reading.catch((error: unknown) => console.warn('A launch setting could not be read:', error))
+    const quietly = (reading: Promise<void>) =>
+      void reading.catch((error: unknown) => console.warn('A launch setting could not be read:', error))
     quietly(hostApi.getComfyUiDefaultParameters().then((text) => void (comfyUiDefaultParameters.value = text)))
     quietly(hostApi.getLlamaCppDefaultParameters().then((text) => void (llamaCppDefaultParameters.value = text)))
     for (const name of allBackendServiceNames) {
@@ -154,9 +183,23 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   return {
     /** What the store offers. */
     members: {
-      versionState, versionOverrides, comfyUiParameters, comfyUiDefaultParameters, effectiveComfyUiParameters,
-      llamaCppParameters, llamaCppDefaultParameters, offloadDefaultParameters, effectiveLlamaCppParameters, llamaCppBuildVariant, llamaCppOffloadDrive,
-      karvexKvCacheU4, trevaneSsdDetected, lastSelectedDeviceIdPerBackend, init, refreshTrevaneSsdDetection, updateServiceSettings,
+      versionState,
+      versionOverrides,
+      comfyUiParameters,
+      comfyUiDefaultParameters,
+      effectiveComfyUiParameters,
+      llamaCppParameters,
+      llamaCppDefaultParameters,
+      offloadDefaultParameters,
+      effectiveLlamaCppParameters,
+      llamaCppBuildVariant,
+      llamaCppOffloadDrive,
+      karvexKvCacheU4,
+      trevaneSsdDetected,
+      lastSelectedDeviceIdPerBackend,
+      init,
+      refreshTrevaneSsdDetection,
+      updateServiceSettings,
     },
     pushLaunchSettings,
     pushInstallationSettings,
@@ -166,7 +209,10 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
 }
 
 /** The settings channels in place of the preferences file. An ephemeral Shared Use run leaves the machine settings alone. */
-function makeSettingsFile(): { api: FileBackedPreferencesApi; devices(): Record<BackendServiceName, string | null> | null } {
+function makeSettingsFile(): {
+  api: FileBackedPreferencesApi
+  devices(): Record<BackendServiceName, string | null> | null
+} {
   let devices: Record<BackendServiceName, string | null> | null = null
   return {
     devices: () => devices,
@@ -192,7 +238,7 @@ function makeSettingsFile(): { api: FileBackedPreferencesApi; devices(): Record<
 function changedFields(launch: LegacyLaunchSettings): LegacyLaunchSettings {
   const defaults = new Map<string, unknown>(Object.entries(DEFAULTS))
   return Object.fromEntries(
-    Object.entries(launch).filter(([name, value]) => JSON.stringify(value) !== JSON.stringify(defaults.get(name)))
+    Object.entries(launch).filter(([name, value]) => JSON.stringify(value) !== JSON.stringify(defaults.get(name))),
   )
 }
 

@@ -17,7 +17,7 @@ export const speechServers = {
 /** The answer, or an error with the main process's words. */
 export async function demand<Answer extends { success: true }>(
   ask: () => Promise<Answer | IpcFail>,
-  fallback: string
+  fallback: string,
 ): Promise<Answer> {
   const answer = await ask()
   if (!answer.success) throw new Error(answer.error || fallback)

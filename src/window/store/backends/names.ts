@@ -14,5 +14,8 @@ export const allBackendServiceNames = [
 
 /** One entry for each backend service; the cast says no more than the list above. */
 export function perBackend<Value>(value: (name: BackendServiceName) => Value): Record<BackendServiceName, Value> {
-  return Object.fromEntries(allBackendServiceNames.map((name) => [name, value(name)])) as Record<BackendServiceName, Value>
+  return Object.fromEntries(allBackendServiceNames.map((name) => [name, value(name)])) as Record<
+    BackendServiceName,
+    Value
+  >
 }

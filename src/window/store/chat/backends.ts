@@ -12,7 +12,10 @@ export function isLocalBackend(backend: LlmBackend): backend is LocalLlmBackend 
 }
 
 /** As downloads and the check for models on disk name them. */
-export const backendToZmbxBackendName = { karvex: 'karvex', llamaCPP: 'llama_cpp' } as const satisfies Record<LocalLlmBackend, string>
+export const backendToZmbxBackendName = { karvex: 'karvex', llamaCPP: 'llama_cpp' } as const satisfies Record<
+  LocalLlmBackend,
+  string
+>
 
 /** Cloud models have no folder; their favourites are kept under this key. */
 export const CLOUD_MODEL_PATH_KEY = 'cloud'

@@ -41,10 +41,16 @@ export function compactTokens(count: number): string {
 }
 
 export function contextUsage({
-  usedTokens, maxTokens, maxContextSize, dynamicContext, usedTokensUnknown, usage,
+  usedTokens,
+  maxTokens,
+  maxContextSize,
+  dynamicContext,
+  usedTokensUnknown,
+  usage,
 }: ContextProps): ContextUsage {
   const used = usedTokensUnknown ? UNKNOWN : compactTokens(usedTokens)
-  const row = (label: string, count: number | undefined) => (count === undefined ? [] : [{ label, value: compactTokens(count) }])
+  const row = (label: string, count: number | undefined) =>
+    count === undefined ? [] : [{ label, value: compactTokens(count) }]
   // A window as large as the model's isn't named twice.
   const configured = dynamicContext
     ? [{ label: 'Configured Context Size', value: 'Dynamic' }]

@@ -40,6 +40,10 @@ async function ask(): Promise<ConversationBootstrap | IpcStatusError> {
 
 function report(error: unknown, technicalMessage: string): void {
   useErrors().report(error, {
-    code: 'conversations/bootstrap-failed', category: 'backend', severity: 'warning', surface: 'silent', technicalMessage,
+    code: 'conversations/bootstrap-failed',
+    category: 'backend',
+    severity: 'warning',
+    surface: 'silent',
+    technicalMessage,
   })
 }

@@ -10,7 +10,12 @@ import { aloneWindow, connectChatNeighbours } from './neighbours.ts'
 
 const NOW = 1_800_000_000_000
 const DRAFT = String(NOW)
-const hello: ZmbxUiMessage = { id: 'm1', role: 'user', parts: [{ type: 'text', text: 'Hello' }], metadata: { timestamp: 5 } }
+const hello: ZmbxUiMessage = {
+  id: 'm1',
+  role: 'user',
+  parts: [{ type: 'text', text: 'Hello' }],
+  metadata: { timestamp: 5 },
+}
 const thread = (id: string, fields: object = {}) => ({ id, meta: null, ragHashes: [], messages: [hello], ...fields })
 
 let saved: ConversationSaveRequest[]
@@ -28,7 +33,11 @@ afterEach(() => {
 async function open(answers: Answers = {}, legacy?: object) {
   saved = []
   const host = freshWindow({
-    'conversations:bootstrap': () => ({ status: 'ok', lastMainKey: 'old', threads: [thread('100000000001', { ragHashes: ['h'] })] }),
+    'conversations:bootstrap': () => ({
+      status: 'ok',
+      lastMainKey: 'old',
+      threads: [thread('100000000001', { ragHashes: ['h'] })],
+    }),
     'conversations:save': (request) => {
       saved.push(request)
       return { success: true }
@@ -44,41 +53,92 @@ async function open(answers: Answers = {}, legacy?: object) {
   return { host, conversations, keys: () => Object.keys(conversations.conversationList) }
 }
 
-test('the window opens on an empty thread, which isn\'t written', async () => {
+test("the window opens on an empty thread, which isn't written", async () => {
   const { host, conversations, keys } = await open()
-  expect([keys(), conversations.activeKey, conversations.getThreadRagHashes('100000000001'), saved]).toEqual(
-    [['100000000001', DRAFT], DRAFT, ['h'], []])
-  expect([host.callsOf('conversations:bootstrap').length, host.callsOf('conversations:saveLastMainKey')]).toEqual([1, [[DRAFT]]])
+  expect([keys(), conversations.activeKey, conversations.getThreadRagHashes('100000000001'), saved]).toEqual([
+    ['100000000001', DRAFT],
+    DRAFT,
+    ['h'],
+    [],
+  ])
+  expect([host.callsOf('conversations:bootstrap').length, host.callsOf('conversations:saveLastMainKey')]).toEqual([
+    1,
+    [[DRAFT]],
+  ])
   expect([conversations.addNewConversation(), saved]).toEqual([DRAFT, []])
 })
 
 const legacy = { conversationList: { 100000000002: [hello] }, lastMainKey: '100000000002' }
 
 test.each<[string, Answers, object, { migrated: number; keys: string[]; keepsLegacy?: boolean }]>([
-  ['nothing was ever stored', { 'conversations:bootstrap': () => ({ status: 'empty' }) }, legacy, { migrated: 1, keys: ['100000000002', DRAFT] }],
-  ['a failed start left an empty index', { 'conversations:bootstrap': () => ({ status: 'ok', lastMainKey: null, threads: [] }) }, legacy,
-    { migrated: 1, keys: ['100000000002', DRAFT] }],
+  [
+    'nothing was ever stored',
+    { 'conversations:bootstrap': () => ({ status: 'empty' }) },
+    legacy,
+    { migrated: 1, keys: ['100000000002', DRAFT] },
+  ],
+  [
+    'a failed start left an empty index',
+    { 'conversations:bootstrap': () => ({ status: 'ok', lastMainKey: null, threads: [] }) },
+    legacy,
+    { migrated: 1, keys: ['100000000002', DRAFT] },
+  ],
   ['the files have threads', {}, legacy, { migrated: 0, keys: ['100000000001', DRAFT] }],
-  ['the old state is unusable', { 'conversations:bootstrap': () => ({ status: 'empty' }) }, { conversationList: [] }, { migrated: 0, keys: [DRAFT] }],
-  ['the store fails', { 'conversations:bootstrap': () => Promise.reject(new Error('no disk')) }, legacy, { migrated: 0, keys: [DRAFT], keepsLegacy: true }],
-  ['the store refuses', { 'conversations:bootstrap': () => ({ status: 'error', error: 'no disk' }) }, legacy, { migrated: 0, keys: [DRAFT], keepsLegacy: true }],
-])('threads of older versions are uploaded once: %s', async (_, answers, old, { migrated, keys: expected, keepsLegacy = false }) => {
-  const { host, keys } = await open({
-    'conversations:migrate': () => ({ status: 'ok', lastMainKey: null, threads: [thread('100000000002')] }), ...answers,
-  }, old)
-  expect([host.callsOf('conversations:migrate').length, keys(), localStorage.getItem('conversations') !== null]).toEqual([migrated, expected, keepsLegacy])
-  expect(useErrors().recentErrors.map(({ code }) => code)).toEqual(keepsLegacy ? ['conversations/bootstrap-failed'] : [])
-})
+  [
+    'the old state is unusable',
+    { 'conversations:bootstrap': () => ({ status: 'empty' }) },
+    { conversationList: [] },
+    { migrated: 0, keys: [DRAFT] },
+  ],
+  [
+    'the store fails',
+    { 'conversations:bootstrap': () => Promise.reject(new Error('no disk')) },
+    legacy,
+    { migrated: 0, keys: [DRAFT], keepsLegacy: true },
+  ],
+  [
+    'the store refuses',
+    { 'conversations:bootstrap': () => ({ status: 'error', error: 'no disk' }) },
+    legacy,
+    { migrated: 0, keys: [DRAFT], keepsLegacy: true },
+  ],
+])(
+  'threads of older versions are uploaded once: %s',
+  async (_, answers, old, { migrated, keys: expected, keepsLegacy = false }) => {
+    const { host, keys } = await open(
+      {
+        'conversations:migrate': () => ({ status: 'ok', lastMainKey: null, threads: [thread('100000000002')] }),
+        ...answers,
+      },
+      old,
+    )
+    expect([
+      host.callsOf('conversations:migrate').length,
+      keys(),
+      localStorage.getItem('conversations') !== null,
+    ]).toEqual([migrated, expected, keepsLegacy])
+    expect(useErrors().recentErrors.map(({ code }) => code)).toEqual(
+      keepsLegacy ? ['conversations/bootstrap-failed'] : [],
+    )
+  },
+)
 
-test('an old Home Agent thread and former preset names become today\'s', async () => {
+test("an old Home Agent thread and former preset names become today's", async () => {
   const { conversations } = await open({
     'conversations:bootstrap': () => ({
-      status: 'ok', lastMainKey: null,
-      threads: [thread('100000000003', { meta: { presetName: 'Game Maker' } }), thread('__zmbx_home_agent__', { messages: [] })],
+      status: 'ok',
+      lastMainKey: null,
+      threads: [
+        thread('100000000003', { meta: { presetName: 'Game Maker' } }),
+        thread('__zmbx_home_agent__', { messages: [] }),
+      ],
     }),
   })
-  expect([conversations.getThreadMeta('100000000003'), conversations.getThreadMeta('__zmbx_home_agent__'), conversations.activeKey]).toEqual(
-    [{ presetName: 'Dodo Rurid' }, { presetName: 'Home Agent', variant: null, kind: 'homeAgent' }, DRAFT])
+  expect([
+    conversations.getThreadMeta('100000000003'),
+    conversations.getThreadMeta('__zmbx_home_agent__'),
+    conversations.activeKey,
+  ]).toEqual([{ presetName: 'Dodo Rurid' }, { presetName: 'Home Agent', variant: null, kind: 'homeAgent' }, DRAFT])
 })
 
 test('what the user does is written, what a turn does is not', async () => {
@@ -95,7 +155,9 @@ test('what the user does is written, what a turn does is not', async () => {
   const fields = { id: key, meta: { presetName: 'Assistant' }, lastMainKey: DRAFT }
   const named = { ...hello, metadata: { timestamp: 5, conversationTitle: 'Greeting' } }
   expect(saved).toEqual([
-    { ...fields, ragHashes: ['h'], messages: [named] }, { ...fields, ragHashes: ['b', 'a'], messages: [named] }, { ...fields, ragHashes: ['b', 'a'], messages: [] },
+    { ...fields, ragHashes: ['h'], messages: [named] },
+    { ...fields, ragHashes: ['b', 'a'], messages: [named] },
+    { ...fields, ragHashes: ['b', 'a'], messages: [] },
   ])
 })
 
@@ -110,13 +172,20 @@ test('a deleted thread stays deleted, though a turn of it still ends', async () 
   conversations.updateConversation([hello], '100000000001')
   conversations.ensureConversationBucket('100000000001')
   await flushPromises()
-  expect([keys(), conversations.activeKey, saved, host.callsOf('conversations:delete'), openChats.drop.mock.calls]).toEqual(
-    [[DRAFT], DRAFT, [], [['100000000001']], [['100000000001']]])
+  expect([
+    keys(),
+    conversations.activeKey,
+    saved,
+    host.callsOf('conversations:delete'),
+    openChats.drop.mock.calls,
+  ]).toEqual([[DRAFT], DRAFT, [], [['100000000001']], [['100000000001']]])
 })
 
-test('a thread that can\'t be deleted comes back, and the user learns why', async () => {
+test("a thread that can't be deleted comes back, and the user learns why", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { conversations, keys } = await open({ 'conversations:delete': () => ({ success: false, error: 'the disk is read-only' }) })
+  const { conversations, keys } = await open({
+    'conversations:delete': () => ({ success: false, error: 'the disk is read-only' }),
+  })
   conversations.deleteConversation('100000000001')
   expect(keys()).toEqual([DRAFT])
   await flushPromises()
@@ -126,9 +195,14 @@ test('a thread that can\'t be deleted comes back, and the user learns why', asyn
 
 test('threads of the same moment get keys of their own', async () => {
   const { conversations } = await open()
-  const keys = [conversations.createConversation({ kind: 'homeAgent', presetName: 'Home Agent' }), conversations.createConversation()]
+  const keys = [
+    conversations.createConversation({ kind: 'homeAgent', presetName: 'Home Agent' }),
+    conversations.createConversation(),
+  ]
   expect(new Set([DRAFT, ...keys]).size).toBe(3)
-  expect(saved.map(({ id, meta }) => [id, meta])).toEqual([[keys[0], { presetName: 'Home Agent', variant: null, kind: 'homeAgent' }]])
+  expect(saved.map(({ id, meta }) => [id, meta])).toEqual([
+    [keys[0], { presetName: 'Home Agent', variant: null, kind: 'homeAgent' }],
+  ])
 })
 
 test('a Home Agent thread is shown by itself only when there is no other', async () => {
@@ -150,6 +224,7 @@ test.each([
   conversations.updateConversation([hello], DRAFT)
   await flushPromises()
   expect(conversations.activeConversation).toEqual([hello])
-  expect(useErrors().recentErrors.map(({ code, surface, userMessage }) => [code, surface, userMessage])).toEqual(
-    [['conversations/persist-failed', 'silent', 'disk full']])
+  expect(useErrors().recentErrors.map(({ code, surface, userMessage }) => [code, surface, userMessage])).toEqual([
+    ['conversations/persist-failed', 'silent', 'disk full'],
+  ])
 })

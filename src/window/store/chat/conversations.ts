@@ -45,7 +45,10 @@ export const useConversations = defineStore('conversations', () => {
   const deletedKeys = new Set<string>()
   let initialising: Promise<void> | undefined
 
-  const forward = makeForwardPersist({ code: 'conversations/persist-failed', technicalMessage: 'saving a conversation file failed' })
+  const forward = makeForwardPersist({
+    code: 'conversations/persist-failed',
+    technicalMessage: 'saving a conversation file failed',
+  })
   const persist = (write: () => unknown) => void (hydrated.value && forward(write))
 
   const getThreadMeta = (key: string): ConversationThreadMeta | undefined => conversationThreadMeta.value[key]
@@ -81,18 +84,23 @@ export const useConversations = defineStore('conversations', () => {
   }
 
   function deleteConversation(key: string): void {
-    const [messages, meta, ragHashes] = [conversationList.value[key], getThreadMeta(key), conversationRagSelection.value[key]]
+    const [messages, meta, ragHashes] = [
+      conversationList.value[key],
+      getThreadMeta(key),
+      conversationRagSelection.value[key],
+    ]
     deletedKeys.add(key)
     chatNeighbours.downloads.detachGroup(key)
     chatNeighbours.openChats.drop(key)
     conversationList.value = without(conversationList.value, key)
     conversationThreadMeta.value = without(conversationThreadMeta.value, key)
     conversationRagSelection.value = without(conversationRagSelection.value, key)
-    if (hydrated.value) void deleteStored(key, () => {
-      if (messages) conversationList.value = { ...conversationList.value, [key]: messages }
-      if (meta) conversationThreadMeta.value = { ...conversationThreadMeta.value, [key]: meta }
-      if (ragHashes) conversationRagSelection.value = { ...conversationRagSelection.value, [key]: ragHashes }
-    })
+    if (hydrated.value)
+      void deleteStored(key, () => {
+        if (messages) conversationList.value = { ...conversationList.value, [key]: messages }
+        if (meta) conversationThreadMeta.value = { ...conversationThreadMeta.value, [key]: meta }
+        if (ragHashes) conversationRagSelection.value = { ...conversationRagSelection.value, [key]: ragHashes }
+      })
   }
 
   /** What can't be deleted would be there again after the next start, so it stays here as well. */
@@ -172,15 +180,23 @@ export const useConversations = defineStore('conversations', () => {
     const stored = await readConversations()
     if (stored) {
       const { threads } = stored
-      conversationThreadMeta.value = Object.fromEntries(threads.flatMap(({ id, meta }) =>
-        meta ? [[id, { ...meta, presetName: currentPresetName(meta.presetName) }]] : []))
-      conversationRagSelection.value = Object.fromEntries(threads.flatMap(({ id, ragHashes }) =>
-        ragHashes.length > 0 ? [[id, ragHashes]] : []))
+      conversationThreadMeta.value = Object.fromEntries(
+        threads.flatMap(({ id, meta }) =>
+          meta ? [[id, { ...meta, presetName: currentPresetName(meta.presetName) }]] : [],
+        ),
+      )
+      conversationRagSelection.value = Object.fromEntries(
+        threads.flatMap(({ id, ragHashes }) => (ragHashes.length > 0 ? [[id, ragHashes]] : [])),
+      )
       conversationList.value = Object.fromEntries(threads.map(({ id, messages }) => [id, messages]))
       if (stored.lastMainKey) lastMainKey.value = stored.lastMainKey
     }
     if (hasThread(HOME_AGENT_CONVERSATION_KEY) && getThreadKind(HOME_AGENT_CONVERSATION_KEY) === 'main') {
-      setThreadMeta(HOME_AGENT_CONVERSATION_KEY, { presetName: HOME_AGENT_CHAT_PRESET_NAME, variant: null, kind: 'homeAgent' })
+      setThreadMeta(HOME_AGENT_CONVERSATION_KEY, {
+        presetName: HOME_AGENT_CHAT_PRESET_NAME,
+        variant: null,
+        kind: 'homeAgent',
+      })
     }
     hydrated.value = true
     addNewConversation()
@@ -192,11 +208,15 @@ export const useConversations = defineStore('conversations', () => {
   }
 
   /** Something is always on screen; a Home Agent thread only when there is nothing else. */
-  watch([conversationList, conversationThreadMeta, activeKey], () => {
-    if (hasThread(activeKey.value)) return
-    const next = latestMainKey() ?? Object.keys(conversationList.value).at(-1)
-    if (next !== undefined) activeKey.value = next
-  }, { flush: 'sync' })
+  watch(
+    [conversationList, conversationThreadMeta, activeKey],
+    () => {
+      if (hasThread(activeKey.value)) return
+      const next = latestMainKey() ?? Object.keys(conversationList.value).at(-1)
+      if (next !== undefined) activeKey.value = next
+    },
+    { flush: 'sync' },
+  )
 
   watch(activeKey, (key) => {
     if (!hasThread(key) || getThreadKind(key) !== 'main') return
@@ -205,10 +225,28 @@ export const useConversations = defineStore('conversations', () => {
   })
 
   return {
-    conversationList, conversationThreadMeta, conversationRagSelection, activeKey, activeConversation, lastMainKey, hydrated,
-    init, applyConversationMessages, updateConversation, deleteConversation, clearConversation, renameConversationTitle,
-    ensureConversationBucket, setThreadMeta, getThreadMeta, getThreadKind, getThreadRagHashes, setThreadRagHashes,
-    createConversation, addNewConversation, isNewConversation,
+    conversationList,
+    conversationThreadMeta,
+    conversationRagSelection,
+    activeKey,
+    activeConversation,
+    lastMainKey,
+    hydrated,
+    init,
+    applyConversationMessages,
+    updateConversation,
+    deleteConversation,
+    clearConversation,
+    renameConversationTitle,
+    ensureConversationBucket,
+    setThreadMeta,
+    getThreadMeta,
+    getThreadKind,
+    getThreadRagHashes,
+    setThreadRagHashes,
+    createConversation,
+    addNewConversation,
+    isNewConversation,
   }
 })
 

@@ -21,16 +21,24 @@ beforeEach(() => {
   runs.beginStep('call', { toolCallId: 'a', toolName: 'comfyUI', workflow: 'Draft Image', label: 'Starting…' })
 })
 
-const steps = () => runs.run('call')!.steps.map(({ state, label, progress, media, error }) => ({ state, label, progress, media, error }))
+const steps = () =>
+  runs.run('call')!.steps.map(({ state, label, progress, media, error }) => ({ state, label, progress, media, error }))
 
 test('a step tells what its own media run does, until it has ended', () => {
-  live = { a: { items: [picture], phase: 'running', progress: { current: 5, max: 20 } }, other: { items: [picture], phase: 'queued' } }
-  expect(steps()).toEqual([{ state: 'running', label: 'running 5', progress: 0.25, media: [picture], error: undefined }])
+  live = {
+    a: { items: [picture], phase: 'running', progress: { current: 5, max: 20 } },
+    other: { items: [picture], phase: 'queued' },
+  }
+  expect(steps()).toEqual([
+    { state: 'running', label: 'running 5', progress: 0.25, media: [picture], error: undefined },
+  ])
   expect(runs.activeStepLabel('call')).toBe('running 5')
 
   runs.endStep('call', { toolCallId: 'a' })
   runs.endStep('call', { toolCallId: 'a', error: 'Too late' })
-  expect(steps()).toEqual([{ state: 'done', label: 'Starting…', progress: undefined, media: [picture], error: undefined }])
+  expect(steps()).toEqual([
+    { state: 'done', label: 'Starting…', progress: undefined, media: [picture], error: undefined },
+  ])
   expect(runs.activeStepLabel('call')).toBeUndefined()
 })
 
@@ -39,7 +47,9 @@ test('a run that fails takes its open steps with it', () => {
   runs.beginStep('call', { toolCallId: 'b', toolName: 'comfyUI', label: 'Starting…' })
   runs.endRun('call', 'failed')
   expect([runs.run('call')!.state, ...steps().map(({ state, error }) => [state, error])]).toEqual([
-    'failed', ['failed', 'backend died'], ['failed', undefined],
+    'failed',
+    ['failed', 'backend died'],
+    ['failed', undefined],
   ])
 })
 

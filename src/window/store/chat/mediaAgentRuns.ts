@@ -67,7 +67,14 @@ export const useMediaAgentRuns = defineStore('mediaAgentRuns', () => {
     beginRun(id: string, request: string): void {
       const now = Date.now()
       const run: MediaRun = {
-        id, request, phase: 'planning', narration: '', narrationStartedAt: now, steps: [], state: 'running', startedAt: now,
+        id,
+        request,
+        phase: 'planning',
+        narration: '',
+        narrationStartedAt: now,
+        steps: [],
+        state: 'running',
+        startedAt: now,
       }
       runs.value = [...runs.value.filter((other) => other.id !== id), run].slice(-RUN_LIMIT)
     },
@@ -91,14 +98,17 @@ export const useMediaAgentRuns = defineStore('mediaAgentRuns', () => {
     endStep(id: string, { toolCallId, media = [], error }: StepResult): void {
       const state = error ? 'failed' : 'done'
       change(id, ({ steps }) => ({
-        steps: steps.map((step) => (
-          step.toolCallId === toolCallId && step.state === 'running' ? { ...step, state, media, error } : step)),
+        steps: steps.map((step) =>
+          step.toolCallId === toolCallId && step.state === 'running' ? { ...step, state, media, error } : step,
+        ),
       }))
     },
 
     endRun(id: string, state: 'done' | 'failed'): void {
       change(id, ({ steps }) => ({
-        state, phase: 'planning', narration: '',
+        state,
+        phase: 'planning',
+        narration: '',
         steps: steps.map((step) => (step.state === 'running' ? { ...step, state: 'failed' } : step)),
       }))
     },
@@ -114,7 +124,8 @@ function withLiveProgress(step: MediaRunStep): MediaRunStep {
   }
   const { current, max } = live.progress ?? { current: 0, max: 0 }
   return {
-    ...step, media: live.items,
+    ...step,
+    media: live.items,
     label: artifactRuns.labelFor(live) ?? step.label,
     progress: max > 0 ? current / max : undefined,
   }

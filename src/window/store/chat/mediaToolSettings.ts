@@ -21,7 +21,9 @@ export interface MediaToolSettings {
 export function storeMediaToolSettings(store: ReturnType<typeof useTextInference>): MediaToolSettings {
   return {
     delegationEnabled: () => store.toolDelegationEnabled,
-    setDelegationEnabled: (isOn) => { store.toolDelegationEnabled = isOn },
+    setDelegationEnabled: (isOn) => {
+      store.toolDelegationEnabled = isOn
+    },
     isToolEnabled: store.isBuiltinToolEnabled,
     setToolEnabled: store.setBuiltinToolEnabled,
     isWorkflowEnabled: store.isWorkflowPresetEnabled,

@@ -53,7 +53,11 @@ export interface ChatNeighbours {
     synthesizeToolAvailable: boolean
     transcriptionAvailable: boolean
     /** What the speech tool's files of a conversation are named after. */
-    conversationLabelForTtsFile(key: string, messages: readonly ZmbxUiMessage[], meta: ConversationThreadMeta | undefined): string
+    conversationLabelForTtsFile(
+      key: string,
+      messages: readonly ZmbxUiMessage[],
+      meta: ConversationThreadMeta | undefined,
+    ): string
   }
   /** Descriptions only: the tools' bodies run in the main process. */
   chatTools: {
@@ -156,14 +160,28 @@ export function aloneWindow(): ChatNeighbours {
     },
     openChats: { retitle: () => {}, clear: () => {}, drop: () => {} },
     agentMode: {
-      sessions: {}, sessionTurns: {}, unseenTurns: {}, heldAnswers: {}, agentPresetName: null, sessionScoped: false, openSessionId: null,
-      switchSession: async () => {}, deleteSession: async () => {}, startNew: () => {}, discardHeldAnswer: () => {},
+      sessions: {},
+      sessionTurns: {},
+      unseenTurns: {},
+      heldAnswers: {},
+      agentPresetName: null,
+      sessionScoped: false,
+      openSessionId: null,
+      switchSession: async () => {},
+      deleteSession: async () => {},
+      startNew: () => {},
+      discardHeldAnswer: () => {},
     },
     agentTasks: { tasks: [] },
     artifactRuns: { viewFor: () => ({ items: [] }), labelFor: () => undefined },
     gallery: {
-      generatedImages: [], selectedGeneratedImageId: null, selectedEditedImageId: null, selectedVideoId: null,
-      syncSelectedReferenceImage: () => {}, deleteImage: () => {}, deleteAllImagesForMode: () => {},
+      generatedImages: [],
+      selectedGeneratedImageId: null,
+      selectedEditedImageId: null,
+      selectedVideoId: null,
+      syncSelectedReferenceImage: () => {},
+      deleteImage: () => {},
+      deleteAllImagesForMode: () => {},
     },
   }
 }

@@ -22,12 +22,20 @@ const emit = (event: Partial<KernelQueueEvent>) => {
 test('a chat turn says what it waits for, until it has its place or is stopped', () => {
   const turn = { work: 'chat' as const, conversationKey: 'c' }
   const heard = [
-    emit({ ...turn, position: 2, holder: 'agent' }), emit({ ...turn, action: 'moved', position: 1, holder: 'chat' }), emit({ ...turn, action: 'started' }),
-    emit({ ...turn, action: 'reclaimed', position: 1 }), emit({ ...turn, action: 'finished' }), emit({ ...turn, work: 'agent', position: 1 }),
+    emit({ ...turn, position: 2, holder: 'agent' }),
+    emit({ ...turn, action: 'moved', position: 1, holder: 'chat' }),
+    emit({ ...turn, action: 'started' }),
+    emit({ ...turn, action: 'reclaimed', position: 1 }),
+    emit({ ...turn, action: 'finished' }),
+    emit({ ...turn, work: 'agent', position: 1 }),
   ]
   expect(heard).toEqual([
-    ['Queued (2nd), waiting for an agent turn to finish'], ['Queued (1st), waiting for a chat turn to finish'], [],
-    ['Queued (1st), waiting for the running turn to finish'], [], [],
+    ['Queued (2nd), waiting for an agent turn to finish'],
+    ['Queued (1st), waiting for a chat turn to finish'],
+    [],
+    ['Queued (1st), waiting for the running turn to finish'],
+    [],
+    [],
   ])
   expect(useActivities().finishedItems[0].scope).toEqual({ kind: 'chat', conversationKey: 'c' })
 })
@@ -36,11 +44,19 @@ test('a tool that waits for other runs says so, and then speaks for itself again
   const activityId = useActivities().begin({ category: 'tools', label: 'Generating image…', scope: { kind: 'global' } })
   const run = { kind: 'artifact' as const, activityId }
   const heard = [
-    emit({ kind: 'artifact' }), emit({ ...run, queueDepth: 1 }), emit({ ...run, queueDepth: 0 }), emit({ ...run, action: 'started' }),
-    emit({ ...run, queueDepth: 0 }), emit({ ...run, action: 'finished' }),
+    emit({ kind: 'artifact' }),
+    emit({ ...run, queueDepth: 1 }),
+    emit({ ...run, queueDepth: 0 }),
+    emit({ ...run, action: 'started' }),
+    emit({ ...run, queueDepth: 0 }),
+    emit({ ...run, action: 'finished' }),
   ]
   expect(heard.flat()).toEqual([
-    'Generating image…', 'Waiting for 2 generation(s) to finish', 'Waiting for 1 generation(s) to finish', 'Generating image…',
-    'Waiting for 1 generation(s) to finish', 'Generating image…',
+    'Generating image…',
+    'Waiting for 2 generation(s) to finish',
+    'Waiting for 1 generation(s) to finish',
+    'Generating image…',
+    'Waiting for 1 generation(s) to finish',
+    'Generating image…',
   ])
 })

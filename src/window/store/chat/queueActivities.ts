@@ -59,7 +59,8 @@ function showWaitingTurn({ runKey, work, conversationKey, position, holder }: Qu
   }
   const label = turnQueuedLabel(position, holder)
   if (known !== undefined) activities.update(known, { label })
-  else waitingTurns.set(runKey, activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } }))
+  else
+    waitingTurns.set(runKey, activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } }))
 }
 
 function showParkedRun({ runKey, action, activityId, queueDepth }: QueueEvent): void {

@@ -31,15 +31,26 @@ export interface ChatWindowOptions {
 }
 
 export const localModels: ListedModel[] = [
-  { name: 'own/small/small.gguf', type: 'llamaCPP', downloaded: true, supportsToolCalling: true, maxContextSize: 32768 },
+  {
+    name: 'own/small/small.gguf',
+    type: 'llamaCPP',
+    downloaded: true,
+    supportsToolCalling: true,
+    maxContextSize: 32768,
+  },
   { name: 'own/eyes/eyes.gguf', type: 'llamaCPP', mmproj: 'own/eyes/mmproj.gguf', supportsVision: true },
   { name: 'maker/int4', type: 'karvex', downloaded: true, maxContextSize: 65536 },
   { name: 'own/embed/embed.gguf', type: 'embedding', backend: 'llamaCPP', downloaded: true },
 ]
 
 export async function openChatWindow({
-  presets = [chatPreset('Assistant', { enableRAG: true })], models = localModels, services = [service('llamacpp-backend')],
-  answers, neighbours, stored = {}, before,
+  presets = [chatPreset('Assistant', { enableRAG: true })],
+  models = localModels,
+  services = [service('llamacpp-backend')],
+  answers,
+  neighbours,
+  stored = {},
+  before,
 }: ChatWindowOptions = {}) {
   const saved: ConversationSaveRequest[] = []
   const host = freshWindow({
@@ -80,5 +91,13 @@ export async function openChatWindow({
   await useConversations().init()
   await Promise.all([usePresets().init(), chat.init()])
   await flushPromises()
-  return { host, chat, conversations: useConversations(), presets: usePresets(), backends: useBackendServices(), saved, stored }
+  return {
+    host,
+    chat,
+    conversations: useConversations(),
+    presets: usePresets(),
+    backends: useBackendServices(),
+    saved,
+    stored,
+  }
 }

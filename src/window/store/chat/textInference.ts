@@ -43,8 +43,9 @@ export const useTextInference = defineStore('textInference', () => {
   keepContextSizeInBounds(live, presetSettings.isLoading)
   settleStartPreset(loadSettingsForActivePreset)
 
-  const willUseRag = computed(() =>
-    activePreset.value?.enableRAG === true && documents.members.ragList.value.some(({ isChecked }) => isChecked))
+  const willUseRag = computed(
+    () => activePreset.value?.enableRAG === true && documents.members.ragList.value.some(({ isChecked }) => isChecked),
+  )
   const loadMemory = setUpLoadMemory(live, () => willUseRag.value)
 
   const warmup = setUpWarmup({
@@ -67,9 +68,13 @@ export const useTextInference = defineStore('textInference', () => {
       return { embeddingServerUrl: server.url }
     },
     onCompleted: () => toast.success(t('KM_WARMUP_DONE')),
-    onFailed: (error) => void useErrors().report(error, {
-      category: 'inference', code: 'inference/km-warmup-failed', severity: 'warning', userMessage: t('KM_WARMUP_FAILED'),
-    }),
+    onFailed: (error) =>
+      void useErrors().report(error, {
+        category: 'inference',
+        code: 'inference/km-warmup-failed',
+        severity: 'warning',
+        userMessage: t('KM_WARMUP_FAILED'),
+      }),
   })
 
   /** Another model, or another way of thinking, may recommend other numbers. */
@@ -123,7 +128,8 @@ export const useTextInference = defineStore('textInference', () => {
     samplingRequestBody: derived((now) => now.samplingRequestBody),
     effectiveReasoningEffort: derived((now) => now.effectiveReasoningEffort),
     selectModel: (backend: LlmBackend, name: string) => void (settings.selectedModels[backend] = name),
-    selectEmbeddingModel: (backend: LlmBackend, name: string) => void (settings.selectedEmbeddingModels[backend] = name),
+    selectEmbeddingModel: (backend: LlmBackend, name: string) =>
+      void (settings.selectedEmbeddingModels[backend] = name),
     clearSelectionOfModel,
 
     maxContextSizeFromModel: derived((now) => now.maxContextSizeFromModel),
@@ -145,7 +151,8 @@ export const useTextInference = defineStore('textInference', () => {
 
     getCurrentDeviceId: () => inference.value.device?.id,
     getCurrentDeviceName: () => inference.value.device?.name,
-    getDeviceNameForBackend: (backend: LlmBackend) => serviceOf(backend, world)?.devices.find(({ selected }) => selected)?.name,
+    getDeviceNameForBackend: (backend: LlmBackend) =>
+      serviceOf(backend, world)?.devices.find(({ selected }) => selected)?.name,
     localBackendUrl: derived((now) => now.localBackendUrl),
     currentBackendUrl: derived((now) => now.currentBackendUrl),
     homeAgentUpstreamUrl: derived((now) => now.homeAgentUpstreamUrl),

@@ -21,7 +21,10 @@ function open(answers: Answers = {}, stored?: object) {
     },
     'cloudProvider:getKey': (id) => keys[id] || null,
     'cloudProvider:deleteKey': () => ({ success: true }),
-    'cloudProvider:listModels': () => ({ success: true, data: [{ id: 'small', context_length: 4096 }, { id: '' }, { id: 'large' }] }),
+    'cloudProvider:listModels': () => ({
+      success: true,
+      data: [{ id: 'small', context_length: 4096 }, { id: '' }, { id: 'large' }],
+    }),
     ...answers,
   })
   if (stored) localStorage.setItem('cloudMode', JSON.stringify(stored))
@@ -45,7 +48,10 @@ test('models are fetched from the address, however it was typed, and the feature
   cloud.toggleFeature(true)
   await flushPromises()
   expect(host.callsOf('cloudProvider:listModels')).toEqual([['custom', BASE, 'bearer']])
-  expect([cloud.capabilitiesFor('small').contextLength, cloud.capabilitiesFor('typed').supportsVision]).toEqual([4096, true])
+  expect([cloud.capabilitiesFor('small').contextLength, cloud.capabilitiesFor('typed').supportsVision]).toEqual([
+    4096,
+    true,
+  ])
   expect([cloud.activeProviderApiKey, cloud.activeProviderBaseUrl]).toEqual(['old', BASE])
   const stored = localStorage.getItem('cloudMode')
   expect([stored?.includes('large'), stored?.includes('old')]).toEqual([true, false])
@@ -59,7 +65,11 @@ test('a feature that was on comes back with its keys', async () => {
 
 test.each<[string, (cloud: ReturnType<typeof useCloudMode>) => unknown, boolean]>([
   ['the same address typed otherwise', (cloud) => cloud.updateProvider('custom', { baseUrl: `${BASE}/` }), true],
-  ['another name and way to log in', (cloud) => cloud.updateProvider('custom', { name: 'Mine', authStyle: 'api-key' }), true],
+  [
+    'another name and way to log in',
+    (cloud) => cloud.updateProvider('custom', { name: 'Mine', authStyle: 'api-key' }),
+    true,
+  ],
   ['the same key', (cloud) => cloud.saveApiKey('custom', ' old '), true],
   ['another host', (cloud) => cloud.updateProvider('custom', { baseUrl: 'https://other.example/v1' }), false],
   ['another key', (cloud) => cloud.saveApiKey('custom', 'new'), false],
@@ -91,8 +101,14 @@ test('a key that could not be stored changes nothing', async () => {
 test.each<[{ success: false; error: string; status?: number; body?: string }, string]>([
   [{ success: false, error: 'HTTP 401', status: 401, body: ' no key ' }, 'Failed to fetch models: HTTP 401 — no key'],
   [{ success: false, error: 'HTTP 500', status: 500, body: '' }, 'Failed to fetch models: HTTP 500'],
-  [{ success: false, error: 'invalid json', body: '<html>' }, 'Provider response was not valid JSON (expected an OpenAI /v1/models list).'],
-  [{ success: false, error: 'refused' }, 'Could not reach the Hybrid Cloud provider. Check the base URL and try again.'],
+  [
+    { success: false, error: 'invalid json', body: '<html>' },
+    'Provider response was not valid JSON (expected an OpenAI /v1/models list).',
+  ],
+  [
+    { success: false, error: 'refused' },
+    'Could not reach the Hybrid Cloud provider. Check the base URL and try again.',
+  ],
 ])('%j tells the user: %s', async (answer, userMessage) => {
   const cloud = await withModels()
   host.answer({ 'cloudProvider:listModels': () => answer })

@@ -11,7 +11,11 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { persistPick } from '../../lib/persistPick.ts'
 import {
-  ASSUME_ALL_CAPABILITIES, cloudModelCapabilities, providerBaseUrl, type CloudModelCapabilities, type CloudProvider,
+  ASSUME_ALL_CAPABILITIES,
+  cloudModelCapabilities,
+  providerBaseUrl,
+  type CloudModelCapabilities,
+  type CloudProvider,
 } from '../chat/cloudProviders.ts'
 import { parseModelCapabilities } from './modelCapabilities.ts'
 
@@ -112,11 +116,15 @@ export const useCloudMode = defineStore('cloudMode', () => {
   /** For lists that should be fresh but needn't: a provider that doesn't answer keeps its old one. */
   async function refreshSelectedProviderModels(): Promise<void> {
     if (!selectedProvider.value?.baseUrl.trim()) return
-    await fetchModels(selectedProviderId.value).catch((error: unknown) => console.info('The list of models stays as it was:', error))
+    await fetchModels(selectedProviderId.value).catch((error: unknown) =>
+      console.info('The list of models stays as it was:', error),
+    )
   }
 
   function capabilitiesFor(model: string): CloudModelCapabilities {
-    return { ...(selectedProvider.value ? cloudModelCapabilities(selectedProvider.value, model) : ASSUME_ALL_CAPABILITIES) }
+    return {
+      ...(selectedProvider.value ? cloudModelCapabilities(selectedProvider.value, model) : ASSUME_ALL_CAPABILITIES),
+    }
   }
 
   watch(isFeatureEnabled, initConfig, { immediate: true })
@@ -125,39 +133,58 @@ export const useCloudMode = defineStore('cloudMode', () => {
   })
 
   return {
-    isFeatureEnabled, providers, selectedProviderId, apiKeyCache,
-    selectedProvider, activeProviderBaseUrl, activeProviderApiKey, activeProviderAuthStyle,
+    isFeatureEnabled,
+    providers,
+    selectedProviderId,
+    apiKeyCache,
+    selectedProvider,
+    activeProviderBaseUrl,
+    activeProviderApiKey,
+    activeProviderAuthStyle,
     selectProvider: (id: string) => void (selectedProviderId.value = id),
     toggleFeature: (on: boolean) => void (isFeatureEnabled.value = on),
-    addProvider, updateProvider, removeProvider, saveApiKey, loadApiKey, initConfig,
-    fetchModels, refreshSelectedProviderModels, capabilitiesFor,
+    addProvider,
+    updateProvider,
+    removeProvider,
+    saveApiKey,
+    loadApiKey,
+    initConfig,
+    fetchModels,
+    refreshSelectedProviderModels,
+    capabilitiesFor,
   }
 })
 
 /** The provider refused, answered something else than a list, or didn't answer. */
 function describeFailure(
   { error, status, body }: { error: string; status?: number; body?: string },
-  context: { providerId: string; upstream: string }
+  context: { providerId: string; upstream: string },
 ) {
   const request = `GET ${context.upstream}/v1/models`
   const common = { category: 'inference', surface: 'inline' } as const
   if (status !== undefined) {
     const reason = body?.trim().slice(0, SHOWN_ANSWER)
     return createAppError({
-      ...common, code: 'cloud/fetch-models-http-error', context: { ...context, status },
+      ...common,
+      code: 'cloud/fetch-models-http-error',
+      context: { ...context, status },
       userMessage: `Failed to fetch models: HTTP ${status}${reason ? ` — ${reason}` : ''}`,
       technicalMessage: `${request} -> ${status}: ${body ?? ''}`,
     })
   }
   if (body !== undefined) {
     return createAppError({
-      ...common, code: 'cloud/fetch-models-bad-json', context,
+      ...common,
+      code: 'cloud/fetch-models-bad-json',
+      context,
       userMessage: 'Provider response was not valid JSON (expected an OpenAI /v1/models list).',
       technicalMessage: `${request} returned unparseable JSON: ${error}`,
     })
   }
   return createAppError({
-    ...common, code: 'cloud/fetch-models-unreachable', context,
+    ...common,
+    code: 'cloud/fetch-models-unreachable',
+    context,
     userMessage: `Could not reach the ${HYBRID_CLOUD_NAME} provider. Check the base URL and try again.`,
     technicalMessage: `${request} failed: ${error}`,
   })

@@ -3,8 +3,11 @@ import { parseModelCapabilities } from './modelCapabilities.ts'
 
 /** vision, tools, reasoning, reasoning advertised, context */
 function read(entry: Record<string, unknown>): string {
-  const { supportsVision, supportsToolCalling, supportsReasoning, reasoningAdvertised, contextLength } = parseModelCapabilities(entry)
-  const flags = [supportsVision, supportsToolCalling, supportsReasoning, reasoningAdvertised].map((flag) => (flag ? '+' : '-'))
+  const { supportsVision, supportsToolCalling, supportsReasoning, reasoningAdvertised, contextLength } =
+    parseModelCapabilities(entry)
+  const flags = [supportsVision, supportsToolCalling, supportsReasoning, reasoningAdvertised].map((flag) =>
+    flag ? '+' : '-',
+  )
   return `${flags.join('')} ${contextLength ?? ''}`.trim()
 }
 
@@ -12,12 +15,20 @@ test.each<[Record<string, unknown>, string]>([
   [{ id: 'silent' }, '+++-'],
   [{ max_model_len: 8192 }, '+++- 8192'],
   [{ reasoning: {} }, '+++-'],
-  [{
-    architecture: { input_modalities: ['text', 'Image'] }, context_length: 262144, top_provider: { context_length: 262144 },
-    supported_parameters: ['reasoning_effort', 'tools'],
-  }, '++++ 262144'],
+  [
+    {
+      architecture: { input_modalities: ['text', 'Image'] },
+      context_length: 262144,
+      top_provider: { context_length: 262144 },
+      supported_parameters: ['reasoning_effort', 'tools'],
+    },
+    '++++ 262144',
+  ],
   [{ architecture: { modality: 'text+image->text' } }, '+---'],
-  [{ architecture: { input_modalities: ['text'] }, supported_parameters: ['temperature'], context_length: 400000 }, '---- 400000'],
+  [
+    { architecture: { input_modalities: ['text'] }, supported_parameters: ['temperature'], context_length: 400000 },
+    '---- 400000',
+  ],
   [{ supported_parameters: ['temperature'], reasoning: { effort: 'high' } }, '--++'],
   [{ capabilities: { vision: true, function_calling: true, reasoning: 'yes' } }, '++--'],
   [{ top_provider: { context_length: '131072' }, max_model_len: 1 }, '+++- 131072'],

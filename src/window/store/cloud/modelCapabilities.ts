@@ -17,7 +17,9 @@ export function parseModelCapabilities(entry: Record<string, unknown>): CloudMod
   const parameters = textsOf(entry.supported_parameters)
   const takes = (...names: string[]) => names.some((name) => parameters.includes(name))
   const reasons =
-    capabilities.reasoning === true || Boolean(entry.reasoning) || takes('reasoning', 'include_reasoning', 'reasoning_effort')
+    capabilities.reasoning === true ||
+    Boolean(entry.reasoning) ||
+    takes('reasoning', 'include_reasoning', 'reasoning_effort')
   return {
     supportsVision: capabilities.vision === true || modalities.some((modality) => modality.includes('image')),
     supportsToolCalling: capabilities.tools === true || capabilities.function_calling === true || takes('tools'),

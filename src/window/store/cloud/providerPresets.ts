@@ -14,8 +14,15 @@ export const CLOUD_PROVIDER_PRESETS: readonly CloudProviderPreset[] = [
   { key: 'mistral', name: 'Mistral', baseUrl: 'https://api.mistral.ai/v1', authStyle: 'bearer' },
   { key: 'xai', name: 'xAI (Grok)', baseUrl: 'https://api.x.ai/v1', authStyle: 'bearer' },
   {
-    key: 'gemini', name: 'Google Gemini (OpenAI-compatible)', authStyle: 'bearer',
+    key: 'gemini',
+    name: 'Google Gemini (OpenAI-compatible)',
+    authStyle: 'bearer',
     baseUrl: 'https://generativelanguage.googleapis.com/v1beta/openai',
   },
-  { key: 'anthropic', name: 'Anthropic (OpenAI-compatible)', baseUrl: 'https://api.anthropic.com/v1', authStyle: 'bearer' },
+  {
+    key: 'anthropic',
+    name: 'Anthropic (OpenAI-compatible)',
+    baseUrl: 'https://api.anthropic.com/v1',
+    authStyle: 'bearer',
+  },
 ]

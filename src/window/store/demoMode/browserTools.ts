@@ -7,7 +7,13 @@ const WRITING_LETTERS = 'acvxyz'
 const WRITING_LETTERS_WITH_SHIFT = 'vz'
 
 export function lockBrowserTools(): void {
-  addEventListener('keydown', (event) => { if (isForBrowser(event)) event.preventDefault() }, { capture: true })
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (isForBrowser(event)) event.preventDefault()
+    },
+    { capture: true },
+  )
   addEventListener('contextmenu', (event) => event.preventDefault(), { capture: true })
 }
 

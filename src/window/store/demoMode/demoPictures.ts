@@ -26,7 +26,14 @@ export function getDemoModeUpscaleInputImage(): string {
 /** Makes the preset's picture the one to edit. */
 export async function populateImageEditHistory(images: ImageInputs, presetName?: string): Promise<void> {
   await images.copyImageAsInputForMode(
-    { id: 'demo-source', type: 'image', state: 'done', mode: 'imageEdit', imageUrl: pictureFor(presetName), settings: {} },
+    {
+      id: 'demo-source',
+      type: 'image',
+      state: 'done',
+      mode: 'imageEdit',
+      imageUrl: pictureFor(presetName),
+      settings: {},
+    },
     'imageEdit',
   )
 }

@@ -6,8 +6,16 @@ import { computed, ref, type Ref } from 'vue'
 import type { DemoProfile } from '../../../common/types/sharedUse.ts'
 
 export const demoButtonIds = [
-  'mode-button-chat', 'mode-button-audio', 'mode-button-imageGen', 'mode-button-imageEdit', 'mode-button-video',
-  'camera-button', 'microphone-button', 'app-settings-button', 'advanced-settings-button', 'plus-icon',
+  'mode-button-chat',
+  'mode-button-audio',
+  'mode-button-imageGen',
+  'mode-button-imageEdit',
+  'mode-button-video',
+  'camera-button',
+  'microphone-button',
+  'app-settings-button',
+  'advanced-settings-button',
+  'plus-icon',
 ] as const
 export type DemoButtonId = (typeof demoButtonIds)[number]
 
@@ -16,16 +24,23 @@ export interface TourOverlayHandle {
 }
 
 export const FALLBACK_NOTIFICATION_DOT_BUTTONS: readonly string[] = [
-  'mode-button-chat', 'mode-button-imageGen', 'mode-button-imageEdit', 'camera-button', 'microphone-button',
-  'app-settings-button', 'advanced-settings-button', 'plus-icon',
+  'mode-button-chat',
+  'mode-button-imageGen',
+  'mode-button-imageEdit',
+  'camera-button',
+  'microphone-button',
+  'app-settings-button',
+  'advanced-settings-button',
+  'plus-icon',
 ] satisfies DemoButtonId[]
 export const FALLBACK_ENABLED_MODES: readonly string[] = ['chat', 'agent', 'imageGen', 'imageEdit', 'video']
 
 const MODE_BUTTON = 'mode-button-'
 
 export function setUpFirstTimeHelp(profile: Readonly<Ref<DemoProfile | null>>, guidance: Readonly<Ref<boolean>>) {
-  const notificationDotButtonIds = computed(() =>
-    profile.value?.notificationDotButtons ?? FALLBACK_NOTIFICATION_DOT_BUTTONS)
+  const notificationDotButtonIds = computed(
+    () => profile.value?.notificationDotButtons ?? FALLBACK_NOTIFICATION_DOT_BUTTONS,
+  )
   const visited = ref(new Set<string>())
   const tourOpen = ref(false)
   let overlay: TourOverlayHandle | undefined
@@ -33,8 +48,11 @@ export function setUpFirstTimeHelp(profile: Readonly<Ref<DemoProfile | null>>, g
   /** The button of a mode that this station doesn't offer has nothing to show. */
   function restart(): void {
     const modes: readonly string[] = profile.value?.enabledModes ?? FALLBACK_ENABLED_MODES
-    visited.value = new Set(notificationDotButtonIds.value.filter((id) =>
-      id.startsWith(MODE_BUTTON) && !modes.includes(id.slice(MODE_BUTTON.length))))
+    visited.value = new Set(
+      notificationDotButtonIds.value.filter(
+        (id) => id.startsWith(MODE_BUTTON) && !modes.includes(id.slice(MODE_BUTTON.length)),
+      ),
+    )
   }
 
   /** True: the click was for the help alone. */
@@ -49,10 +67,16 @@ export function setUpFirstTimeHelp(profile: Readonly<Ref<DemoProfile | null>>, g
   return {
     restart,
     members: {
-      notificationDotButtonIds, tourOpen, triggerFirstTimeHelp,
+      notificationDotButtonIds,
+      tourOpen,
+      triggerFirstTimeHelp,
       isVisited: (id: DemoButtonId) => visited.value.has(id),
-      registerTourOverlay: (handle: TourOverlayHandle) => { overlay = handle },
-      setTourOpen: (open: boolean) => { tourOpen.value = open },
+      registerTourOverlay: (handle: TourOverlayHandle) => {
+        overlay = handle
+      },
+      setTourOpen: (open: boolean) => {
+        tourOpen.value = open
+      },
     },
   }
 }

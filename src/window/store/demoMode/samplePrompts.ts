@@ -41,7 +41,9 @@ export const FALLBACK_SAMPLE_PROMPTS: readonly SamplePrompt[] = [
 
 /** The preset's own sample, else the general one of the mode. */
 export function sampleFor(
-  samples: readonly SamplePrompt[], mode: ModeType, presetName?: string,
+  samples: readonly SamplePrompt[],
+  mode: ModeType,
+  presetName?: string,
 ): SamplePrompt | undefined {
   const ofMode = samples.filter((sample) => sample.mode === mode)
   const ofPreset = presetName === undefined ? undefined : ofMode.find((sample) => sample.presetName === presetName)

@@ -17,7 +17,13 @@ export function startDemoMode(): void {
   const { saveConfig, restartIntoDemoMode, refreshFromMainConfig } = demoMode
   connectSetupNeighbours({
     sharedUse: reactive({
-      enabled, savedSetup, savedPasscodeKeepable, policyPresent, saveConfig, restartIntoDemoMode, refreshFromMainConfig,
+      enabled,
+      savedSetup,
+      savedPasscodeKeepable,
+      policyPresent,
+      saveConfig,
+      restartIntoDemoMode,
+      refreshFromMainConfig,
       settingsRow: markRaw(settingsRow),
     }),
   })

@@ -25,15 +25,21 @@ export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchO
 
   const listenLater = setTimeout(() => {
     const { signal } = listening
-    const touch = ({ isTrusted }: Event) => { isTouched ||= isTrusted }
+    const touch = ({ isTrusted }: Event) => {
+      isTouched ||= isTrusted
+    }
     addEventListener('click', touch, { signal, capture: true })
     addEventListener('keydown', touch, { signal, capture: true })
-    addEventListener('mousemove', ({ screenX, screenY }) => {
-      // The browser reports a mouse that lies still, too, when the page moves below it, as a growing answer does.
-      const here = `${screenX} ${screenY}`
-      if (here !== place) movedAt = performance.now()
-      place = here
-    }, { signal, passive: true })
+    addEventListener(
+      'mousemove',
+      ({ screenX, screenY }) => {
+        // The browser reports a mouse that lies still, too, when the page moves below it, as a growing answer does.
+        const here = `${screenX} ${screenY}`
+        if (here !== place) movedAt = performance.now()
+        place = here
+      },
+      { signal, passive: true },
+    )
   }, LISTEN_AFTER_MS)
 
   function stopWaiting() {

@@ -44,7 +44,12 @@ export function useDownloadDialog() {
   ): { dismiss(): void } {
     const id = (lastId += 1)
     requests.value.push({
-      id, list, onSuccess, onFailure, settled: false, options: options ?? { mode: 'progress', group: `download-dialog:${id}` },
+      id,
+      list,
+      onSuccess,
+      onFailure,
+      settled: false,
+      options: options ?? { mode: 'progress', group: `download-dialog:${id}` },
     })
     return {
       /** Withdraws the request without calling back. */
@@ -100,7 +105,9 @@ export function useDownloadDialog() {
   function closeDownloadDialog(): void {
     const request = currentDownloadRequest.value
     if (!request) return
-    const { reason } = request.pendingFailure ?? { reason: createCancellation({ technicalMessage: 'Download dialog closed' }) }
+    const { reason } = request.pendingFailure ?? {
+      reason: createCancellation({ technicalMessage: 'Download dialog closed' }),
+    }
     downloadFailed(reason)
     remove(request.id)
   }

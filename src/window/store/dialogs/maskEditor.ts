@@ -31,7 +31,12 @@ export function useMaskEditorDialog() {
 
   /** Draws the picture anew after the output size or its padding has changed. */
   async function regenerateOutpaintPreview(
-    width: number, height: number, left: number, top: number, right: number, bottom: number,
+    width: number,
+    height: number,
+    left: number,
+    top: number,
+    right: number,
+    bottom: number,
   ): Promise<void> {
     const original = maskEditorOriginalImageUrl.value
     if (!maskEditorIsModified.value || maskEditorMode.value !== 'outpaint' || !original) return
@@ -48,8 +53,12 @@ export function useMaskEditorDialog() {
     maskEditorPreviewImageUrl,
     maskEditorIsModified,
     showMaskEditorDialog,
-    closeMaskEditorDialog: () => { maskEditorDialogVisible.value = false },
-    setMaskEditorOriginalImage: (url: string) => { maskEditorOriginalImageUrl.value = url },
+    closeMaskEditorDialog: () => {
+      maskEditorDialogVisible.value = false
+    },
+    setMaskEditorOriginalImage: (url: string) => {
+      maskEditorOriginalImageUrl.value = url
+    },
     setMaskEditorPreview,
     clearMaskEditorPreview,
     regenerateOutpaintPreview,

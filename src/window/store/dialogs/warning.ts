@@ -50,7 +50,8 @@ export function useWarningDialog() {
   }
 
   function requestConfirmation(
-    message: string, labels: Pick<WarningRequest, 'confirmLabel' | 'cancelLabel'> = {},
+    message: string,
+    labels: Pick<WarningRequest, 'confirmLabel' | 'cancelLabel'> = {},
   ): Promise<boolean> {
     return new Promise((resolve) => {
       show({ ...labels, message, confirm: () => resolve(true), cancel: () => resolve(false) })

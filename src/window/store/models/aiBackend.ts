@@ -15,10 +15,15 @@ export async function getFromAiBackend(path: string, options?: RequestInit): Pro
 }
 
 export async function postToAiBackend(
-  path: string, body: unknown, { headers, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
+  path: string,
+  body: unknown,
+  { headers, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
 ): Promise<Response> {
   return zmbxFetch(addressOf(path), {
-    method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body), signal,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+    signal,
   })
 }
 

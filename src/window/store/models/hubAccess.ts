@@ -47,7 +47,10 @@ export function setUpHubAccess(storageKey: string) {
       }
     } catch (failure) {
       useErrors().report(failure, {
-        code: 'model/token-not-saved', category: 'model', severity: 'warning', surface: hasWarned ? 'silent' : 'toast',
+        code: 'model/token-not-saved',
+        category: 'model',
+        severity: 'warning',
+        surface: hasWarned ? 'silent' : 'toast',
         userMessage: t('MODEL_HUB_TOKEN_NOT_SAVED'),
       })
       // Every letter that is typed comes by here.
@@ -84,7 +87,11 @@ export function setUpHubAccess(storageKey: string) {
   }
 
   return {
-    hfToken, hfTokenIsValid, hfEndpoint, verifyHfEndpoint, updateHfEndpoint,
+    hfToken,
+    hfTokenIsValid,
+    hfEndpoint,
+    verifyHfEndpoint,
+    updateHfEndpoint,
     hfEndpointIsValid: computed(() => URL.canParse(hfEndpoint.value)),
   }
 }

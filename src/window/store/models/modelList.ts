@@ -38,15 +38,17 @@ export function listModels({ catalogue, onDisk, custom, previous, overridesFor }
     .map(([name, { type, backend }]): Model => ({ name, type: type ?? backend ?? 'llamaCPP' }))
   const listed = new Set([...inCatalogue.keys(), ...downloaded, ...added.map(({ name }) => name)])
 
-  return [
-    ...catalogue,
-    ...onDisk.filter(({ name }) => !inCatalogue.has(name)),
-    ...added,
-    ...previous.filter(({ name }) => !listed.has(name)),
-  ]
-    // A projector is a part of its model.
-    .filter(({ name }) => !/mmproj/i.test(name))
-    .map(describe)
+  return (
+    [
+      ...catalogue,
+      ...onDisk.filter(({ name }) => !inCatalogue.has(name)),
+      ...added,
+      ...previous.filter(({ name }) => !listed.has(name)),
+    ]
+      // A projector is a part of its model.
+      .filter(({ name }) => !/mmproj/i.test(name))
+      .map(describe)
+  )
 
   function describe(found: Model): ModelRecord {
     const { name, type } = found
@@ -59,10 +61,18 @@ export function listModels({ catalogue, onDisk, custom, previous, overridesFor }
     const { inferenceDefaults, llamaCppArgs, reasoningParser, enableMtp, requiresTrevane } =
       entry ?? before.get(name) ?? found
     return {
-      ...capabilities, name, type, backend, mmproj,
+      ...capabilities,
+      name,
+      type,
+      backend,
+      mmproj,
       supportsVision: capabilities.supportsVision ?? (mmproj ? true : undefined),
       downloaded: downloaded.has(name),
-      inferenceDefaults, llamaCppArgs, reasoningParser, enableMtp, requiresTrevane,
+      inferenceDefaults,
+      llamaCppArgs,
+      reasoningParser,
+      enableMtp,
+      requiresTrevane,
       isPredefined: entry !== undefined,
       isCustom: entry === undefined && note !== undefined,
     }

@@ -63,7 +63,8 @@ test('a folder that cannot be read keeps its models, and is reported once', asyn
   await models.refreshModels()
   await models.refreshModels()
   expect({ names: names(models), errors: useErrors().recentErrors.map(({ userMessage }) => userMessage) }).toEqual({
-    names: [chat.name, 'maker/int4 *'], errors: ['Some model folders could not be read: karvexLLM.'],
+    names: [chat.name, 'maker/int4 *'],
+    errors: ['Some model folders could not be read: karvexLLM.'],
   })
 })
 
@@ -127,7 +128,8 @@ test('what is missing is answered as download requests, in order', async () => {
   )
   models.initPaths(paths)
   expect(await models.getMissingQwenTtsModels(['q/a', 'q/b', 'q/c'])).toEqual(
-    ['q/a', 'q/c'].map((id) => ({ repo_id: id, type: 'TTS', backend: 'karvex', model_path: '/m/TTS' })))
+    ['q/a', 'q/c'].map((id) => ({ repo_id: id, type: 'TTS', backend: 'karvex', model_path: '/m/TTS' })),
+  )
 })
 
 test.for([
@@ -162,14 +164,18 @@ const stored = () => JSON.parse(localStorage.getItem('models') ?? '{}')
 test('the mirror in force is the one that the services use', async () => {
   const remembered = () => localStorage.setItem('models', JSON.stringify({ hfEndpoint: 'https://old.example' }))
   const settings = LocalSettingsSchema.parse({ huggingfaceEndpoint: 'https://mirror.example' })
-  expect((await open({ getLocalSettings: () => settings }, { before: remembered })).hfEndpoint).toBe('https://mirror.example')
+  expect((await open({ getLocalSettings: () => settings }, { before: remembered })).hfEndpoint).toBe(
+    'https://mirror.example',
+  )
 })
 
 test('a token from an older version moves to where secrets are kept', async () => {
   const models = await open({}, { before: () => localStorage.setItem('models', JSON.stringify({ hfToken: 'hf_old' })) })
   await flushPromises()
   expect({ token: models.hfToken, saved: host.callsOf('cloudProvider:saveKey'), left: stored().hfToken }).toEqual({
-    token: 'hf_old', saved: [['model-hub', 'hf_old']], left: undefined,
+    token: 'hf_old',
+    saved: [['model-hub', 'hf_old']],
+    left: undefined,
   })
 })
 

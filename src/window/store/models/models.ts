@@ -20,10 +20,16 @@ import { setUpPresence } from './presence.ts'
 const STORAGE_KEY = 'models'
 
 /** Small enough to try things out with. */
-const devOnlyModels: Model[] = [{
-  name: 'LiquidAI/LFM2.5-350M-GGUF/LFM2.5-350M-Q4_K_M.gguf', type: 'llamaCPP',
-  supportsToolCalling: true, supportsVision: false, supportsReasoning: false, maxContextSize: 1024,
-}]
+const devOnlyModels: Model[] = [
+  {
+    name: 'LiquidAI/LFM2.5-350M-GGUF/LFM2.5-350M-Q4_K_M.gguf',
+    type: 'llamaCPP',
+    supportsToolCalling: true,
+    supportsVision: false,
+    supportsReasoning: false,
+    maxContextSize: 1024,
+  },
+]
 
 export const useModels = defineStore('models', () => {
   const preferences = useModelPreferences()
@@ -88,7 +94,16 @@ export const useModels = defineStore('models', () => {
     )
 
   return {
-    models, refreshModels, listDownloaded, addModel, removeCustomModel, customModelMetadata, whenReady: () => ready,
-    ...hub, ...folders, initPaths, ...presence,
+    models,
+    refreshModels,
+    listDownloaded,
+    addModel,
+    removeCustomModel,
+    customModelMetadata,
+    whenReady: () => ready,
+    ...hub,
+    ...folders,
+    initPaths,
+    ...presence,
   }
 })

@@ -20,7 +20,9 @@ export const useModelPreferences = defineStore('modelPreferences', () => {
   /** Holds no empty entries, and is replaced whole. */
   const preferences = shallowRef<ModelPreferencesById>({})
   const { init } = makeFileBackedPreference({
-    section: 'modelPreferences', refs: { preferences }, legacyKey: 'modelPreferences',
+    section: 'modelPreferences',
+    refs: { preferences },
+    legacyKey: 'modelPreferences',
   })
 
   const get = (id: string): ModelPreferences | undefined => preferences.value[id]
@@ -29,7 +31,8 @@ export const useModelPreferences = defineStore('modelPreferences', () => {
   function update(id: string, patch: ModelPreferences): void {
     const { favorite, capabilities } = { ...get(id), ...patch }
     const entry: ModelPreferences = {
-      ...(favorite && { favorite }), ...(hasCapabilityOverrides(capabilities) && { capabilities }),
+      ...(favorite && { favorite }),
+      ...(hasCapabilityOverrides(capabilities) && { capabilities }),
     }
     const { [id]: _replaced, ...others } = preferences.value
     preferences.value = Object.keys(entry).length > 0 ? { ...others, [id]: entry } : others

@@ -21,7 +21,7 @@ export function setUpPresence(getModelPath: GetModelPath, hubToken: () => string
           `Check the machine's network/proxy connectivity to ${HUB_HOST} and try again. (${detail})`,
       )
     }
-    return await readMember(response, 'exists') === true
+    return (await readMember(response, 'exists')) === true
   }
 
   /** One answer for each model, in their order; each can be handed on as a download request. */

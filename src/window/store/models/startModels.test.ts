@@ -8,8 +8,11 @@ import { startModels } from './startModels.ts'
 
 afterEach(() => connectChatNeighbours(aloneWindow()))
 
-const [chat, eyes, other] = ['own/chat.gguf', 'own/mmproj.gguf', 'own/other.gguf'].map((name) =>
-  ({ repo_id: name, type: 'ggufLLM', backend: 'llama_cpp' as const }))
+const [chat, eyes, other] = ['own/chat.gguf', 'own/mmproj.gguf', 'own/other.gguf'].map((name) => ({
+  repo_id: name,
+  type: 'ggufLLM',
+  backend: 'llama_cpp' as const,
+}))
 
 async function open(answers: Parameters<typeof fakeAiBackend>[0]) {
   freshWindow({ getServices: () => [service('ai-backend')], getDownloadedGGUFLLMs: () => [chat.repo_id, eyes.repo_id] })

@@ -17,7 +17,9 @@ export function startModels(): void {
   connectUpperStores({ initModelPaths: models.initPaths, confirmMemoryUse: requestVramWarning })
   connectChatNeighbours({
     models: {
-      get models() { return models.models },
+      get models() {
+        return models.models
+      },
       checkModelAlreadyLoaded: checkForChat,
     },
     modelPreferences: useModelPreferences(),

@@ -36,10 +36,12 @@ export function setUpCatalog() {
   }
 
   async function loadPresetsFromDravix(): Promise<UpdatePresetsFromDravixResult> {
-    const answer = await hostApi.updatePresetsFromDravixRepo().catch((error: unknown): UpdatePresetsFromDravixResult => {
-      console.error('The presets could not be updated:', error)
-      return { result: 'error' }
-    })
+    const answer = await hostApi
+      .updatePresetsFromDravixRepo()
+      .catch((error: unknown): UpdatePresetsFromDravixResult => {
+        console.error('The presets could not be updated:', error)
+        return { result: 'error' }
+      })
     await reloadAfterProductModeChange()
     return answer
   }
@@ -63,8 +65,14 @@ export function setUpCatalog() {
   }
 
   return {
-    presets, catalogLoaded, loadPresetsFromFiles, loadUserPresets, reloadAfterProductModeChange, loadPresetsFromDravix,
-    addPreset, removeUserPreset,
+    presets,
+    catalogLoaded,
+    loadPresetsFromFiles,
+    loadUserPresets,
+    reloadAfterProductModeChange,
+    loadPresetsFromDravix,
+    addPreset,
+    removeUserPreset,
   }
 }
 

@@ -48,7 +48,9 @@ export function setUpSelection(presets: Ref<Preset[]>) {
     lastQualityVariantPerBackend.value = renamePresetKeys(lastQualityVariantPerBackend.value)
     const lastUsed = Object.entries(lastUsedPresetName.value)
     if (lastUsed.some(([, name]) => currentPresetName(name) !== name)) {
-      lastUsedPresetName.value = Object.fromEntries(lastUsed.map(([category, name]) => [category, currentPresetName(name)]))
+      lastUsedPresetName.value = Object.fromEntries(
+        lastUsed.map(([category, name]) => [category, currentPresetName(name)]),
+      )
     }
   }
 
@@ -108,7 +110,9 @@ export function setUpSelection(presets: Ref<Preset[]>) {
   }
 
   function getLastUsedPreset(categories: string[]): string | undefined {
-    return categories.map((category) => lastUsedPresetName.value[category]).find((name) => name !== undefined && find(name))
+    return categories
+      .map((category) => lastUsedPresetName.value[category])
+      .find((name) => name !== undefined && find(name))
   }
 
   function setLastUsedPreset(category: string, name: string): void {
@@ -122,17 +126,35 @@ export function setUpSelection(presets: Ref<Preset[]>) {
   }
 
   /** A preset with variants always runs with one of them. */
-  watch(activePreset, (preset) => {
-    if (!preset?.variants?.length) return
-    const chosen = activeVariantName.value[preset.name]
-    if (!preset.variants.some(({ name }) => name === chosen)) setActiveVariant(preset.name, null)
-  }, { immediate: true, flush: 'sync' })
+  watch(
+    activePreset,
+    (preset) => {
+      if (!preset?.variants?.length) return
+      const chosen = activeVariantName.value[preset.name]
+      if (!preset.variants.some(({ name }) => name === chosen)) setActiveVariant(preset.name, null)
+    },
+    { immediate: true, flush: 'sync' },
+  )
 
   return {
-    activePresetName, activeVariantName, settingsPerPreset, lastQualityVariantPerBackend, lastUsedPresetName,
-    init, activePreset, activePresetWithVariant, resolvePresetVariant, setActiveVariant, getActiveBackend,
-    getDistinctBackendsForPreset, getVariantsForBackend, pickInitialVariantForBackend, getLastUsedPreset, setLastUsedPreset,
-    extendedDescriptionText, saveSettingsForPreset,
+    activePresetName,
+    activeVariantName,
+    settingsPerPreset,
+    lastQualityVariantPerBackend,
+    lastUsedPresetName,
+    init,
+    activePreset,
+    activePresetWithVariant,
+    resolvePresetVariant,
+    setActiveVariant,
+    getActiveBackend,
+    getDistinctBackendsForPreset,
+    getVariantsForBackend,
+    pickInitialVariantForBackend,
+    getLastUsedPreset,
+    setLastUsedPreset,
+    extendedDescriptionText,
+    saveSettingsForPreset,
   }
 }
 

@@ -46,7 +46,9 @@ async function open({ canSee = true, ...options }: ChatWindowOptions & { canSee?
   const chat = useOpenAiCompatibleChat()
   await flushPromises()
   return {
-    ...chatWindow, attachments, settings: chatWindow.chat,
+    ...chatWindow,
+    attachments,
+    settings: chatWindow.chat,
     pending: () => chat.fileInput.map(({ filename, url }) => `${filename} ${url.split('/').at(-1)}`),
   }
 }
@@ -56,7 +58,9 @@ test('each kind that a chat can’t take is refused by itself', async () => {
   expect(attachments.accept).toBe('.txt,.doc,.docx,.md,.pdf')
   await attachments.pick([png('a.png'), wav, pdf, zip])
   expect([errors, pending(), settings.ragList.map(({ filepath, isChecked }) => [filepath, isChecked])]).toEqual([
-    [NO_VISION, NO_CLIPS], [], [['/home/user/Lease.PDF', true]],
+    [NO_VISION, NO_CLIPS],
+    [],
+    [['/home/user/Lease.PDF', true]],
   ])
 })
 
@@ -97,7 +101,9 @@ test('a picture becomes the reference of an image mode, which then edits it', as
   const input = { type: 'image' } as ComfyDynamicInputWithCurrent
   const gallery: MediaItem[] = []
   const imagePanel = {
-    ...aloneBar().imagePanel, comfyInputs: [input], addGalleryItem: (item: MediaItem) => void gallery.push(item),
+    ...aloneBar().imagePanel,
+    comfyInputs: [input],
+    addGalleryItem: (item: MediaItem) => void gallery.push(item),
   }
   const { attachments } = await open({
     presets: [comfyPreset('Draft Image'), comfyPreset('Edit', { category: 'edit-images' })],
@@ -115,8 +121,11 @@ test('a picture becomes the reference of an image mode, which then edits it', as
 })
 
 test.each([
-  ['C:\\Users\\me\\Report.DOCX', 'Report.DOCX', 'docx'], ['/home/me/a.b/notes', 'notes', undefined],
-  ['/home/me/.md', '.md', undefined], ['', '', undefined], ['photo.png', 'photo.png', undefined],
+  ['C:\\Users\\me\\Report.DOCX', 'Report.DOCX', 'docx'],
+  ['/home/me/a.b/notes', 'notes', undefined],
+  ['/home/me/.md', '.md', undefined],
+  ['', '', undefined],
+  ['photo.png', 'photo.png', undefined],
 ])('the path %j', (path, name, type) => {
   expect([fileNameOf(path), documentType(path)]).toEqual([name, type])
 })

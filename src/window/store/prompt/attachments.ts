@@ -34,9 +34,11 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const canAttachImages = computed(() => (isChat.value ? settings.modelSupportsVision : prompt.currentMode !== 'audio'))
   const canAttachDocuments = computed(() => isChat.value && settings.activePreset?.enableRAG === true)
   const canAttachAudio = computed(() => isChat.value && chat.canTranscribeAttachments)
-  const takesReference = computed(() =>
-    isImageMode.value &&
-      promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional))
+  const takesReference = computed(
+    () =>
+      isImageMode.value &&
+      promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional),
+  )
   /** Whether there is anything to pick; what is dropped or pasted is judged by itself. */
   const isOffered = computed(() => {
     if (!isOpen.value) return false
@@ -47,10 +49,15 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const accept = computed(() => {
     if (isAgent.value) return ''
     if (isImageMode.value) return takesReference.value ? 'image/*' : 'none'
-    return [
-      canAttachImages.value && 'image/*', canAttachAudio.value && 'audio/*',
-      canAttachDocuments.value && validFileExtensions.map((type) => `.${type}`).join(','),
-    ].filter(Boolean).join(',') || 'none'
+    return (
+      [
+        canAttachImages.value && 'image/*',
+        canAttachAudio.value && 'audio/*',
+        canAttachDocuments.value && validFileExtensions.map((type) => `.${type}`).join(','),
+      ]
+        .filter(Boolean)
+        .join(',') || 'none'
+    )
   })
 
   async function pick(files: File[]): Promise<void> {
@@ -92,13 +99,26 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
       return []
     }
     return {
-      images: keep(images, canAttachImages.value,
-        'The current model does not support image attachments. Select a vision model to attach images.'),
+      images: keep(
+        images,
+        canAttachImages.value,
+        'The current model does not support image attachments. Select a vision model to attach images.',
+      ),
       // Other modes know neither clips nor documents.
-      audio: isChat.value ? keep(audio, canAttachAudio.value,
-        'Audio attachments need the "Transcribe audio" tool. Enable it for this preset to attach a clip.') : [],
-      documents: isChat.value ? keep(documents, canAttachDocuments.value,
-        'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.') : [],
+      audio: isChat.value
+        ? keep(
+            audio,
+            canAttachAudio.value,
+            'Audio attachments need the "Transcribe audio" tool. Enable it for this preset to attach a clip.',
+          )
+        : [],
+      documents: isChat.value
+        ? keep(
+            documents,
+            canAttachDocuments.value,
+            'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.',
+          )
+        : [],
     }
   }
 
@@ -124,14 +144,24 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
         chat.fileInput = [...chat.fileInput, { type: 'file', mediaType: clip.type, url, filename: clip.name }]
       } catch (error) {
         useErrors().report(error, {
-          category: 'inference', code: 'inference/audio-attach-failed', userMessage: `Could not attach ${clip.name}.`,
+          category: 'inference',
+          code: 'inference/audio-attach-failed',
+          userMessage: `Could not attach ${clip.name}.`,
         })
       }
     }
   }
 
   return {
-    canAttachImages, canAttachDocuments, canAttachAudio, isOffered, accept, pick, drop, paste, attachImages,
+    canAttachImages,
+    canAttachDocuments,
+    canAttachAudio,
+    isOffered,
+    accept,
+    pick,
+    drop,
+    paste,
+    attachImages,
     remove: (part: FileUIPart) => void (chat.fileInput = chat.fileInput.filter((pending) => pending !== part)),
   }
 })

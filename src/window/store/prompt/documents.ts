@@ -20,12 +20,15 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
     }
     try {
       await settings.addDocumentToRagList(
-        { filename: fileNameOf(filepath), filepath, type, isChecked: true }, conversationKey
+        { filename: fileNameOf(filepath), filepath, type, isChecked: true },
+        conversationKey,
       )
     } catch (error) {
-      useErrors().report(
-        error, { category: 'inference', code: 'inference/rag-add-failed', userMessage: t('RAG_UPLOAD_TYPE_ERROR') }
-      )
+      useErrors().report(error, {
+        category: 'inference',
+        code: 'inference/rag-add-failed',
+        userMessage: t('RAG_UPLOAD_TYPE_ERROR'),
+      })
     }
   }
 }

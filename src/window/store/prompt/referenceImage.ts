@@ -18,7 +18,7 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       const workflow = preset?.type === 'comfy' ? preset.comfyUiApiWorkflow : undefined
       const budget = referencePixelBudget(preset?.category, imagePanel.width, imagePanel.height)
       const imageUrl = await saveImageToMediaInput(
-        await fitReferenceDataUri(await fileToDataUri(file), workflow, budget)
+        await fitReferenceDataUri(await fileToDataUri(file), workflow, budget),
       )
       const input = imagePanel.comfyInputs.find(({ type }) => type === 'image')
       if (!input) return
@@ -27,14 +27,23 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       const mode: ArtifactRunMode = prompt.currentMode === 'video' ? 'video' : 'imageEdit'
       const id = crypto.randomUUID()
       imagePanel.addGalleryItem({
-        id, type: 'image', mode, state: 'done', imageUrl, fromImageGen: true, settings: {}, createdAt: Date.now(),
+        id,
+        type: 'image',
+        mode,
+        state: 'done',
+        imageUrl,
+        fromImageGen: true,
+        settings: {},
+        createdAt: Date.now(),
       })
       imagePanel[mode === 'video' ? 'selectedVideoId' : 'selectedEditedImageId'] = id
       if (prompt.currentMode === 'imageGen') prompt.setCurrentMode('imageEdit')
     } catch (error) {
-      useErrors().report(
-        error, { category: 'inference', code: 'inference/image-load-failed', userMessage: 'Failed to load image' }
-      )
+      useErrors().report(error, {
+        category: 'inference',
+        code: 'inference/image-load-failed',
+        userMessage: 'Failed to load image',
+      })
     }
   }
 }

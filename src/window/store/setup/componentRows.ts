@@ -4,7 +4,12 @@
  */
 import { isBackendAvailableInProductMode, isComponentListed } from '../../../common/lib/setup/wizardInstallDefaults.ts'
 import type {
-  ApiServiceInformation, BackendServiceName, BackendStatus, ErrorDetails, LlamaCppBuildVariant, SetupProgress,
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  ErrorDetails,
+  LlamaCppBuildVariant,
+  SetupProgress,
 } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { mapServiceNameToDisplayName, mapToDisplayStatus, serviceStateOf, type ServiceState } from '../../lib/labels.ts'
@@ -52,14 +57,17 @@ export interface BackendRowViewModel {
 export const BUSY: readonly BackendStatus[] = ['installing', 'starting', 'stopping']
 export const FAILED: readonly BackendStatus[] = ['failed', 'installationFailed']
 
-export function serviceOf(world: Pick<SetupWorld, 'services'>, name: BackendServiceName): ApiServiceInformation | undefined {
+export function serviceOf(
+  world: Pick<SetupWorld, 'services'>,
+  name: BackendServiceName,
+): ApiServiceInformation | undefined {
   return world.services.find(({ serviceName }) => serviceName === name)
 }
 
 /** The main process lists what this version can install; only the required service is shown before it has said so. */
 export function listedComponents(world: SetupWorld): BackendServiceName[] {
   return allBackendServiceNames.filter(
-    (name) => isComponentListed(name, world.trevaneSsdDetected) && (name === 'ai-backend' || serviceOf(world, name))
+    (name) => isComponentListed(name, world.trevaneSsdDetected) && (name === 'ai-backend' || serviceOf(world, name)),
   )
 }
 
@@ -90,7 +98,12 @@ function backendRow(world: SetupWorld, serviceName: BackendServiceName): Backend
   return {
     serviceName,
     displayName: serviceName === 'ai-backend' ? t('SETUP_ROW_CORE_SERVICES') : mapServiceNameToDisplayName(serviceName),
-    isRequired, isSetUp, status, enabled, availableInCurrentMode, isInstalling,
+    isRequired,
+    isSetUp,
+    status,
+    enabled,
+    availableInCurrentMode,
+    isInstalling,
     toggleDisabled: isRequired || !availableInCurrentMode || isInstalling || isOtherBuild,
     toggleTooltip: toggleTooltip({ isRequired, availableInCurrentMode, isInstalling, isOtherBuild, isSetUp, enabled }),
     state: serviceName === 'llamacpp-backend' ? llamaCppState(world, shownStatus, enabled) : serviceStateOf(status),
@@ -112,9 +125,12 @@ function llamaCppState(world: SetupWorld, status: BackendStatus, enabled: boolea
   return isReady && isUsed ? 'running' : 'absent'
 }
 
-function toggleTooltip(row: Record<
-  'isRequired' | 'availableInCurrentMode' | 'isInstalling' | 'isOtherBuild' | 'isSetUp' | 'enabled', boolean
->): string {
+function toggleTooltip(
+  row: Record<
+    'isRequired' | 'availableInCurrentMode' | 'isInstalling' | 'isOtherBuild' | 'isSetUp' | 'enabled',
+    boolean
+  >,
+): string {
   if (row.isRequired) return t('SETUP_ROW_REQUIRED')
   if (!row.availableInCurrentMode) return t('SETUP_ROW_NOT_IN_MODE')
   if (row.isInstalling) return t('SETUP_WIZARD_INSTALLATION_IN_PROGRESS')
@@ -142,7 +158,8 @@ function versionDisplay(world: SetupWorld, name: BackendServiceName, isThere: bo
 function llamaCppNeedsInstall(world: SetupWorld): boolean {
   const service = serviceOf(world, 'llamacpp-backend')
   if (!service || !world.installSelection.has('llamacpp-backend') || BUSY.includes(service.status)) return false
-  const isReady = world.buildVariant === 'standard' ? service.llamaCppStandardArtifactReady : service.llamaCppTrevaneArtifactReady
+  const isReady =
+    world.buildVariant === 'standard' ? service.llamaCppStandardArtifactReady : service.llamaCppTrevaneArtifactReady
   return !isReady || FAILED.includes(service.status)
 }
 
@@ -157,6 +174,7 @@ export function rowsNeedingInstall(rows: readonly BackendRowViewModel[], world: 
 /** A failure in one of these keeps the wizard open after a commit. */
 export function isWantedAndFailed({ installSelection }: SetupWorld) {
   return ({ serviceName, availableInCurrentMode, enabled, status }: BackendRowViewModel): boolean =>
-    availableInCurrentMode && FAILED.includes(status) &&
+    availableInCurrentMode &&
+    FAILED.includes(status) &&
     (serviceName === 'llamacpp-backend' ? installSelection.has(serviceName) : enabled)
 }

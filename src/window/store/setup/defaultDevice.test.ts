@@ -26,10 +26,20 @@ test.each<[string, PreferredDevice, string | undefined]>([
 })
 
 test('the best GPU comes first, two of one name stay apart, and one that is gone is replaced', async () => {
-  await openChatWindow({ answers: { getLocalSettings: () => ({ preferredDevice: { name: 'Sold', gpuDeviceId: null } }) as never } })
-  const detected = (device: string, category: 'igpu' | 'dgpu') => ({ device, name: 'Card', gpuDeviceId: '0x1', category })
+  await openChatWindow({
+    answers: { getLocalSettings: () => ({ preferredDevice: { name: 'Sold', gpuDeviceId: null } }) as never },
+  })
+  const detected = (device: string, category: 'igpu' | 'dgpu') => ({
+    device,
+    name: 'Card',
+    gpuDeviceId: '0x1',
+    category,
+  })
   useProductMode().hardwareRecommendation = {
-    success: true, recommendedMode: 'studio', hasVoriduGpu: false, modeCatalog: [],
+    success: true,
+    recommendedMode: 'studio',
+    hasVoriduGpu: false,
+    modeCatalog: [],
     detectedDevices: [detected('0', 'igpu'), detected('1', 'dgpu'), detected('2', 'dgpu')],
   }
   const wizard = useSetupWizard()
@@ -40,28 +50,46 @@ test('the best GPU comes first, two of one name stay apart, and one that is gone
 
 test('on request every chat preset and every chat backend moves to the chosen GPU, and what runs is started anew', async () => {
   const { host, chat, backends } = await openChatWindow({
-    presets: [chatPreset('Assistant', { backends: ['llamaCPP', 'karvex'] }), chatPreset('Far', { backends: ['cloud'] })],
+    presets: [
+      chatPreset('Assistant', { backends: ['llamaCPP', 'karvex'] }),
+      chatPreset('Far', { backends: ['cloud'] }),
+    ],
     services: [service('llamacpp-backend', { devices, status: 'stopped' }), service('karvex-backend', { devices })],
     answers: { startService: () => 'running', stopService: () => 'stopped' },
   })
   host.answer({
     selectDevice(name, id) {
       const known = backends.info.find(({ serviceName }) => serviceName === name)!
-      host.emit({ type: 'service', info: { ...known, devices: devices.map((device) => ({ ...device, selected: device.id === id })) } })
+      host.emit({
+        type: 'service',
+        info: { ...known, devices: devices.map((device) => ({ ...device, selected: device.id === id })) },
+      })
     },
   })
   await useSetupWizard().overwritePresetDeviceSelections({ ...card, uuid: 'b' })
   await flushPromises()
   expect(chat.settingsPerPreset).toMatchObject({ Assistant: { selectedDeviceId: 'GPU1', selectedDeviceUuid: 'b' } })
   expect(chat.settingsPerPreset.Far).toBeUndefined()
-  expect(host.callsOf('selectDevice').slice(-2)).toEqual([['llamacpp-backend', 'GPU1'], ['karvex-backend', 'GPU1']])
-  expect([host.callsOf('stopService'), host.callsOf('startService')]).toEqual([[['karvex-backend']], [['karvex-backend']]])
+  expect(host.callsOf('selectDevice').slice(-2)).toEqual([
+    ['llamacpp-backend', 'GPU1'],
+    ['karvex-backend', 'GPU1'],
+  ])
+  expect([host.callsOf('stopService'), host.callsOf('startService')]).toEqual([
+    [['karvex-backend']],
+    [['karvex-backend']],
+  ])
 })
 
 test('a variant keeps the backend that was chosen for it, also when its preset has a device already', async () => {
   const { chat, presets } = await openChatWindow({
-    presets: [chatPreset('Assistant'), chatPreset('Poet', { backends: ['llamaCPP', 'karvex'], variants: [{ name: 'long', overrides: {} }] })],
-    services: [service('llamacpp-backend', { devices, status: 'stopped' }), service('karvex-backend', { devices: [{ id: 'GPU.7', name: 'Card', selected: true }] })],
+    presets: [
+      chatPreset('Assistant'),
+      chatPreset('Poet', { backends: ['llamaCPP', 'karvex'], variants: [{ name: 'long', overrides: {} }] }),
+    ],
+    services: [
+      service('llamacpp-backend', { devices, status: 'stopped' }),
+      service('karvex-backend', { devices: [{ id: 'GPU.7', name: 'Card', selected: true }] }),
+    ],
   })
   presets.setActiveVariant('Poet', 'long')
   Object.assign(chat.settingsPerPreset, { Poet: { selectedDeviceId: 'GPU0' }, 'Poet:long': { backend: 'karvex' } })

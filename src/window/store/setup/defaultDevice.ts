@@ -39,10 +39,14 @@ export function setUpDefaultDevice() {
         const value = { name, gpuDeviceId, uuid, instanceId: device }
         return { key: preferredDeviceKey(value) ?? name, label: name, category, value }
       })
-      .toSorted((a, b) => deviceCategories.indexOf(a.category) - deviceCategories.indexOf(b.category)))
+      .toSorted((a, b) => deviceCategories.indexOf(a.category) - deviceCategories.indexOf(b.category)),
+  )
 
   async function initPendingPreferredDevice(): Promise<void> {
-    const stored = await hostApi.getLocalSettings().then(({ preferredDevice }) => preferredDevice, () => null)
+    const stored = await hostApi.getLocalSettings().then(
+      ({ preferredDevice }) => preferredDevice,
+      () => null,
+    )
     const isOffered = preferredDeviceOptions.value.some(({ key }) => key === preferredDeviceKey(stored))
     pendingPreferredDevice.value = isOffered ? stored : (preferredDeviceOptions.value[0]?.value ?? null)
   }
@@ -55,11 +59,15 @@ export function setUpDefaultDevice() {
 
   async function overwritePresetDeviceSelections(preferred: PreferredDevice): Promise<void> {
     const chatPresets = presets.presets.filter((preset) => preset.type === 'chat')
-    const services = new Set(chatPresets.flatMap((preset) => preset.backends.flatMap((backend) => backendToService[backend] ?? [])))
+    const services = new Set(
+      chatPresets.flatMap((preset) => preset.backends.flatMap((backend) => backendToService[backend] ?? [])),
+    )
     for (const name of services) {
       const service = backends.find(name)
       if (service?.isSetUp && service.devices.length === 0) {
-        await backends.detectDevices(name).catch((error: unknown) => console.warn(`The devices of ${name} are unknown:`, error))
+        await backends
+          .detectDevices(name)
+          .catch((error: unknown) => console.warn(`The devices of ${name} are unknown:`, error))
       }
     }
     for (const preset of chatPresets) {
@@ -78,9 +86,13 @@ export function setUpDefaultDevice() {
   }
 
   return {
-    pendingPreferredDevice, overrideExistingDeviceSelection, preferredDeviceOptions, preferredDeviceKey,
+    pendingPreferredDevice,
+    overrideExistingDeviceSelection,
+    preferredDeviceOptions,
+    preferredDeviceKey,
     setPendingPreferredDevice: (device: PreferredDevice) => void (pendingPreferredDevice.value = device),
-    initPendingPreferredDevice, overwritePresetDeviceSelections,
+    initPendingPreferredDevice,
+    overwritePresetDeviceSelections,
   }
 }
 
@@ -90,7 +102,10 @@ function serviceOfPreset({ backends }: ChatPreset, saved: unknown): BackendServi
 }
 
 /** A backend names devices its own way; its first GPU will do when nothing tells more. */
-export function matchDevice(devices: readonly InferenceDevice[], { uuid, name }: PreferredDevice): InferenceDevice | undefined {
+export function matchDevice(
+  devices: readonly InferenceDevice[],
+  { uuid, name }: PreferredDevice,
+): InferenceDevice | undefined {
   return (
     (uuid ? devices.find((device) => device.uuid === uuid) : undefined) ??
     devices.find((device) => device.name === name) ??

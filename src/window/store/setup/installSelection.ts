@@ -5,7 +5,9 @@
 import { ref, type Ref } from 'vue'
 import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
 import {
-  isBackendAvailableInProductMode, selectDefaultInstalls, selectInstallsOnModeChange,
+  isBackendAvailableInProductMode,
+  selectDefaultInstalls,
+  selectInstallsOnModeChange,
 } from '../../../common/lib/setup/wizardInstallDefaults.ts'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
@@ -34,20 +36,28 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
   }
 
   function seedInstallSelection(): void {
-    installSelection.value = new Set(selectDefaultInstalls(known()
-      .filter(({ serviceName }) => serviceName !== 'sdcpp-backend' || backends.trevaneSsdDetected)
-      .map((service) => ({
-        serviceName: service.serviceName,
-        isRequired: service.isRequired,
-        isSetUp: service.isSetUp,
-        availableInProductMode: isBackendAvailableInProductMode(pendingProductMode.value, service.serviceName),
-        userDisabled: disabledBackends.value.has(service.serviceName),
-        trevaneOwnsLlamaCpp: service.serviceName === 'llamacpp-backend' && partnerSpeaksFor(service),
-      }))))
+    installSelection.value = new Set(
+      selectDefaultInstalls(
+        known()
+          .filter(({ serviceName }) => serviceName !== 'sdcpp-backend' || backends.trevaneSsdDetected)
+          .map((service) => ({
+            serviceName: service.serviceName,
+            isRequired: service.isRequired,
+            isSetUp: service.isSetUp,
+            availableInProductMode: isBackendAvailableInProductMode(pendingProductMode.value, service.serviceName),
+            userDisabled: disabledBackends.value.has(service.serviceName),
+            trevaneOwnsLlamaCpp: service.serviceName === 'llamacpp-backend' && partnerSpeaksFor(service),
+          })),
+      ),
+    )
   }
 
   /** A new machine with the partner's drive, and nobody has chosen a build yet. */
-  function partnerSpeaksFor({ isSetUp, llamaCppStandardArtifactReady, llamaCppTrevaneArtifactReady }: ApiServiceInformation): boolean {
+  function partnerSpeaksFor({
+    isSetUp,
+    llamaCppStandardArtifactReady,
+    llamaCppTrevaneArtifactReady,
+  }: ApiServiceInformation): boolean {
     const isAnyBuildThere = isSetUp || llamaCppStandardArtifactReady || llamaCppTrevaneArtifactReady
     return backends.trevaneSsdDetected && !isAnyBuildThere && backends.llamaCppBuildVariant !== 'ssd-offload'
   }
@@ -70,7 +80,8 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
 
   async function startAtRest(name: BackendServiceName): Promise<void> {
     const service = backends.find(name)
-    if (service?.isSetUp && AT_REST.includes(service.status) && !isOnDemandBackend(name)) await backends.startService(name)
+    if (service?.isSetUp && AT_REST.includes(service.status) && !isOnDemandBackend(name))
+      await backends.startService(name)
   }
 
   /** What the user has switched is kept also when the service can't be started or stopped. */
@@ -97,16 +108,25 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
   function setPendingMode(mode: ProductMode): void {
     pendingProductMode.value = mode
     const before = product.productMode ?? mode
-    const added = selectInstallsOnModeChange(known().map(({ serviceName, isRequired, isSetUp }) => ({
-      serviceName, isRequired, isSetUp,
-      wasAvailable: isBackendAvailableInProductMode(before, serviceName),
-      nowAvailable: isBackendAvailableInProductMode(mode, serviceName),
-    })))
+    const added = selectInstallsOnModeChange(
+      known().map(({ serviceName, isRequired, isSetUp }) => ({
+        serviceName,
+        isRequired,
+        isSetUp,
+        wasAvailable: isBackendAvailableInProductMode(before, serviceName),
+        nowAvailable: isBackendAvailableInProductMode(mode, serviceName),
+      })),
+    )
     installSelection.value = new Set([...installSelection.value, ...added])
   }
 
   return {
-    installSelection, disabledBackends,
-    restoreDisabledBackends, seedInstallSelection, toggleBackend, toggleTrevaneNimbrel, setPendingMode,
+    installSelection,
+    disabledBackends,
+    restoreDisabledBackends,
+    seedInstallSelection,
+    toggleBackend,
+    toggleTrevaneNimbrel,
+    setPendingMode,
   }
 }

@@ -28,13 +28,22 @@ const KNOWN_STEPS: Record<BackendServiceName, string[]> = {
   'llamacpp-backend': ['start', 'download', 'extract', 'configure-service'],
   'karvex-backend': ['start', 'download', 'extract', 'install python'],
   'comfyui-backend': [
-    'start', 'linux dependencies', 'install comfyUI', 'configure comfyUI', 'install builtin custom nodes', 'install comfyUI manager',
+    'start',
+    'linux dependencies',
+    'install comfyUI',
+    'configure comfyUI',
+    'install builtin custom nodes',
+    'install comfyUI manager',
   ],
   'sdcpp-backend': ['start', 'download', 'extract', 'configure-nmb-dit'],
 }
 
 /** "Downloading... (2/4)", or what else the component is busy with. */
-export function busyText(progress: SetupProgress | undefined, activity: string | undefined, status: BackendStatus): string {
+export function busyText(
+  progress: SetupProgress | undefined,
+  activity: string | undefined,
+  status: BackendStatus,
+): string {
   if (progress) {
     const label = STEP_TEXTS[progress.step]
     const text = label ? t(label) : progress.debugMessage

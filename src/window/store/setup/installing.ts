@@ -57,12 +57,12 @@ export function setUpInstalling() {
   /** So that it finds its devices anew, the default GPU among them, and gets to work. */
   async function restartBackend(name: BackendServiceName): Promise<void> {
     try {
-      if (await backends.stopService(name) !== 'stopped') return void toast.error(t('SETUP_STOP_FAILED'))
+      if ((await backends.stopService(name)) !== 'stopped') return void toast.error(t('SETUP_STOP_FAILED'))
       show(name, t('SETUP_STEP_DEVICES'))
       await backends.detectDevices(name)
       if (isOnDemandBackend(name)) return
       show(name, t('SETUP_STEP_STARTING'))
-      if (await backends.startService(name) === 'running') return
+      if ((await backends.startService(name)) === 'running') return
       tell(name, t('SETUP_START_FAILED_SEE_LOG'), t('SETUP_START_FAILED'))
     } catch (error) {
       tell(name, t('SETUP_STARTUP_FAILED_SEE_LOG'), t('SETUP_STARTUP_FAILED', { message: extractMessage(error) }))

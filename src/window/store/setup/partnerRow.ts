@@ -5,8 +5,16 @@ import { BUSY, FAILED, formatVersion, serviceOf, type BackendRowViewModel, type 
 import { busyText } from './installSteps.ts'
 
 type SharedFields =
-  | 'displayName' | 'enabled' | 'toggleDisabled' | 'toggleTooltip' | 'isInstalling' | 'state' | 'statusText' | 'versionDisplay'
-  | 'installProgressText' | 'installProgress'
+  | 'displayName'
+  | 'enabled'
+  | 'toggleDisabled'
+  | 'toggleTooltip'
+  | 'isInstalling'
+  | 'state'
+  | 'statusText'
+  | 'versionDisplay'
+  | 'installProgressText'
+  | 'installProgress'
 
 export interface TrevaneNimbrelRowViewModel extends Pick<BackendRowViewModel, SharedFields> {
   kind: 'trevane-nimbrel'
@@ -23,7 +31,8 @@ export function trevaneNimbrelRow(world: SetupWorld): TrevaneNimbrelRowViewModel
   const enabled = world.buildVariant === 'ssd-offload'
   const isBusy = BUSY.includes(status) || activity !== undefined
   const isInstalling = enabled && isBusy
-  const version = service?.llamaCppTrevaneInstalledVersion ?? (enabled ? world.versions['llamacpp-backend'].installed : undefined)
+  const version =
+    service?.llamaCppTrevaneInstalledVersion ?? (enabled ? world.versions['llamacpp-backend'].installed : undefined)
 
   const own = (): Pick<TrevaneNimbrelRowViewModel, 'state' | 'statusText'> => {
     const ofBuild = mapToDisplayStatus(isReady ? 'stopped' : 'notInstalled')
@@ -44,7 +53,8 @@ export function trevaneNimbrelRow(world: SetupWorld): TrevaneNimbrelRowViewModel
   return {
     kind: 'trevane-nimbrel',
     displayName: t('TREVANE_NIMBREL_MENU_LABEL'),
-    enabled, isInstalling,
+    enabled,
+    isInstalling,
     toggleDisabled: isInstalling,
     toggleTooltip: toggleTooltip(),
     ...own(),

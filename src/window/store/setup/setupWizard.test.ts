@@ -34,7 +34,10 @@ function open(states: States, stored: Partial<LocalSettings> = {}, answers: Answ
   host = freshWindow({
     ...installer.answers,
     getInitSetting: () => ({
-      modelLists: { embedding: [] }, modelPaths: { ggufLLM: '', karvexLLM: '', embedding: '' }, version: '1.4.0', modelFolderReadOnly: false,
+      modelLists: { embedding: [] },
+      modelPaths: { ggufLLM: '', karvexLLM: '', embedding: '' },
+      version: '1.4.0',
+      modelFolderReadOnly: false,
     }),
     getLocalSettings: () => settings,
     updateLocalSettings(changes) {
@@ -42,7 +45,10 @@ function open(states: States, stored: Partial<LocalSettings> = {}, answers: Answ
       return { success: true }
     },
     detectHardwareForModeRecommendation: () => ({
-      success: true, recommendedMode: 'essentials', hasVoriduGpu: false, modeCatalog: [],
+      success: true,
+      recommendedMode: 'essentials',
+      hasVoriduGpu: false,
+      modeCatalog: [],
       detectedDevices: [{ device: '0', name: 'Card', gpuDeviceId: null, category: 'dgpu' }],
     }),
     ...answers,
@@ -52,17 +58,29 @@ function open(states: States, stored: Partial<LocalSettings> = {}, answers: Answ
 }
 
 const all: States = { 'ai-backend': 'running', 'llamacpp-backend': 'running', 'comfyui-backend': 'notInstalled' }
-const fresh: States = { 'ai-backend': 'notInstalled', 'llamacpp-backend': 'notInstalled', 'comfyui-backend': 'notInstalled' }
+const fresh: States = {
+  'ai-backend': 'notInstalled',
+  'llamacpp-backend': 'notInstalled',
+  'comfyui-backend': 'notInstalled',
+}
 
 test.each<[string, States, Partial<LocalSettings>, string]>([
   ['everything that is needed is there', all, { productMode: 'studio' }, 'running'],
   ['nobody has chosen a product mode', all, {}, 'setupWizard'],
   ['the required service is missing', fresh, { productMode: 'studio' }, 'setupWizard'],
-  ['an optional component failed', { ...all, 'comfyui-backend': 'installationFailed' }, { productMode: 'studio' }, 'setupWizard'],
+  [
+    'an optional component failed',
+    { ...all, 'comfyui-backend': 'installationFailed' },
+    { productMode: 'studio' },
+    'setupWizard',
+  ],
 ])('when %s', async (_, states, stored, expected) => {
   const wizard = open(states, stored)
   await wizard.initialize()
-  expect([useGlobalSetup().loadingState, wizard.pendingProductMode]).toEqual([expected, stored.productMode ?? 'essentials'])
+  expect([useGlobalSetup().loadingState, wizard.pendingProductMode]).toEqual([
+    expected,
+    stored.productMode ?? 'essentials',
+  ])
 })
 
 test('the decision waits until the required service knows itself, and no longer', async () => {
@@ -88,7 +106,10 @@ test('a commit keeps the choices first, then installs one after the other and op
   const kept: unknown[] = []
   installer.onInstall = (name) => void kept.push([name, settings.productMode, settings.preferredDevice?.name])
   await wizard.commitAndInstall()
-  expect(kept).toEqual([['ai-backend', 'essentials', 'Card'], ['llamacpp-backend', 'essentials', 'Card']])
+  expect(kept).toEqual([
+    ['ai-backend', 'essentials', 'Card'],
+    ['llamacpp-backend', 'essentials', 'Card'],
+  ])
   expect([useGlobalSetup().loadingState, settings.disabledBackends]).toEqual(['running', ['comfyui-backend']])
 })
 
@@ -99,7 +120,10 @@ test('a component that fails keeps the wizard open, and the others are installed
   await wizard.commitAndInstall()
   const installs = () => installer.done.filter((action) => action.startsWith('install'))
   expect(installs()).toEqual(['install ai-backend', 'install llamacpp-backend', 'install comfyui-backend'])
-  expect([useGlobalSetup().loadingState, vi.mocked(toast.error).mock.calls]).toEqual(['setupWizard', [['Setup failed']]])
+  expect([useGlobalSetup().loadingState, vi.mocked(toast.error).mock.calls]).toEqual([
+    'setupWizard',
+    [['Setup failed']],
+  ])
 
   installer.broken.clear()
   await wizard.commitAndInstall()
@@ -115,7 +139,12 @@ test('who stops an installation stays where it can be taken up again, without a 
   expect(wizard.primaryLabel).toBe('Installing...')
   await useBackendServices().stopSetUp('llamacpp-backend')
   host.emit({ type: 'service', info: service('llamacpp-backend', { status: 'notInstalled', isSetUp: false }) })
-  host.push('serviceSetUpProgress', { serviceName: 'llamacpp-backend', step: 'start', status: 'failed', debugMessage: 'stopped' })
+  host.push('serviceSetUpProgress', {
+    serviceName: 'llamacpp-backend',
+    step: 'start',
+    status: 'failed',
+    debugMessage: 'stopped',
+  })
   await commit
   expect([useGlobalSetup().loadingState, wizard.primaryLabel]).toEqual(['setupWizard', 'Install & Continue'])
   expect(toast.error).not.toHaveBeenCalled()
@@ -125,8 +154,10 @@ test('a switch acts at once, and what it says is kept although the service refus
   const wizard = open(all, { productMode: 'studio' })
   await wizard.openWizard()
   await wizard.toggleBackend('llamacpp-backend', false)
-  expect([useBackendServices().info.find(({ serviceName }) => serviceName === 'llamacpp-backend')?.status, settings.disabledBackends])
-    .toEqual(['stopped', ['llamacpp-backend']])
+  expect([
+    useBackendServices().info.find(({ serviceName }) => serviceName === 'llamacpp-backend')?.status,
+    settings.disabledBackends,
+  ]).toEqual(['stopped', ['llamacpp-backend']])
   host.answer({ startService: () => Promise.reject(new Error('gone')) })
   await expect(wizard.toggleBackend('llamacpp-backend', true)).rejects.toThrow('gone')
   expect(settings.disabledBackends).toEqual([])
@@ -151,7 +182,11 @@ test('an installation that ends leaves a page alone on which somebody types', as
   const commit = wizard.commitAndInstall()
   await wizard.openCloudModeSetup()
   await commit
-  expect([wizard.wizardPage, wizard.rowsNeedingInstall, useGlobalSetup().loadingState]).toEqual(['cloudModeSetup', [], 'setupWizard'])
+  expect([wizard.wizardPage, wizard.rowsNeedingInstall, useGlobalSetup().loadingState]).toEqual([
+    'cloudModeSetup',
+    [],
+    'setupWizard',
+  ])
 })
 
 const page = {}
@@ -159,7 +194,12 @@ const page = {}
 test('a Home Agent without a channel leads on to its own page', async () => {
   const wizard = open({ ...all, 'home-agent-backend': 'running' }, { productMode: 'studio' })
   connectSetupNeighbours({
-    homeAgent: { channelPrefs: { telegram: { verified: false } }, hasConfiguredChannel: false, clearChannelConfig: async () => {}, setupPage: page },
+    homeAgent: {
+      channelPrefs: { telegram: { verified: false } },
+      hasConfiguredChannel: false,
+      clearChannelConfig: async () => {},
+      setupPage: page,
+    },
   })
   await wizard.openWizard()
   await wizard.toggleBackend('comfyui-backend', false)
@@ -169,11 +209,19 @@ test('a Home Agent without a channel leads on to its own page', async () => {
   expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'running'])
 })
 
-function sharedUse(answer: { success: true; enteredDemoMode: boolean } | null): NonNullable<SetupNeighbours['sharedUse']> {
+function sharedUse(
+  answer: { success: true; enteredDemoMode: boolean } | null,
+): NonNullable<SetupNeighbours['sharedUse']> {
   return {
-    enabled: false, savedPasscodeKeepable: false, policyPresent: false, setupPage: page, settingsRow: page,
+    enabled: false,
+    savedPasscodeKeepable: false,
+    policyPresent: false,
+    setupPage: page,
+    settingsRow: page,
     savedSetup: { enabled: false, resetInSeconds: null, options: SharedUseOptionsSchema.parse({}) },
-    saveConfig: vi.fn(async () => answer), restartIntoDemoMode: vi.fn(async () => {}), refreshFromMainConfig: async () => {},
+    saveConfig: vi.fn(async () => answer),
+    restartIntoDemoMode: vi.fn(async () => {}),
+    refreshFromMainConfig: async () => {},
   }
 }
 
@@ -191,6 +239,10 @@ test.each<[string, Parameters<typeof sharedUse>[0], number]>([
   expect([wizard.wizardPage, wizard.demoModeView.enabled]).toEqual(['main', true])
   await wizard.closeWizard()
   expect(store.saveConfig).toHaveBeenCalledWith(
-    expect.objectContaining({ isDemoModeEnabled: true, demoModePasscode: 'hash', demoModeResetInSeconds: 60 }))
-  expect([useGlobalSetup().loadingState, vi.mocked(store.restartIntoDemoMode).mock.calls.length]).toEqual(['setupWizard', restarts])
+    expect.objectContaining({ isDemoModeEnabled: true, demoModePasscode: 'hash', demoModeResetInSeconds: 60 }),
+  )
+  expect([useGlobalSetup().loadingState, vi.mocked(store.restartIntoDemoMode).mock.calls.length]).toEqual([
+    'setupWizard',
+    restarts,
+  ])
 })

@@ -64,7 +64,8 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   const isCommitting = ref(false)
   const isBusy = computed(() => isCommitting.value || rows.value.some(({ isInstalling }) => isInstalling))
   const canClose = computed(() =>
-    rows.value.every((row) => !row.availableInCurrentMode || !row.isRequired || row.status === 'running'))
+    rows.value.every((row) => !row.availableInCurrentMode || !row.isRequired || row.status === 'running'),
+  )
   const primaryLabel = computed(() => {
     if (isBusy.value) return t('SETUP_PRIMARY_INSTALLING')
     return t(missing.value.length > 0 ? 'SETUP_PRIMARY_INSTALL' : 'COM_CONTINUE')
@@ -97,8 +98,10 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     try {
       await setup.initSetup()
       await selection.restoreDisabledBackends()
-      const isReady = await product.ensureReady() === 'ready'
-      const isComplete = backends.info.every(({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status))
+      const isReady = (await product.ensureReady()) === 'ready'
+      const isComplete = backends.info.every(
+        ({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status),
+      )
       // A locked station has no set-up for its visitors: what has failed is only started again.
       if (isReady && (isComplete || isLocked)) {
         pendingProductMode.value = product.productMode
@@ -112,14 +115,19 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       setup.errorMessage = extractMessage(failure)
       setup.loadingState = 'failed'
       useErrors().report(failure, {
-        code: 'setup/initialize-failed', category: 'setup', severity: 'fatal', surface: 'silent', userMessage: t('SETUP_APP_START_FAILED'),
+        code: 'setup/initialize-failed',
+        category: 'setup',
+        severity: 'fatal',
+        surface: 'silent',
+        userMessage: t('SETUP_APP_START_FAILED'),
       })
     }
   }
 
   /** The service tells when it is ready; it is asked as well, should that get lost. */
   function waitForService(): void {
-    const again = () => void initialize().catch((failure: unknown) => useErrors().report(failure, { surface: 'silent' }))
+    const again = () =>
+      void initialize().catch((failure: unknown) => useErrors().report(failure, { surface: 'silent' }))
     retry = setTimeout(again, RETRY_MS)
     stopWaiting = watch(isSettled, again)
   }
@@ -184,8 +192,11 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       const service = backends.find(name)
       const isWanted = service?.isRequired || selection.installSelection.value.has(name)
       if (!service?.isSetUp || !isWanted || service.status === 'running' || isOnDemandBackend(name)) continue
-      backends.startService(name).catch((failure: unknown) =>
-        useErrors().report(failure, { code: 'setup/start-failed', category: 'backend', surface: 'silent' }))
+      backends
+        .startService(name)
+        .catch((failure: unknown) =>
+          useErrors().report(failure, { code: 'setup/start-failed', category: 'backend', surface: 'silent' }),
+        )
     }
     void setupNeighbours.speech?.initialize()
   }
@@ -197,7 +208,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   }
 
   async function closeWizard(): Promise<void> {
-    if (!await saveDemoModeDraft()) return
+    if (!(await saveDemoModeDraft())) return
     await dismiss()
     wizardPage.value = 'main'
     await followProductMode()
@@ -222,7 +233,8 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   function pointChatsToCloud(): void {
     const presets = usePresets()
     for (const preset of presets.presets) {
-      if (preset.type === 'chat' && !preset.ttsPreset && !preset.sttPreset) presets.saveSettingsForPreset(preset.name, { backend: 'cloud' })
+      if (preset.type === 'chat' && !preset.ttsPreset && !preset.sttPreset)
+        presets.saveSettingsForPreset(preset.name, { backend: 'cloud' })
     }
   }
 
@@ -232,7 +244,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     if (!mode || isCommitting.value) return
     isCommitting.value = true
     try {
-      if (!await commit(mode)) return
+      if (!(await commit(mode))) return
     } finally {
       isCommitting.value = false
     }
@@ -259,7 +271,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     let isAllDone = true
     for (const { serviceName, status } of wanted) {
       const install = FAILED.includes(status) ? installing.repairBackend : installing.installBackend
-      isAllDone = await install(serviceName) && isAllDone
+      isAllDone = (await install(serviceName)) && isAllDone
     }
     return isAllDone && !(wanted.length > 0 && rows.value.some(isWantedAndFailed(world.value)))
   }
@@ -268,19 +280,40 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   function needsChannel(): boolean {
     const { homeAgent } = setupNeighbours
     if (!homeAgent || Object.values(homeAgent.channelPrefs).some(({ verified }) => verified)) return false
-    return backends.find('home-agent-backend')?.isSetUp === true && !selection.disabledBackends.value.has('home-agent-backend')
+    return (
+      backends.find('home-agent-backend')?.isSetUp === true &&
+      !selection.disabledBackends.value.has('home-agent-backend')
+    )
   }
 
   return {
-    pendingProductMode, wizardPage, homeAgentSetupOrigin, ...selection, ...device, ...installing, ...sharedUse,
+    pendingProductMode,
+    wizardPage,
+    homeAgentSetupOrigin,
+    ...selection,
+    ...device,
+    ...installing,
+    ...sharedUse,
     backendRows: rows,
     trevaneNimbrelRow: computed(() => trevaneNimbrelRow(world.value)),
     rowsNeedingInstall: missing,
-    isBusy, primaryLabel, canClose,
+    isBusy,
+    primaryLabel,
+    canClose,
     canRunPrimary: computed(() => !isBusy.value && pendingProductMode.value !== null),
     errorModalOpen: computed(() => errorModalServiceName.value !== null),
-    errorModalServiceName, errorModalDetails, showErrorModal, closeErrorModal: () => showErrorModal(null),
-    initialize, openWizard, openHomeAgentSetup, openCloudModeSetup,
-    dismiss, closeWizard, finishHomeAgentSetup: closeWizard, finishCloudModeSetup, commitAndInstall,
+    errorModalServiceName,
+    errorModalDetails,
+    showErrorModal,
+    closeErrorModal: () => showErrorModal(null),
+    initialize,
+    openWizard,
+    openHomeAgentSetup,
+    openCloudModeSetup,
+    dismiss,
+    closeWizard,
+    finishHomeAgentSetup: closeWizard,
+    finishCloudModeSetup,
+    commitAndInstall,
   }
 })

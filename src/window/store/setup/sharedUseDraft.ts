@@ -19,9 +19,12 @@ export function setUpSharedUseDraft(wizardPage: Ref<WizardPage>) {
   const demoModeDraft = ref<DemoModeDraft | null>(null)
   /** Its page was opened by switching Shared Use on. */
   const demoModeSetupEnabling = ref(false)
-  const demoModeView = computed<DemoModeDraft>(() => demoModeDraft.value ?? setupNeighbours.sharedUse?.savedSetup ?? OFF)
-  const demoModeHasPasscode = computed(() =>
-    Boolean(demoModeDraft.value?.passcodeHash) || setupNeighbours.sharedUse?.savedPasscodeKeepable === true)
+  const demoModeView = computed<DemoModeDraft>(
+    () => demoModeDraft.value ?? setupNeighbours.sharedUse?.savedSetup ?? OFF,
+  )
+  const demoModeHasPasscode = computed(
+    () => Boolean(demoModeDraft.value?.passcodeHash) || setupNeighbours.sharedUse?.savedPasscodeKeepable === true,
+  )
 
   function openDemoModeSetup(enabling = false): void {
     demoModeSetupEnabling.value = enabling
@@ -66,8 +69,15 @@ export function setUpSharedUseDraft(wizardPage: Ref<WizardPage>) {
   }
 
   return {
-    demoModeDraft, demoModeSetupEnabling, demoModeView, demoModeHasPasscode,
+    demoModeDraft,
+    demoModeSetupEnabling,
+    demoModeView,
+    demoModeHasPasscode,
     demoModeChanged: computed(() => demoModeDraft.value !== null),
-    toggleDemoMode, openDemoModeSetup, applyDemoModeSetup, cancelDemoModeSetup: leavePage, saveDemoModeDraft,
+    toggleDemoMode,
+    openDemoModeSetup,
+    applyDemoModeSetup,
+    cancelDemoModeSetup: leavePage,
+    saveDemoModeDraft,
   }
 }

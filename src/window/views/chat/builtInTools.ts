@@ -15,7 +15,13 @@ export interface ToolDrawing {
 }
 
 const OWN_CARDS = new Set([
-  'comfyUI', 'comfyUiImageEdit', 'media', 'visualizeObjectDetections', 'captureScreenshot', 'screenshotWebPage', 'synthesizeTextToSpeech',
+  'comfyUI',
+  'comfyUiImageEdit',
+  'media',
+  'visualizeObjectDetections',
+  'captureScreenshot',
+  'screenshotWebPage',
+  'synthesizeTextToSpeech',
 ])
 
 export function hasOwnCard(part: unknown): boolean {
@@ -28,8 +34,10 @@ export function drawTool(part: ToolCall): ToolDrawing {
   const isRunning = part.state === 'input-streaming' || part.state === 'input-available'
   const output = part.state === 'output-available' && isRecord(part.output) ? part.output : {}
   switch (toolPartNameOf(part)) {
-    case 'comfyUI': return drawWorkflow(part, 'Generating')
-    case 'comfyUiImageEdit': return drawWorkflow(part, 'Editing')
+    case 'comfyUI':
+      return drawWorkflow(part, 'Generating')
+    case 'comfyUiImageEdit':
+      return drawWorkflow(part, 'Editing')
     case 'media': {
       const problem = output.success === false ? words(output.message) || 'Media generation failed.' : failure(part)
       if (part.state === 'input-streaming' && !input.request) return { text: 'Creating media…' }
@@ -49,14 +57,20 @@ export function drawTool(part: ToolCall): ToolDrawing {
       const image = picture(output.dataUri, 'Screenshot of the web page')
       return image ? { text: 'Captured web page', image } : {}
     }
-    default: return isRunning ? { text: 'Synthesizing speech…' } : {}
+    default:
+      return isRunning ? { text: 'Synthesizing speech…' } : {}
   }
 }
 
 function drawWorkflow(part: ToolCall, doing: string): ToolDrawing {
   const { workflow, prompt } = toolInputRecord(part)
   if (part.state === 'input-streaming' && !workflow) return { text: `${doing}…` }
-  return { text: `${doing} using the preset`, name: words(workflow) || 'unknown', request: words(prompt), problem: failure(part) }
+  return {
+    text: `${doing} using the preset`,
+    name: words(workflow) || 'unknown',
+    request: words(prompt),
+    problem: failure(part),
+  }
 }
 
 function failure({ state, errorText }: ToolCall): string | undefined {

@@ -2,7 +2,11 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import {
-  getMessageTextForCopy, mergedReasoningText, messageHasVisibleContent, reasoningFinishedAtFor, reasoningStartedAtFor,
+  getMessageTextForCopy,
+  mergedReasoningText,
+  messageHasVisibleContent,
+  reasoningFinishedAtFor,
+  reasoningStartedAtFor,
 } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
 import { chatNeighbours, connectChatNeighbours } from '../../store/chat/neighbours.ts'
@@ -20,39 +24,72 @@ beforeEach(() => {
 })
 
 const message = (...parts: ZmbxUiMessagePart[]): ZmbxUiMessage => ({ id: 'm', role: 'assistant', parts })
-const thought = (text: string, zmbx?: Record<string, number>): ZmbxUiMessagePart =>
-  ({ type: 'reasoning', text, ...(zmbx && { providerMetadata: { zmbx } }) })
+const thought = (text: string, zmbx?: Record<string, number>): ZmbxUiMessagePart => ({
+  type: 'reasoning',
+  text,
+  ...(zmbx && { providerMetadata: { zmbx } }),
+})
 const text = (words: string): ZmbxUiMessagePart => ({ type: 'text', text: words })
 
 test('the thoughts of several steps are one block', () => {
-  const parts = [thought('a'), thought(' ', { reasoningStarted: 1000, reasoningFinished: 4000 }), thought('b', { reasoningStarted: 5000 })]
-  expect([mergedReasoningText(message(...parts)), reasoningStartedAtFor(message(...parts)), reasoningFinishedAtFor(message(...parts))])
-    .toEqual(['a\n\nb', 1000, 4000])
-  expect([reasoningStartedAtFor(message(thought('a'))), reasoningFinishedAtFor(message(thought('a')))]).toEqual([undefined, undefined])
+  const parts = [
+    thought('a'),
+    thought(' ', { reasoningStarted: 1000, reasoningFinished: 4000 }),
+    thought('b', { reasoningStarted: 5000 }),
+  ]
+  expect([
+    mergedReasoningText(message(...parts)),
+    reasoningStartedAtFor(message(...parts)),
+    reasoningFinishedAtFor(message(...parts)),
+  ]).toEqual(['a\n\nb', 1000, 4000])
+  expect([reasoningStartedAtFor(message(thought('a'))), reasoningFinishedAtFor(message(thought('a')))]).toEqual([
+    undefined,
+    undefined,
+  ])
 })
 
 test('pictures that have their own card are neither copied nor counted as content', () => {
   const picture = text(' ![a sea](zmbx-media://media/a.png) ')
-  expect(getMessageTextForCopy(message(text('One ![x](zmbx-media://a)![y](https://a)'), picture, text('Two')))).toBe('One ![y](https://a)\n\nTwo')
-  expect([messageHasVisibleContent(message(picture)), messageHasVisibleContent(message(picture, thought('')))]).toEqual([false, true])
+  expect(getMessageTextForCopy(message(text('One ![x](zmbx-media://a)![y](https://a)'), picture, text('Two')))).toBe(
+    'One ![y](https://a)\n\nTwo',
+  )
+  expect([messageHasVisibleContent(message(picture)), messageHasVisibleContent(message(picture, thought('')))]).toEqual(
+    [false, true],
+  )
 })
 
-const call = (name: string, state: string, fields: Partial<ToolCall> = {}): ToolCall => ({ type: `tool-${name}`, toolCallId: 'c', state, ...fields })
+const call = (name: string, state: string, fields: Partial<ToolCall> = {}): ToolCall => ({
+  type: `tool-${name}`,
+  toolCallId: 'c',
+  state,
+  ...fields,
+})
 
 test.each([
   [call('comfyUI', 'input-streaming'), { text: 'Generating…' }],
-  [call('comfyUI', 'input-available', { input: {} }), { text: 'Generating using the preset', name: 'unknown', request: '' }],
-  [call('comfyUiImageEdit', 'output-error', { input: { workflow: 'W', prompt: '<b>' }, errorText: 'No disk' }),
-    { text: 'Editing using the preset', name: 'W', request: '<b>', problem: 'No disk' }],
+  [
+    call('comfyUI', 'input-available', { input: {} }),
+    { text: 'Generating using the preset', name: 'unknown', request: '' },
+  ],
+  [
+    call('comfyUiImageEdit', 'output-error', { input: { workflow: 'W', prompt: '<b>' }, errorText: 'No disk' }),
+    { text: 'Editing using the preset', name: 'W', request: '<b>', problem: 'No disk' },
+  ],
   [call('media', 'input-streaming'), { text: 'Creating media…' }],
-  [call('media', 'output-available', { input: { request: 'a sea' }, output: { success: false } }),
-    { text: 'Creating media:', request: 'a sea', problem: 'Media generation failed.' }],
-  [call('media', 'output-available', { output: { success: false, message: 'No media generated.' } }),
-    { text: 'Creating media:', request: '', problem: 'No media generated.' }],
+  [
+    call('media', 'output-available', { input: { request: 'a sea' }, output: { success: false } }),
+    { text: 'Creating media:', request: 'a sea', problem: 'Media generation failed.' },
+  ],
+  [
+    call('media', 'output-available', { output: { success: false, message: 'No media generated.' } }),
+    { text: 'Creating media:', request: '', problem: 'No media generated.' },
+  ],
   [call('visualizeObjectDetections', 'input-available'), { text: 'Visualizing object detections...' }],
   [call('visualizeObjectDetections', 'output-error'), {}],
-  [call('captureScreenshot', 'output-available', { output: { dataUri: 'data:a' } }),
-    { text: 'Captured screenshot of', name: 'window', image: { url: 'data:a', alt: 'Screenshot of window' } }],
+  [
+    call('captureScreenshot', 'output-available', { output: { dataUri: 'data:a' } }),
+    { text: 'Captured screenshot of', name: 'window', image: { url: 'data:a', alt: 'Screenshot of window' } },
+  ],
   [call('screenshotWebPage', 'output-available', { output: { ok: false } }), {}],
   [call('synthesizeTextToSpeech', 'input-available'), { text: 'Synthesizing speech…' }],
 ])('the call %j draws %j', (part, drawing) => {
@@ -74,7 +111,11 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   const complain = vi.spyOn(toast, 'error').mockImplementation(() => ({ hide: () => {} }))
   prompt.submitPrompt('  ')
   await flushPromises()
-  expect([complain.mock.calls, prompt.promptSubmitted, engine.requests]).toEqual([[['Enter a prompt first.']], false, []])
+  expect([complain.mock.calls, prompt.promptSubmitted, engine.requests]).toEqual([
+    [['Enter a prompt first.']],
+    false,
+    [],
+  ])
 
   prompt.submitPrompt(' Why? ')
   await flushPromises()
@@ -82,7 +123,11 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   await flushPromises()
   const article = () => view.get('[aria-label="Assistant response"]')
   expect(article().text()).toBe('ZembrixsmallBecause.CopyRegenerateDelete')
-  expect(article().findAll('footer button').map((button) => button.attributes('disabled') !== undefined)).toEqual([false, true, false])
+  expect(
+    article()
+      .findAll('footer button')
+      .map((button) => button.attributes('disabled') !== undefined),
+  ).toEqual([false, true, false])
   engine.say(key, { type: 'finish' })
   engine.end(key)
   await flushPromises()
@@ -111,7 +156,10 @@ test('a question that failed can be asked again, or taken away', async () => {
   engine.say(key, ...answerChunks('turn2', 'Because.'))
   engine.end(key)
   await flushPromises()
-  expect([actions(), view.get('article').text()]).toEqual([['Copy', 'Regenerate', 'Delete'], expect.stringContaining('Because.')])
+  expect([actions(), view.get('article').text()]).toEqual([
+    ['Copy', 'Regenerate', 'Delete'],
+    expect.stringContaining('Because.'),
+  ])
   view.unmount()
 })
 
@@ -127,7 +175,10 @@ test('while the models of a question are looked for, it stands below the last an
   chat.startBackendPreparation()
   await flushPromises()
   const inside = view.get('.inner').text()
-  expect([view.findAll('.line').map((line) => line.classes('alone')), inside.indexOf('So.') < inside.indexOf('And how?')]).toEqual([[true], true])
+  expect([
+    view.findAll('.line').map((line) => line.classes('alone')),
+    inside.indexOf('So.') < inside.indexOf('And how?'),
+  ]).toEqual([[true], true])
   view.unmount()
 })
 

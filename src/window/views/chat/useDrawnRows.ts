@@ -10,7 +10,11 @@ const AT_ONCE = 8
 /** A row may be long; the others wait for the next frame. */
 const PER_FRAME = 2
 
-export function useDrawnRows(panel: Ref<HTMLElement | null>, ids: Ref<readonly string[]>, rowAt: (index: number) => Element | undefined) {
+export function useDrawnRows(
+  panel: Ref<HTMLElement | null>,
+  ids: Ref<readonly string[]>,
+  rowAt: (index: number) => Element | undefined,
+) {
   const drawn = shallowReactive(new Set(ids.value.slice(-AT_ONCE)))
   let frame = 0
 
@@ -55,12 +59,16 @@ export function useDrawnRows(panel: Ref<HTMLElement | null>, ids: Ref<readonly s
     lookSoon()
   })
 
-  watch(panel, (element, _before, onCleanup) => {
-    if (!element) return
-    lookSoon()
-    element.addEventListener('scroll', lookSoon, { passive: true })
-    onCleanup(() => element.removeEventListener('scroll', lookSoon))
-  }, { immediate: true, flush: 'post' })
+  watch(
+    panel,
+    (element, _before, onCleanup) => {
+      if (!element) return
+      lookSoon()
+      element.addEventListener('scroll', lookSoon, { passive: true })
+      onCleanup(() => element.removeEventListener('scroll', lookSoon))
+    },
+    { immediate: true, flush: 'post' },
+  )
 
   onScopeDispose(() => cancelAnimationFrame(frame))
 

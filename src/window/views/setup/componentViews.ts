@@ -37,10 +37,18 @@ function speechInfo(service: BackendServiceName, isVoridu: boolean): string | un
 }
 
 /** The key plays no part: it is read a moment later, and the dot would change after the list has shown. */
-export function cloudRowView({ isFeatureEnabled, activeProviderBaseUrl }: ReturnType<typeof useCloudMode>): SetupWizardRowView {
+export function cloudRowView({
+  isFeatureEnabled,
+  activeProviderBaseUrl,
+}: ReturnType<typeof useCloudMode>): SetupWizardRowView {
   const row = { displayName: HYBRID_CLOUD_NAME, enabled: isFeatureEnabled, infoTooltip: t('SETUP_INFO_CLOUD') }
   if (!isFeatureEnabled) {
-    return { ...row, state: 'absent', statusText: t('COM_DISABLED'), toggleTooltip: t('SETUP_FEATURE_ON', { name: HYBRID_CLOUD_NAME }) }
+    return {
+      ...row,
+      state: 'absent',
+      statusText: t('COM_DISABLED'),
+      toggleTooltip: t('SETUP_FEATURE_ON', { name: HYBRID_CLOUD_NAME }),
+    }
   }
   const toggleTooltip = t('SETUP_FEATURE_OFF', { name: HYBRID_CLOUD_NAME })
   return activeProviderBaseUrl

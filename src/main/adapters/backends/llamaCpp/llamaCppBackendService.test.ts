@@ -184,7 +184,9 @@ describe('serving models', () => {
 
   test('without a build no model is loaded, and the user learns what to do', async () => {
     await placeModel(chatModel)
-    await expect(createService().ensureBackendReadiness(chatModel)).rejects.toThrow('llama.cpp is not installed. Install it')
+    await expect(createService().ensureBackendReadiness(chatModel)).rejects.toThrow(
+      'llama.cpp is not installed. Install it',
+    )
   })
 
   test('a server that died or hangs is replaced', async () => {

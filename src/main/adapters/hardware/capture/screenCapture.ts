@@ -2,7 +2,11 @@
  * Pictures of other programs' windows: for the settings, where the user binds the screenshot tool to one window, and for the
  * tool itself. What a failure says is read by the user and by the model alike.
  */
-import type { ScreenCapturePermission, ScreenshotWindow, ScreenshotWindowSource } from '../../../../common/types/hardware.ts'
+import type {
+  ScreenCapturePermission,
+  ScreenshotWindow,
+  ScreenshotWindowSource,
+} from '../../../../common/types/hardware.ts'
 import type { DesktopWindow, DesktopWindows, Size } from '../../../../shell/desktop.ts'
 import { appLoggerInstance } from '../../../observability/appLogger.ts'
 import { spawnProcessAsync } from '../../install/osProcessHelper.ts'
@@ -25,16 +29,20 @@ const LARGEST: Size = { width: 2560, height: 1600 }
 const PICTURES_AT_ONCE = 4
 const MAC_PERMISSION_PAGE = 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture'
 
-export function createScreenCapture(
-  { windows, platform = process.platform, permission = () => 'unknown', programName, openSettings = openOnMac }: ScreenCaptureOptions
-) {
+export function createScreenCapture({
+  windows,
+  platform = process.platform,
+  permission = () => 'unknown',
+  programName,
+  openSettings = openOnMac,
+}: ScreenCaptureOptions) {
   const isMac = platform === 'darwin'
   const getScreenCaptureStatus = () => (isMac ? permission() : 'granted')
 
   const permissionMissing = () =>
-    'Screen Recording permission is required to capture windows. On macOS, open System Settings → Privacy & Security → '
-    + `Screen Recording, enable Zembrix (in development: ${programName()}), then fully quit and restart the app — newly granted `
-    + 'permission does not apply to the already-running process.'
+    'Screen Recording permission is required to capture windows. On macOS, open System Settings → Privacy & Security → ' +
+    `Screen Recording, enable Zembrix (in development: ${programName()}), then fully quit and restart the app — newly granted ` +
+    'permission does not apply to the already-running process.'
 
   /** On macOS a capture mostly fails because the permission came while the application ran. */
   async function permitted<Answer>(capture: () => Promise<Answer>): Promise<Answer> {
@@ -51,8 +59,15 @@ export function createScreenCapture(
     const sources: ScreenshotWindowSource[] = []
     while (sources.length < titled.length) {
       const next = titled.slice(sources.length, sources.length + PICTURES_AT_ONCE)
-      sources.push(...await Promise.all(next.map(async ({ id, title }) => (
-        { id, name: title, thumbnailDataUrl: await permitted(() => pictureOf(id, THUMBNAIL)) }))))
+      sources.push(
+        ...(await Promise.all(
+          next.map(async ({ id, title }) => ({
+            id,
+            name: title,
+            thumbnailDataUrl: await permitted(() => pictureOf(id, THUMBNAIL)),
+          })),
+        )),
+      )
     }
     return sources
   }
@@ -62,7 +77,8 @@ export function createScreenCapture(
     const { id, name } = target
     const open = await permitted(windows.list)
     const source = open.find((window) => window.id === id) ?? open.find(({ title }) => title === name)
-    if (!source) throw new Error(`Window "${name}" is no longer available. Ask the user to re-select the window to capture.`)
+    if (!source)
+      throw new Error(`Window "${name}" is no longer available. Ask the user to re-select the window to capture.`)
     const picture = await permitted(() => fullPictureOf(source))
     if (!picture) throw new Error(`Window "${name}" could not be captured (it may be minimized or hidden).`)
     return picture
@@ -70,7 +86,10 @@ export function createScreenCapture(
 
   async function fullPictureOf({ id }: DesktopWindow): Promise<string | null> {
     const screen = await windows.screenSize()
-    return pictureOf(id, { width: Math.min(screen.width, LARGEST.width), height: Math.min(screen.height, LARGEST.height) })
+    return pictureOf(id, {
+      width: Math.min(screen.width, LARGEST.width),
+      height: Math.min(screen.height, LARGEST.height),
+    })
   }
 
   async function pictureOf(id: string, size: Size): Promise<string | null> {
@@ -83,7 +102,10 @@ export function createScreenCapture(
     listCaptureWindows,
     captureWindow,
     openScreenCaptureSettings(): void {
-      if (isMac) openSettings(MAC_PERMISSION_PAGE).catch((error) => appLoggerInstance.warn(`Could not open the settings: ${error}`, 'host-backend'))
+      if (isMac)
+        openSettings(MAC_PERMISSION_PAGE).catch((error) =>
+          appLoggerInstance.warn(`Could not open the settings: ${error}`, 'host-backend'),
+        )
     },
   }
 }

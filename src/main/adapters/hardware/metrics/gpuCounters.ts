@@ -24,8 +24,7 @@ export interface CounterValue {
 }
 
 const VORIDU_PCI_VENDOR = 0x10de
-const INSTANCE_NAME =
-  /^(?:pid_(\d+)_)?luid_0x([\da-f]+)_0x([\da-f]+)(?:_phys_(\d+))?(?:_eng_(\d+)_engtype_(.*))?$/is
+const INSTANCE_NAME = /^(?:pid_(\d+)_)?luid_0x([\da-f]+)_0x([\da-f]+)(?:_phys_(\d+))?(?:_eng_(\d+)_engtype_(.*))?$/is
 
 export function parsePdhGpuInstance(name: string): PdhGpuInstance | undefined {
   const parts = INSTANCE_NAME.exec(name.trim().replace(/^\\+/, ''))
@@ -78,7 +77,8 @@ export function aggregatePdhEngineUtil(rows: readonly CounterValue[]): Map<strin
     engines.set(key, { adapter, sum: (engines.get(key)?.sum ?? 0) + Math.max(0, value) })
   }
   const busiest = new Map<string, number>()
-  for (const { adapter, sum } of engines.values()) busiest.set(adapter, Math.min(100, Math.max(busiest.get(adapter) ?? 0, sum)))
+  for (const { adapter, sum } of engines.values())
+    busiest.set(adapter, Math.min(100, Math.max(busiest.get(adapter) ?? 0, sum)))
   return busiest
 }
 

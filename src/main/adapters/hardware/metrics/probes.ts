@@ -8,7 +8,12 @@ import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
 import { ProcessError } from '../../install/osProcessHelper.ts'
 import {
-  detectXpuDialect, parseQueryGpuCsv, parseVexmonDiscoveryCsv, parseVexmonDumpCsv, parseVoriduSmiCsv, VORIDU_QUERY,
+  detectXpuDialect,
+  parseQueryGpuCsv,
+  parseVexmonDiscoveryCsv,
+  parseVexmonDumpCsv,
+  parseVoriduSmiCsv,
+  VORIDU_QUERY,
   type DeviceCatalogue,
 } from './toolReaders.ts'
 
@@ -144,7 +149,7 @@ export function createProbes({ platform, commands, vexmonPath, now, report, log 
       const inOrder = [...devices.values()]
       return rows.map((row, index) => {
         const device = devices.get(row.id) ?? inOrder[index]
-        const name = fields.includes('name') ? row.name : device?.name ?? row.name
+        const name = fields.includes('name') ? row.name : (device?.name ?? row.name)
         return { ...row, name, memTotalMiB: row.memTotalMiB ?? device?.memTotalMiB }
       })
     }

@@ -27,7 +27,10 @@ function scriptedTools(answers: Record<string, string | (() => string)>) {
 
 function sampler(answers: Parameters<typeof scriptedTools>[0], options: ComputeMetricsOptions = {}) {
   const commands = scriptedTools(answers)
-  return { ...createComputeMetricsSampler({ platform: 'linux', commands, now: () => 5000, log, ...options }), commands: commands.commands }
+  return {
+    ...createComputeMetricsSampler({ platform: 'linux', commands, now: () => 5000, log, ...options }),
+    commands: commands.commands,
+  }
 }
 
 /** The log of the last sampler. */
@@ -37,7 +40,7 @@ beforeEach(() => void (lines = []))
 
 const host = { memUsedMiB: expect.any(Number), memTotalMiB: expect.any(Number) }
 
-test('without any GPU tool there is the computer\'s memory', async () => {
+test("without any GPU tool there is the computer's memory", async () => {
   const { collectComputeSnapshot, computeMetricsProbeReport, latestComputeSnapshot } = sampler({})
   const snapshot = await collectComputeSnapshot()
   expect(snapshot).toEqual({ ts: 5000, source: 'host', host, gpus: [] })
@@ -47,12 +50,14 @@ test('without any GPU tool there is the computer\'s memory', async () => {
   await collectComputeSnapshot()
   expect(lines.length).toBe(told)
   expect(computeMetricsProbeReport()).toEqual({
-    platform: 'linux', wddm: { adapters: [] }, voridu: { bin: 'voridu-smi', lastError: 'spawn voridu-smi ENOENT' },
+    platform: 'linux',
+    wddm: { adapters: [] },
+    voridu: { bin: 'voridu-smi', lastError: 'spawn voridu-smi ENOENT' },
     dravix: { bin: 'vexmon', dialect: 'dump', devices: [], lastError: 'spawn vexmon ENOENT' },
   })
 })
 
-test('an older build of the maker\'s tool is asked device by device', async () => {
+test("an older build of the maker's tool is asked device by device", async () => {
   const { collectComputeSnapshot, commands, computeMetricsProbeReport } = sampler({
     'vexmon --help': 'dump   Dump statistics',
     'vexmon discovery': 'Device ID,Device Name,Memory Physical Size\n0,Dravix A7,16 GiB\n1,Dravix B5,N/A',
@@ -62,27 +67,44 @@ test('an older build of the maker\'s tool is asked device by device', async () =
   expect(await collectComputeSnapshot()).toEqual({ ts: 5000, source: 'vexmon', host, gpus: [gpu] })
   await collectComputeSnapshot()
   const dumps = ['vexmon dump -d 0 -m 0,1,2,5,18 -n 1', 'vexmon dump -d 1 -m 0,1,2,5,18 -n 1']
-  expect(commands.filter((line) => line.startsWith('vexmon')))
-    .toEqual(['vexmon --help', 'vexmon discovery --dump 1,2,16', ...dumps, ...dumps])
-  expect(computeMetricsProbeReport().dravix).toEqual({ bin: 'vexmon', dialect: 'dump', devices: ['0', '1'], lastOkAt: 5000 })
+  expect(commands.filter((line) => line.startsWith('vexmon'))).toEqual([
+    'vexmon --help',
+    'vexmon discovery --dump 1,2,16',
+    ...dumps,
+    ...dumps,
+  ])
+  expect(computeMetricsProbeReport().dravix).toEqual({
+    bin: 'vexmon',
+    dialect: 'dump',
+    devices: ['0', '1'],
+    lastOkAt: 5000,
+  })
 })
 
 test('a newer build is asked for as much as it knows, and from then on for that', async () => {
   let isBroken = false
-  const { collectComputeSnapshot, commands, computeMetricsProbeReport } = sampler({
-    '/opt/vexmon --help': '--query-gpu=<fields>',
-    '/opt/vexmon discovery': '0,Dravix A7,16 GiB',
-    '/opt/vexmon --query-gpu=index,name,utilization.gpu,memory.used,memory.total --format': () => {
-      if (isBroken) throw new Error('device lost')
-      return '0, Dravix A7 Graphics, 71, 9001, N/A'
+  const { collectComputeSnapshot, commands, computeMetricsProbeReport } = sampler(
+    {
+      '/opt/vexmon --help': '--query-gpu=<fields>',
+      '/opt/vexmon discovery': '0,Dravix A7,16 GiB',
+      '/opt/vexmon --query-gpu=index,name,utilization.gpu,memory.used,memory.total --format': () => {
+        if (isBroken) throw new Error('device lost')
+        return '0, Dravix A7 Graphics, 71, 9001, N/A'
+      },
+      'voridu-smi': '0, Quorvin Q200, GPU-1, 37, 8192, 24576, 120, 2100',
     },
-    'voridu-smi': '0, Quorvin Q200, GPU-1, 37, 8192, 24576, 120, 2100',
-  }, { vexmonPath: '/opt/vexmon' })
+    { vexmonPath: '/opt/vexmon' },
+  )
   expect(await collectComputeSnapshot()).toMatchObject({
     source: 'mixed',
-    gpus: [{ name: 'Quorvin Q200', powerW: 120 }, { id: '0', name: 'Dravix A7 Graphics', utilPct: 71, memUsedMiB: 9001, memTotalMiB: 16384 }],
+    gpus: [
+      { name: 'Quorvin Q200', powerW: 120 },
+      { id: '0', name: 'Dravix A7 Graphics', utilPct: 71, memUsedMiB: 9001, memTotalMiB: 16384 },
+    ],
   })
-  expect(computeMetricsProbeReport().dravix.command).toBe('--query-gpu=index,name,utilization.gpu,memory.used,memory.total')
+  expect(computeMetricsProbeReport().dravix.command).toBe(
+    '--query-gpu=index,name,utilization.gpu,memory.used,memory.total',
+  )
   isBroken = true
   expect((await collectComputeSnapshot()).source).toBe('voridu-smi')
   expect(commands.filter((line) => line.includes('/opt/vexmon --query'))).toHaveLength(3)
@@ -90,23 +112,42 @@ test('a newer build is asked for as much as it knows, and from then on for that'
   expect(computeMetricsProbeReport().dravix).toMatchObject({ lastError: 'device lost', lastOkAt: 5000 })
 })
 
-test('on Windows the counters give the rows, and the maker\'s tool is never run', async () => {
-  const counted: GpuSample = { id: '0', name: 'Quorvin Q200', vendor: 'voridu', memUsedMiB: 90, memTotalMiB: 128, dedicatedTotalMiB: 128 }
+test("on Windows the counters give the rows, and the maker's tool is never run", async () => {
+  const counted: GpuSample = {
+    id: '0',
+    name: 'Quorvin Q200',
+    vendor: 'voridu',
+    memUsedMiB: 90,
+    memTotalMiB: 128,
+    dedicatedTotalMiB: 128,
+  }
   const tool = { 'voridu-smi.exe': '0, Quorvin Q200, GPU-1, 37, 8192, 24576, 120, 2100' }
   const windows: ComputeMetricsOptions = { platform: 'win32', vexmonPath: 'C:\\tools\\vexmon.exe' }
   const both = sampler(tool, { ...windows, collectWddm: () => [counted] })
-  expect(await both.collectComputeSnapshot()).toEqual({ ts: 5000, source: 'mixed', host, gpus: [{ ...counted, powerW: 120, freqMHz: 2100 }] })
+  expect(await both.collectComputeSnapshot()).toEqual({
+    ts: 5000,
+    source: 'mixed',
+    host,
+    gpus: [{ ...counted, powerW: 120, freqMHz: 2100 }],
+  })
   expect(both.commands).toHaveLength(1)
   expect(both.computeMetricsProbeReport()).toEqual({
-    platform: 'win32', wddm: { adapters: ['Quorvin Q200'], lastOkAt: 5000 }, voridu: { bin: 'voridu-smi.exe', lastOkAt: 5000 },
+    platform: 'win32',
+    wddm: { adapters: ['Quorvin Q200'], lastOkAt: 5000 },
+    voridu: { bin: 'voridu-smi.exe', lastOkAt: 5000 },
     dravix: {
-      bin: 'C:\\tools\\vexmon.exe', devices: [],
+      bin: 'C:\\tools\\vexmon.exe',
+      devices: [],
       lastError: 'disabled on Windows: vexmon Nullvane queries reset Vulkan llama.cpp (ErrorDeviceLost)',
     },
   })
   const noCounters = sampler(tool, { ...windows, collectWddm: () => Promise.reject(new Error('gone')) })
   const [gpu] = (await noCounters.collectComputeSnapshot()).gpus
-  expect([gpu?.memUsedMiB, gpu?.utilPct, noCounters.computeMetricsProbeReport().wddm?.lastError]).toEqual([8192, undefined, 'gone'])
+  expect([gpu?.memUsedMiB, gpu?.utilPct, noCounters.computeMetricsProbeReport().wddm?.lastError]).toEqual([
+    8192,
+    undefined,
+    'gone',
+  ])
 })
 
 describe('over time', () => {
@@ -126,12 +167,18 @@ describe('over time', () => {
     metrics.startComputeMetricsSampler()
     await vi.advanceTimersByTimeAsync(60_000)
     expect(seen).toEqual(Array.from({ length: 31 }, (_, index) => index * 2000))
-    expect([metrics.computeWindowSince(50_001).sampleCount, metrics.computeEnergyWhSince(0), metrics.computeEnergyWhSince(60_000)])
-      .toEqual([5, 0.6, undefined])
+    expect([
+      metrics.computeWindowSince(50_001).sampleCount,
+      metrics.computeEnergyWhSince(0),
+      metrics.computeEnergyWhSince(60_000),
+    ]).toEqual([5, 0.6, undefined])
 
     await vi.advanceTimersByTimeAsync(240_000)
-    expect([metrics.computeWindowSince(0).sampleCount, metrics.computeEnergyWhSince(0), metrics.computeEnergyWhSince(200_000)])
-      .toEqual([120, undefined, 1])
+    expect([
+      metrics.computeWindowSince(0).sampleCount,
+      metrics.computeEnergyWhSince(0),
+      metrics.computeEnergyWhSince(200_000),
+    ]).toEqual([120, undefined, 1])
     metrics.stopComputeMetricsSampler()
     await vi.advanceTimersByTimeAsync(10_000)
     expect(metrics.latestComputeSnapshot()?.ts).toBe(300_000)
@@ -139,14 +186,17 @@ describe('over time', () => {
 
   test('a slow collection makes samples rarer, and whoever asks meanwhile waits for it', async () => {
     let collections = 0
-    const metrics = sampler({}, {
-      now: Date.now,
-      collectWddm: async () => {
-        collections += 1
-        await new Promise((resolve) => setTimeout(resolve, 5000))
-        return []
+    const metrics = sampler(
+      {},
+      {
+        now: Date.now,
+        collectWddm: async () => {
+          collections += 1
+          await new Promise((resolve) => setTimeout(resolve, 5000))
+          return []
+        },
       },
-    })
+    )
     metrics.startComputeMetricsSampler()
     const asked = metrics.collectComputeSnapshot()
     await vi.advanceTimersByTimeAsync(12_500)
@@ -156,45 +206,52 @@ describe('over time', () => {
   })
 })
 
-test.skipIf(process.platform === 'win32')('a real tool: its failure is told in its own words, and one that hangs is never doubled', async () => {
-  const tools = temporaryFolder()
-  const tool = (name: string, script: string) => {
-    writeFileSync(join(tools, name), `#!/bin/sh\n${script}\n`)
-    chmodSync(join(tools, name), 0o755)
-  }
-  // Passes its environment and its folder on, as the maker's tool must get them.
-  tool('vexmon', '[ "$1" = --help ] && echo --query-gpu || echo "0, $OMNIVAR_DEVICE_SELECTOR $(pwd), 1, 2, 3, 4, 5"')
-  vi.stubEnv('PATH', `${tools}:${process.env.PATH}`)
-  try {
-    const metrics = createComputeMetricsSampler({ vexmonPath: join(tools, 'vexmon'), log })
-    const voriduErrors: unknown[] = []
-    for (let round = 0; round < 2; round += 1) {
-      expect((await metrics.collectComputeSnapshot()).gpus).toMatchObject([{ name: `* ${tools}`, freqMHz: 5 }])
-      voriduErrors.push(metrics.computeMetricsProbeReport().voridu.lastError)
+test.skipIf(process.platform === 'win32')(
+  'a real tool: its failure is told in its own words, and one that hangs is never doubled',
+  async () => {
+    const tools = temporaryFolder()
+    const tool = (name: string, script: string) => {
+      writeFileSync(join(tools, name), `#!/bin/sh\n${script}\n`)
+      chmodSync(join(tools, name), 0o755)
     }
-    expect(voriduErrors).toEqual(Array(2).fill('exit -1: Process error: spawn voridu-smi ENOENT'))
-    // Installed while the application runs.
-    tool('voridu-smi', 'echo "No devices" >&2; echo "were found" >&2; exit 6')
-    await metrics.collectComputeSnapshot()
-    expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit 6: No devices | were found')
+    // Passes its environment and its folder on, as the maker's tool must get them.
+    tool('vexmon', '[ "$1" = --help ] && echo --query-gpu || echo "0, $OMNIVAR_DEVICE_SELECTOR $(pwd), 1, 2, 3, 4, 5"')
+    vi.stubEnv('PATH', `${tools}:${process.env.PATH}`)
+    try {
+      const metrics = createComputeMetricsSampler({ vexmonPath: join(tools, 'vexmon'), log })
+      const voriduErrors: unknown[] = []
+      for (let round = 0; round < 2; round += 1) {
+        expect((await metrics.collectComputeSnapshot()).gpus).toMatchObject([{ name: `* ${tools}`, freqMHz: 5 }])
+        voriduErrors.push(metrics.computeMetricsProbeReport().voridu.lastError)
+      }
+      expect(voriduErrors).toEqual(Array(2).fill('exit -1: Process error: spawn voridu-smi ENOENT'))
+      // Installed while the application runs.
+      tool('voridu-smi', 'echo "No devices" >&2; echo "were found" >&2; exit 6')
+      await metrics.collectComputeSnapshot()
+      expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit 6: No devices | were found')
 
-    tool('voridu-smi', 'sleep 60 & sleep 60')
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-    const hanging = metrics.collectComputeSnapshot()
-    await vi.advanceTimersByTimeAsync(2500)
-    vi.useRealTimers()
-    await hanging
-    expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit -1: Process timeout after 2500ms')
-    await vi.waitFor(() => expect(ownedPids('voridu-smi')).toEqual([]))
-  } finally {
-    vi.unstubAllEnvs()
-  }
-})
+      tool('voridu-smi', 'sleep 60 & sleep 60')
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+      const hanging = metrics.collectComputeSnapshot()
+      await vi.advanceTimersByTimeAsync(2500)
+      vi.useRealTimers()
+      await hanging
+      expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit -1: Process timeout after 2500ms')
+      await vi.waitFor(() => expect(ownedPids('voridu-smi')).toEqual([]))
+    } finally {
+      vi.unstubAllEnvs()
+    }
+  },
+)
 
-test('a tool that can\'t even be killed isn\'t started again', async () => {
+test("a tool that can't even be killed isn't started again", async () => {
   const commands = { ...scriptedTools({}), isStuck: () => true }
   const metrics = createComputeMetricsSampler({ platform: 'linux', commands, log })
   await metrics.collectComputeSnapshot()
   const { voridu, dravix } = metrics.computeMetricsProbeReport()
-  expect([commands.commands, voridu.lastError, dravix.lastError]).toEqual([[], 'an earlier run has not ended', 'an earlier run has not ended'])
+  expect([commands.commands, voridu.lastError, dravix.lastError]).toEqual([
+    [],
+    'an earlier run has not ended',
+    'an earlier run has not ended',
+  ])
 })

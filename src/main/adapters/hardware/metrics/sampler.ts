@@ -6,7 +6,13 @@ import { freemem, totalmem } from 'node:os'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { integrateGpuEnergyWh, summarizeWindow } from '../../../../common/lib/compute/summaries.ts'
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
-import type { ComputeSnapshot, ComputeSource, ComputeWindowStats, GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
+import type {
+  ComputeSnapshot,
+  ComputeSource,
+  ComputeWindowStats,
+  GpuSample,
+  ProbeReport,
+} from '../../../../common/types/compute.ts'
 import { appLoggerInstance } from '../../../observability/appLogger.ts'
 import { omitSmiUtilization, overlaySmiOntoWddm } from './gpuCounters.ts'
 import { createProbes, type CommandRunner } from './probes.ts'
@@ -35,7 +41,12 @@ const applicationLog = {
 }
 
 export function createComputeMetricsSampler({
-  intervalMs = DEFAULT_INTERVAL_MS, vexmonPath, platform = process.platform, commands = createSystemCommands(), now = Date.now, collectWddm,
+  intervalMs = DEFAULT_INTERVAL_MS,
+  vexmonPath,
+  platform = process.platform,
+  commands = createSystemCommands(),
+  now = Date.now,
+  collectWddm,
   log = applicationLog,
 }: ComputeMetricsOptions = {}) {
   const isWindows = platform === 'win32'
@@ -57,10 +68,14 @@ export function createComputeMetricsSampler({
   function startComputeMetricsSampler(): void {
     if (timer) return
     const makersTool = isWindows ? 'disabled (Vulkan device-lost)' : vexmonPath || 'vexmon'
-    log.info([
-      `sampling every ${intervalMs}ms on ${platform}`, `wddm: ${isWindows ? 'DXGI+PDH' : 'n/a'}`, `dravix probe: ${makersTool}`,
-      `voridu probe: ${report.voridu.bin}`,
-    ].join('; '))
+    log.info(
+      [
+        `sampling every ${intervalMs}ms on ${platform}`,
+        `wddm: ${isWindows ? 'DXGI+PDH' : 'n/a'}`,
+        `dravix probe: ${makersTool}`,
+        `voridu probe: ${report.voridu.bin}`,
+      ].join('; '),
+    )
     void tick()
     // Sampling keeps no application alive.
     timer = setInterval(tick, intervalMs).unref()
@@ -108,7 +123,8 @@ export function createComputeMetricsSampler({
     try {
       const rows = await (collectWddm ? collectWddm() : isWindows ? counters.collectWddmGpus() : [])
       const loadError = counters.wddmLastError()
-      if (rows.length > 0) Object.assign(wddm, { adapters: rows.map(({ name }) => name), lastOkAt: now(), lastError: undefined })
+      if (rows.length > 0)
+        Object.assign(wddm, { adapters: rows.map(({ name }) => name), lastOkAt: now(), lastError: undefined })
       else if (loadError !== undefined) wddm.lastError = loadError
       return rows
     } catch (error) {
@@ -118,7 +134,10 @@ export function createComputeMetricsSampler({
   }
 
   function computeWindowSince(sinceMs: number, hint?: string): ComputeWindowStats {
-    return summarizeWindow(samples.filter(({ ts }) => ts >= sinceMs), hint)
+    return summarizeWindow(
+      samples.filter(({ ts }) => ts >= sinceMs),
+      hint,
+    )
   }
 
   /** Nothing when it wasn't measured, or only in part: the first samples of a long turn have gone by its end. */
@@ -145,7 +164,11 @@ export function hostMemorySnapshot(): ComputeSnapshot['host'] {
 }
 
 function sourceOf(counted: GpuSample[], voridu: GpuSample[], dravix: GpuSample[]): ComputeSource {
-  const answered = [counted.length > 0 && 'wddm', voridu.length > 0 && 'voridu-smi', dravix.length > 0 && 'vexmon'] as const
+  const answered = [
+    counted.length > 0 && 'wddm',
+    voridu.length > 0 && 'voridu-smi',
+    dravix.length > 0 && 'vexmon',
+  ] as const
   const sources = answered.filter((source) => source !== false)
-  return sources.length > 1 ? 'mixed' : sources[0] ?? 'host'
+  return sources.length > 1 ? 'mixed' : (sources[0] ?? 'host')
 }

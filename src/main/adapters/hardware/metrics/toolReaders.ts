@@ -23,7 +23,8 @@ const queryFigures: Record<string, Figure | undefined> = {
   'clocks.current.graphics': 'freqMHz',
 }
 
-export const VORIDU_QUERY = 'index,name,uuid,utilization.gpu,memory.used,memory.total,power.draw,clocks.current.graphics'
+export const VORIDU_QUERY =
+  'index,name,uuid,utilization.gpu,memory.used,memory.total,power.draw,clocks.current.graphics'
 
 const isNumber = (cell: string | undefined): cell is string => /^\d+$/.test(cell ?? '')
 
@@ -77,7 +78,9 @@ export function parseVexmonDumpCsv(output: string, catalogue: DeviceCatalogue = 
   const columnOf = (name: RegExp) => lines[headerLine]!.findIndex((cell) => name.test(cell))
   const idColumn = columnOf(/device\s*id/i)
   const columns: [Figure, number][] = [
-    ['utilPct', columnOf(/gpu utilization/i)], ['powerW', columnOf(/gpu power/i)], ['freqMHz', columnOf(/gpu frequency/i)],
+    ['utilPct', columnOf(/gpu utilization/i)],
+    ['powerW', columnOf(/gpu power/i)],
+    ['freqMHz', columnOf(/gpu frequency/i)],
     ['memUsedMiB', columnOf(/memory used/i)],
   ]
   const memoryShareColumn = columnOf(/memory utilization/i)
@@ -104,14 +107,19 @@ function wholeOf(part: number | undefined, percent = 0): number | undefined {
 
 /** A figure that isn't known is left out, which differs from 0. */
 function figuresOf(cells: [Figure | undefined, string | undefined][]): Partial<Record<Figure, number>> {
-  return Object.fromEntries(cells.flatMap(([figure, cell]) => {
-    const value = parseOptionalNumber(cell)
-    return figure && value !== undefined ? [[figure, value]] : []
-  }))
+  return Object.fromEntries(
+    cells.flatMap(([figure, cell]) => {
+      const value = parseOptionalNumber(cell)
+      return figure && value !== undefined ? [[figure, value]] : []
+    }),
+  )
 }
 
 function csvLines(output: string): string[][] {
-  return output.split('\n').filter((line) => line.trim()).map(splitCsvLine)
+  return output
+    .split('\n')
+    .filter((line) => line.trim())
+    .map(splitCsvLine)
 }
 
 /** Only commas outside quotes separate cells. */

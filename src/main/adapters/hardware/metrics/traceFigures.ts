@@ -31,6 +31,9 @@ export function computeMetadata(stats: ComputeWindowStats, includeGpu: boolean):
 
 /** To one decimal; what isn't known is left out. */
 function rounded(figures: Record<string, number | undefined>): Record<string, number> {
-  return Object.fromEntries(Object.entries(figures).flatMap(([name, value]) =>
-    value === undefined ? [] : [[name, Math.round(value * 10) / 10]]))
+  return Object.fromEntries(
+    Object.entries(figures).flatMap(([name, value]) =>
+      value === undefined ? [] : [[name, Math.round(value * 10) / 10]],
+    ),
+  )
 }

@@ -7,13 +7,25 @@ const CARD = 'luid_0x00000000_0x0000A1B2_phys_0'
 const BUILT_IN = 'luid_0xFFFFFFFF_0x00000005_phys_0'
 
 const adapter = (name: string, fields: Partial<AdapterDescription> = {}): AdapterDescription => ({
-  result: 0, name, vendorId: 0x10de, dedicatedBytes: 12288 * MIB, sharedBytes: 16384 * MIB, luidHigh: 0, luidLow: 0xa1b2, flags: 0, ...fields,
+  result: 0,
+  name,
+  vendorId: 0x10de,
+  dedicatedBytes: 12288 * MIB,
+  sharedBytes: 16384 * MIB,
+  luidHigh: 0,
+  luidLow: 0xa1b2,
+  flags: 0,
+  ...fields,
 })
 const card = adapter('Quorvin Q200 ')
 const builtIn = adapter('Built in', { vendorId: 0x1234, dedicatedBytes: 128 * MIB, luidHigh: -1, luidLow: 5 })
 
 /** Windows as recorded: adapters, and what each counter says. Notes every object that is still held. */
-function recordedWindows(adapters: AdapterDescription[], counters: Record<string, CounterArray['items']>, overrides: Partial<WindowsGpuApi> = {}) {
+function recordedWindows(
+  adapters: AdapterDescription[],
+  counters: Record<string, CounterArray['items']>,
+  overrides: Partial<WindowsGpuApi> = {},
+) {
   const held = new Set<bigint>()
   const paths: string[] = []
   const hold = (object: bigint) => {
@@ -23,7 +35,8 @@ function recordedWindows(adapters: AdapterDescription[], counters: Record<string
   const api: WindowsGpuApi = {
     initializeCom: () => 0,
     createFactory: () => hold(1n),
-    enumerateAdapter: (_factory, index) => (index < adapters.length ? hold(BigInt(index + 2)) : { result: 0x887a0002 | 0, object: null }),
+    enumerateAdapter: (_factory, index) =>
+      index < adapters.length ? hold(BigInt(index + 2)) : { result: 0x887a0002 | 0, object: null },
     describeAdapter: (adapter) => adapters[Number(adapter) - 2]!,
     release: (object) => void held.delete(object),
     openQuery: () => ({ status: 0, handle: hold(100n).object }),
@@ -49,16 +62,35 @@ const counters = {
 }
 
 test('adapters and counters become one row each; the load comes with the second sample', () => {
-  const software = [adapter('Microsoft BASIC RENDER Driver'), adapter('Remote', { flags: 2 }), adapter(' '), adapter('Gone', { result: -1 })]
+  const software = [
+    adapter('Microsoft BASIC RENDER Driver'),
+    adapter('Remote', { flags: 2 }),
+    adapter(' '),
+    adapter('Gone', { result: -1 }),
+  ]
   const windows = recordedWindows([software[0]!, card, ...software.slice(1), builtIn], counters)
   const rows = [
     {
-      id: '0', name: 'Quorvin Q200', vendor: 'voridu', dedicatedTotalMiB: 12288, sharedTotalMiB: 16384, dedicatedUsedMiB: 8000,
-      sharedUsedMiB: 200, memUsedMiB: 8000, memTotalMiB: 12288,
+      id: '0',
+      name: 'Quorvin Q200',
+      vendor: 'voridu',
+      dedicatedTotalMiB: 12288,
+      sharedTotalMiB: 16384,
+      dedicatedUsedMiB: 8000,
+      sharedUsedMiB: 200,
+      memUsedMiB: 8000,
+      memTotalMiB: 12288,
     },
     {
-      id: '1', name: 'Built in', vendor: 'unknown', dedicatedTotalMiB: 128, sharedTotalMiB: 16384, dedicatedUsedMiB: 80,
-      sharedUsedMiB: 4200, memUsedMiB: 4280, memTotalMiB: 16512,
+      id: '1',
+      name: 'Built in',
+      vendor: 'unknown',
+      dedicatedTotalMiB: 128,
+      sharedTotalMiB: 16384,
+      dedicatedUsedMiB: 80,
+      sharedUsedMiB: 4200,
+      memUsedMiB: 4280,
+      memTotalMiB: 16512,
     },
   ]
   expect(windows.collectWddmGpus()).toEqual(rows)
@@ -69,16 +101,28 @@ test('adapters and counters become one row each; the load comes with the second 
 })
 
 test('of many adapters the first sixteen are asked', () => {
-  const windows = recordedWindows(Array.from({ length: 20 }, () => card), {})
+  const windows = recordedWindows(
+    Array.from({ length: 20 }, () => card),
+    {},
+  )
   expect(windows.collectWddmGpus()).toHaveLength(16)
 })
 
 test.each<[string, Partial<WindowsGpuApi>, string, bigint[]]>([
-  ['adapters can\'t be listed', { createFactory: () => ({ result: 0x80004002 | 0, object: null }) }, 'CreateDXGIFactory1 0x80004002', []],
-  ['the counters can\'t be opened', { openQuery: () => ({ status: -5, handle: null }) }, 'PdhOpenQueryW -5', []],
-  ['there are no GPU counters', { addEnglishCounter: () => ({ status: 0xc0000bb8 | 0, handle: null }) },
-    'PdhAddEnglishCounterW \\GPU Adapter Memory(*)\\Dedicated Usage → -1073738824', []],
-  ['they can\'t be collected', { collectQueryData: () => -3 }, 'PdhCollectQueryData -3', [100n]],
+  [
+    "adapters can't be listed",
+    { createFactory: () => ({ result: 0x80004002 | 0, object: null }) },
+    'CreateDXGIFactory1 0x80004002',
+    [],
+  ],
+  ["the counters can't be opened", { openQuery: () => ({ status: -5, handle: null }) }, 'PdhOpenQueryW -5', []],
+  [
+    'there are no GPU counters',
+    { addEnglishCounter: () => ({ status: 0xc0000bb8 | 0, handle: null }) },
+    'PdhAddEnglishCounterW \\GPU Adapter Memory(*)\\Dedicated Usage → -1073738824',
+    [],
+  ],
+  ["they can't be collected", { collectQueryData: () => -3 }, 'PdhCollectQueryData -3', [100n]],
 ])('without rows when %s, which the log says once', (_name, overrides, failure, held) => {
   const windows = recordedWindows([card], counters, overrides)
   expect([windows.collectWddmGpus(), windows.collectWddmGpus(), windows.wddmLastError()]).toEqual([[], [], undefined])
@@ -86,11 +130,18 @@ test.each<[string, Partial<WindowsGpuApi>, string, bigint[]]>([
   expect([...windows.held]).toEqual(held)
 })
 
-test('a counter that can\'t be read leaves its figures out', () => {
+test("a counter that can't be read leaves its figures out", () => {
   const windows = recordedWindows([card], counters, { readCounterArray: () => ({ status: -1, size: 24, items: [] }) })
-  expect(windows.collectWddmGpus()).toEqual([{
-    id: '0', name: 'Quorvin Q200', vendor: 'voridu', dedicatedTotalMiB: 12288, sharedTotalMiB: 16384, memTotalMiB: 12288,
-  }])
+  expect(windows.collectWddmGpus()).toEqual([
+    {
+      id: '0',
+      name: 'Quorvin Q200',
+      vendor: 'voridu',
+      dedicatedTotalMiB: 12288,
+      sharedTotalMiB: 16384,
+      memTotalMiB: 12288,
+    },
+  ])
 })
 
 test('a thread that was set up otherwise is good enough, and another failure only a warning', () => {
@@ -110,6 +161,11 @@ test('missing libraries are looked for once', () => {
     },
     log: { info() {}, warn: (line) => void lines.push(line) },
   })
-  expect([collectWddmGpus(), collectWddmGpus(), wddmLastError(), attempts, lines])
-    .toEqual([[], [], 'no pdh.dll', 1, ['wddm: failed to load DXGI/PDH: no pdh.dll']])
+  expect([collectWddmGpus(), collectWddmGpus(), wddmLastError(), attempts, lines]).toEqual([
+    [],
+    [],
+    'no pdh.dll',
+    1,
+    ['wddm: failed to load DXGI/PDH: no pdh.dll'],
+  ])
 })

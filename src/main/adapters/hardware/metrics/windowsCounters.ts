@@ -8,7 +8,12 @@ import type { GpuSample } from '../../../../common/types/compute.ts'
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
 import type { Handle } from '../../../../shell/win32/libraries.ts'
 import {
-  aggregatePdhEngineUtil, applyGpuMemoryRollup, luidKey, parsePdhGpuInstance, vendorFromPciId, type CounterValue,
+  aggregatePdhEngineUtil,
+  applyGpuMemoryRollup,
+  luidKey,
+  parsePdhGpuInstance,
+  vendorFromPciId,
+  type CounterValue,
 } from './gpuCounters.ts'
 import type { WindowsGpuApi } from './windowsGpuApi.ts'
 
@@ -136,7 +141,13 @@ function openQuery(api: WindowsGpuApi): CounterQuery {
     api.closeQuery(handle)
     throw new Error(`PdhAddEnglishCounterW ${path} → ${counter.status | 0}`)
   }
-  return { handle, dedicated: add(COUNTERS.dedicated), shared: add(COUNTERS.shared), engine: add(COUNTERS.engine), isPrimed: false }
+  return {
+    handle,
+    dedicated: add(COUNTERS.dedicated),
+    shared: add(COUNTERS.shared),
+    engine: add(COUNTERS.engine),
+    isPrimed: false,
+  }
 }
 
 function readGpus(api: WindowsGpuApi, adapters: DxgiAdapter[], query: CounterQuery): GpuSample[] {
@@ -148,10 +159,18 @@ function readGpus(api: WindowsGpuApi, adapters: DxgiAdapter[], query: CounterQue
   const dedicated = usageByLuid(readCounterArray(api, query.dedicated))
   const shared = usageByLuid(readCounterArray(api, query.shared))
   const load = isPrimed ? aggregatePdhEngineUtil(readCounterArray(api, query.engine)) : new Map<string, number>()
-  return adapters.map(({ key, name, vendorId, dedicatedTotalMiB, sharedTotalMiB }, index) => applyGpuMemoryRollup({
-    id: String(index), name, vendor: vendorFromPciId(vendorId), dedicatedTotalMiB, sharedTotalMiB,
-    dedicatedUsedMiB: dedicated.get(key), sharedUsedMiB: shared.get(key), utilPct: load.get(key),
-  }))
+  return adapters.map(({ key, name, vendorId, dedicatedTotalMiB, sharedTotalMiB }, index) =>
+    applyGpuMemoryRollup({
+      id: String(index),
+      name,
+      vendor: vendorFromPciId(vendorId),
+      dedicatedTotalMiB,
+      sharedTotalMiB,
+      dedicatedUsedMiB: dedicated.get(key),
+      sharedUsedMiB: shared.get(key),
+      utilPct: load.get(key),
+    }),
+  )
 }
 
 /** The first call tells the size of the second one's buffer. A counter that can't be read has no rows. */
@@ -164,10 +183,12 @@ function readCounterArray(api: WindowsGpuApi, counter: Handle): CounterValue[] {
 }
 
 function usageByLuid(rows: CounterValue[]): Map<string, number> {
-  return new Map(rows.flatMap(({ name, value }): [string, number][] => {
-    const instance = parsePdhGpuInstance(name)
-    return instance ? [[luidKey(instance.high, instance.low, instance.phys), bytesToMiB(value)]] : []
-  }))
+  return new Map(
+    rows.flatMap(({ name, value }): [string, number][] => {
+      const instance = parsePdhGpuInstance(name)
+      return instance ? [[luidKey(instance.high, instance.low, instance.phys), bytesToMiB(value)]] : []
+    }),
+  )
 }
 
 function failed(result: number): boolean {

@@ -55,8 +55,17 @@ export function loadWindowsGpuApi(libraryPath = systemLibrary): WindowsGpuApi {
   const [ole32, dxgi, pdh] = ['ole32', 'dxgi', 'pdh'].map((name) => load(libraryPath(name)))
 
   const Description = struct({
-    name: array('char16_t', 128, 'String'), vendorId: 'uint32', deviceId: 'uint32', subSystemId: 'uint32', revision: 'uint32',
-    dedicatedBytes: 'size_t', dedicatedSystemBytes: 'size_t', sharedBytes: 'size_t', luidLow: 'uint32', luidHigh: 'int32', flags: 'uint32',
+    name: array('char16_t', 128, 'String'),
+    vendorId: 'uint32',
+    deviceId: 'uint32',
+    subSystemId: 'uint32',
+    revision: 'uint32',
+    dedicatedBytes: 'size_t',
+    dedicatedSystemBytes: 'size_t',
+    sharedBytes: 'size_t',
+    luidLow: 'uint32',
+    luidHigh: 'int32',
+    flags: 'uint32',
   })
   const CounterItem = struct({ name: 'str16', status: 'uint32', value: 'double' })
   const handleOut = out(pointer('void *'))
@@ -67,9 +76,20 @@ export function loadWindowsGpuApi(libraryPath = systemLibrary): WindowsGpuApi {
   const coInitializeEx = ole32!.func('__stdcall', 'CoInitializeEx', 'int32', ['void *', 'uint32'])
   const createFactory1 = dxgi!.func('__stdcall', 'CreateDXGIFactory1', 'int32', ['void *', handleOut])
   const openQuery = pdh!.func('__stdcall', 'PdhOpenQueryW', 'int32', ['str16', 'uintptr_t', handleOut])
-  const addEnglishCounter = pdh!.func('__stdcall', 'PdhAddEnglishCounterW', 'int32', ['void *', 'str16', 'uintptr_t', handleOut])
+  const addEnglishCounter = pdh!.func('__stdcall', 'PdhAddEnglishCounterW', 'int32', [
+    'void *',
+    'str16',
+    'uintptr_t',
+    handleOut,
+  ])
   const collectQueryData = pdh!.func('__stdcall', 'PdhCollectQueryData', 'int32', ['void *'])
-  const getCounterArray = pdh!.func('__stdcall', 'PdhGetFormattedCounterArrayW', 'int32', ['void *', 'uint32', 'void *', 'void *', 'void *'])
+  const getCounterArray = pdh!.func('__stdcall', 'PdhGetFormattedCounterArrayW', 'int32', [
+    'void *',
+    'uint32',
+    'void *',
+    'void *',
+    'void *',
+  ])
   const closeQuery = pdh!.func('__stdcall', 'PdhCloseQuery', 'int32', ['void *'])
 
   /** Objects begin with the address of a table of their methods. */
@@ -93,7 +113,12 @@ export function loadWindowsGpuApi(libraryPath = systemLibrary): WindowsGpuApi {
       const bytes = Buffer.alloc(sizeof(Description))
       const result = callMethod(adapter, GET_DESC1, describeMethod, bytes)
       const description: Omit<AdapterDescription, 'result'> = koffi.decode(bytes, Description)
-      return { ...description, result, dedicatedBytes: Number(description.dedicatedBytes), sharedBytes: Number(description.sharedBytes) }
+      return {
+        ...description,
+        result,
+        dedicatedBytes: Number(description.dedicatedBytes),
+        sharedBytes: Number(description.sharedBytes),
+      }
     },
     release: (object) => void callMethod(object, RELEASE, releaseMethod),
     openQuery() {

@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { createOemDetection } from './oemDetection.ts'
-import { createCachedOskirCamvaleProbe, queryOskirCamvaleRunning, tasklistOutputIndicatesProcess } from './oskirCamvale.ts'
+import {
+  createCachedOskirCamvaleProbe,
+  queryOskirCamvaleRunning,
+  tasklistOutputIndicatesProcess,
+} from './oskirCamvale.ts'
 
 /** PowerShell as recorded: what it answers to commands that hold a word; anything else fails. */
 function machine(answers: Record<string, string>, platform: NodeJS.Platform = 'win32') {
@@ -14,7 +18,13 @@ function machine(answers: Record<string, string>, platform: NodeJS.Platform = 'w
 
 test.each<[string, Record<string, string>, string, string, number]>([
   ['the firmware names a known firm', { Manufacturer: 'DELL Inc.\r\n' }, 'dell', 'DELL Inc.', 1],
-  ['the firm\'s software gives it away', { Manufacturer: '\r\n', "'HKLM:\\SOFTWARE\\Oskir'": 'True\r\n' }, 'oskir', '', 2],
+  [
+    "the firm's software gives it away",
+    { Manufacturer: '\r\n', "'HKLM:\\SOFTWARE\\Oskir'": 'True\r\n' },
+    'oskir',
+    '',
+    2,
+  ],
   ['under its full name', { Manufacturer: 'Reseller', 'Oskir Inc': 'True', Oskir: 'False' }, 'oskir', 'Reseller', 3],
   ['nobody knows', { Manufacturer: 'Reseller', Oskir: 'False' }, 'unknown', 'Reseller', 3],
   ['nothing answers', {}, 'unknown', '', 3],
@@ -37,14 +47,19 @@ test('the settings can name another firm, and other systems are never asked', as
 
 test('the camera app is any of its processes', async () => {
   const noMatch = 'INFO: No tasks are running which match the specified criteria.'
-  expect([tasklistOutputIndicatesProcess('"oskircamvalew.EXE","7"', 'OskirCamvaleW.exe'), tasklistOutputIndicatesProcess(noMatch, 'OskirCamvaleW.exe')])
-    .toEqual([true, false])
+  expect([
+    tasklistOutputIndicatesProcess('"oskircamvalew.EXE","7"', 'OskirCamvaleW.exe'),
+    tasklistOutputIndicatesProcess(noMatch, 'OskirCamvaleW.exe'),
+  ]).toEqual([true, false])
   const tasklist = vi.fn(async (image: string) => {
     if (image === 'OskirCamvaleService.exe') throw new Error('timeout')
     return image === 'OskirCamvaleW.exe' ? `"${image}","7"` : noMatch
   })
   expect([await queryOskirCamvaleRunning('win32', tasklist), tasklist.mock.calls.length]).toEqual([true, 2])
-  expect([await queryOskirCamvaleRunning('linux', tasklist), await queryOskirCamvaleRunning('win32', async () => noMatch)]).toEqual([false, false])
+  expect([
+    await queryOskirCamvaleRunning('linux', tasklist),
+    await queryOskirCamvaleRunning('win32', async () => noMatch),
+  ]).toEqual([false, false])
 })
 
 test('a probe serves everybody who asks for a while, unless it failed', async () => {

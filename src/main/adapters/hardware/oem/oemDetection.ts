@@ -30,7 +30,7 @@ export function createOemDetection({ platform, powerShell }: OemSystem = thisMac
     if (platform !== 'win32') return UNKNOWN
     const manufacturer = await readManufacturer()
     const named = KNOWN_VENDORS.find((vendor) => manufacturer.toLowerCase().includes(vendor))
-    const vendor = named ?? (await hasOskirRegistryHive() ? 'oskir' : 'unknown')
+    const vendor = named ?? ((await hasOskirRegistryHive()) ? 'oskir' : 'unknown')
     appLoggerInstance.info(`OEM: ${vendor} (manufacturer: '${manufacturer}')`, 'oemDetection')
     return { vendor, manufacturer, overridden: false }
   }

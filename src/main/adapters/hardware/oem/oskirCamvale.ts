@@ -14,7 +14,10 @@ function runTasklistForImage(imageName: string): Promise<string> {
   return spawnProcessAsync('tasklist', ['/FI', `IMAGENAME eq ${imageName}`, '/FO', 'CSV', '/NH'], { timeoutMs: 8000 })
 }
 
-export async function queryOskirCamvaleRunning(platform: NodeJS.Platform, runTasklist = runTasklistForImage): Promise<boolean> {
+export async function queryOskirCamvaleRunning(
+  platform: NodeJS.Platform,
+  runTasklist = runTasklistForImage,
+): Promise<boolean> {
   if (platform !== 'win32') return false
   for (const imageName of OSKIR_CAMVALE_PROCESSES) {
     const output = await runTasklist(imageName).catch(() => '')
@@ -29,10 +32,12 @@ export function createCachedOskirCamvaleProbe(probe: Probe, cacheMs = 2500): Pro
   let run: Promise<boolean> | undefined
   return () => {
     if (last && Date.now() - last.at < cacheMs) return Promise.resolve(last.isRunning)
-    run ??= probe().then((isRunning) => {
-      last = { isRunning, at: Date.now() }
-      return isRunning
-    }).finally(() => (run = undefined))
+    run ??= probe()
+      .then((isRunning) => {
+        last = { isRunning, at: Date.now() }
+        return isRunning
+      })
+      .finally(() => (run = undefined))
     return run
   }
 }

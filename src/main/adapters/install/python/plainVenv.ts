@@ -11,7 +11,10 @@ const oldestMinor = 11
 export async function createPlainVenv(venv: string, signal?: AbortSignal): Promise<void> {
   const python = await findPython()
   await removeVenvTree(venv)
-  await spawnProcessAsync(python[0]!, [...python.slice(1), '-m', 'venv', '--without-pip', venv], { timeoutMs: 60_000, signal })
+  await spawnProcessAsync(python[0]!, [...python.slice(1), '-m', 'venv', '--without-pip', venv], {
+    timeoutMs: 60_000,
+    signal,
+  })
 }
 
 /** False for an environment that uv made: uv's own check knows more about it. */

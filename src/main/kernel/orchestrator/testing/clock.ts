@@ -18,7 +18,13 @@ export function createTestClock() {
         timers.splice(timers.indexOf(timer), 1)
         reject(new Error('stopped'))
       }
-      const timer = { at: now + ms, ring: () => { signal?.removeEventListener('abort', stop); resolve() } }
+      const timer = {
+        at: now + ms,
+        ring: () => {
+          signal?.removeEventListener('abort', stop)
+          resolve()
+        },
+      }
       signal?.addEventListener('abort', stop)
       timers.push(timer)
     }
@@ -46,7 +52,9 @@ export function createTestClock() {
 
   function firstUntil(end: number): Timer | undefined {
     return timers.reduce<Timer | undefined>(
-      (first, timer) => timer.at <= end && (!first || timer.at < first.at) ? timer : first, undefined)
+      (first, timer) => (timer.at <= end && (!first || timer.at < first.at) ? timer : first),
+      undefined,
+    )
   }
 
   return { sleep, settle, pass, now: () => now }

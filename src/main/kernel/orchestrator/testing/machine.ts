@@ -60,7 +60,9 @@ export function createMachine({ sleep }: TestClock, must: (holds: boolean, rule:
       await awaitChatWindow(signal)
       if (!chatLoaded) await loadChat(signal)
       chatStreams += 1
-      await sleep(ms, signal).finally(() => { chatStreams -= 1 })
+      await sleep(ms, signal).finally(() => {
+        chatStreams -= 1
+      })
     } finally {
       modelRequests -= 1
     }
@@ -77,7 +79,10 @@ export function createMachine({ sleep }: TestClock, must: (holds: boolean, rule:
       resolve(result)
     }
     activeRun = { run, end }
-    sleep(run.ms, finished.signal).then(() => end({ state: 'completed', items: [] }), () => {})
+    sleep(run.ms, finished.signal).then(
+      () => end({ state: 'completed', items: [] }),
+      () => {},
+    )
     return promise
   }
 

@@ -58,13 +58,15 @@ export function createWorld() {
     runner: { ...machine, prepareRunModels, artifactRunTag: ({ runId }) => ({ runId }) },
     events: {
       emitQueueEvent(event) {
-        must(event.action !== 'enqueued' || !happened(event.runKey, 'yielded') || (event.position ?? 1) === 1,
-          `${event.runKey} goes first for the place it gave up`)
+        must(
+          event.action !== 'enqueued' || !happened(event.runKey, 'yielded') || (event.position ?? 1) === 1,
+          `${event.runKey} goes first for the place it gave up`,
+        )
         events.push(event)
       },
       emitArtifactPhase: ({ runId }, phase) => void phases.push(`${runId} ${phase}`),
     },
-    warn: message => void faults.push(message),
+    warn: (message) => void faults.push(message),
     sleep,
   })
   const userWaits = createUserWaits(orchestrator)
@@ -81,7 +83,7 @@ export function createWorld() {
     const turn = options.conversationKey ?? undefined
     const question = `${turn ?? run.runId} needs ${run.model}`
     must(!questions.some(({ name }) => name === question), 'a turn is asked for a model once')
-    if (!await userWaits.awaitUser(turn, () => askUser(question, options.signal))) return { state: 'declined' }
+    if (!(await userWaits.awaitUser(turn, () => askUser(question, options.signal)))) return { state: 'declined' }
     await sleep(DOWNLOAD_MS)
     modelsOnDisk.add(run.model)
     return { state: 'ready' }
@@ -91,8 +93,10 @@ export function createWorld() {
     const actor: Actor = { name, queues, abort: new AbortController(), state: 'open', at: 'start' }
     actors.push(actor)
     script(actor).then(
-      state => { actor.state = state },
-      error => {
+      (state) => {
+        actor.state = state
+      },
+      (error) => {
         actor.state = 'cancelled'
         must(actor.abort.signal.aborted, `${name} fails only when it is cancelled: ${error}`)
       },
@@ -103,7 +107,7 @@ export function createWorld() {
   function startTurn(kind: TurnKind, steps: Step[], name = `${kind}-${actors.length}`): Actor {
     const queues = kind !== 'cloud'
     const local = kind === 'chat' || kind === 'summary'
-    return act(name, queues, async actor => {
+    return act(name, queues, async (actor) => {
       const { signal } = actor.abort
       const loadModel = async (ended: AbortSignal) => {
         if (!local) return
@@ -117,29 +121,42 @@ export function createWorld() {
         actor.at = step.do
         if (step.do === 'model') {
           await orchestrator.reclaimTurnPlace(name, stopped)
-          must(!queues || orchestrator.turnQueueHolder() === name, 'a turn calls its model only while it holds the place')
+          must(
+            !queues || orchestrator.turnQueueHolder() === name,
+            'a turn calls its model only while it holds the place',
+          )
           await (local ? machine.requestChat(step.ms, stopped, orchestrator.awaitChatWindow) : sleep(step.ms, stopped))
         } else if (step.do === 'together') {
-          await Promise.all(step.steps.map(inner => play(inner, stopped)))
+          await Promise.all(step.steps.map((inner) => play(inner, stopped)))
         } else {
-          await runTool(name, stopped, async signal => {
+          await runTool(name, stopped, async (signal) => {
             if (step.do === 'generate') await generate(step, name, signal)
             else if (step.do === 'ask') await userWaits.awaitUser(name, () => askUser(`${name} asks`, signal))
-            else await orchestrator.runMediaRequest(async () => {
-              for (const inner of step.steps) await play(inner, signal)
-            }, { runKey: `${name}-media`, conversationKey: name, abortSignal: signal })
+            else
+              await orchestrator.runMediaRequest(
+                async () => {
+                  for (const inner of step.steps) await play(inner, signal)
+                },
+                { runKey: `${name}-media`, conversationKey: name, abortSignal: signal },
+              )
           })
         }
       }
 
       try {
-        await orchestrator.submitTextRequest({
-          runId: name, conversationKey: name, needsGpu: local, joinsTurnQueue: queues,
-          work: kind === 'summary' ? 'summary' : kind === 'agent' ? 'agent' : 'chat',
-          ...((kind === 'chat' || kind === 'agent') && {
-            pause: { onUserWait: () => {}, onRequeued: () => {}, readyAgain: loadModel },
-          }),
-        }, signal)
+        await orchestrator.submitTextRequest(
+          {
+            runId: name,
+            conversationKey: name,
+            needsGpu: local,
+            joinsTurnQueue: queues,
+            work: kind === 'summary' ? 'summary' : kind === 'agent' ? 'agent' : 'chat',
+            ...((kind === 'chat' || kind === 'agent') && {
+              pause: { onUserWait: () => {}, onRequeued: () => {}, readyAgain: loadModel },
+            }),
+          },
+          signal,
+        )
         await loadModel(signal)
         for (const step of steps) await play(step, signal)
         signal.throwIfAborted()
@@ -165,7 +182,7 @@ export function createWorld() {
 
   let runCount = 0
   async function generate(step: Extract<Step, { do: 'generate' }>, conversationKey: string, signal: AbortSignal) {
-    const runId = `${conversationKey}-run-${runCount += 1}`
+    const runId = `${conversationKey}-run-${(runCount += 1)}`
     const cancel = () => orchestrator.cancelArtifactRun(runId)
     signal.addEventListener('abort', cancel)
     await orchestrator.submitArtifactRun({ ...step, runId, conversationKey, mode: 'imageGen' }, { queue: 'queue' })
@@ -173,7 +190,10 @@ export function createWorld() {
   }
 
   /** A run from the image panel. */
-  function startPanelRun(run: Pick<TestRun, 'ms' | 'model' | 'keepModelsLoaded'>, name = `panel-${actors.length}`): Actor {
+  function startPanelRun(
+    run: Pick<TestRun, 'ms' | 'model' | 'keepModelsLoaded'>,
+    name = `panel-${actors.length}`,
+  ): Actor {
     return act(name, true, async ({ abort: { signal } }) => {
       signal.addEventListener('abort', () => orchestrator.cancelArtifactRun(name))
       const { state } = await orchestrator.submitArtifactRun({ ...run, runId: name, mode: 'imageGen' })
@@ -188,7 +208,10 @@ export function createWorld() {
   /** What must hold whenever nothing but time or the user can change anything. */
   function check() {
     const holder = orchestrator.turnQueueHolder()
-    must(!holder || !userWaits.isWaitingOnUser(holder) || loadingTurns.has(holder), 'nobody holds the place while asked')
+    must(
+      !holder || !userWaits.isWaitingOnUser(holder) || loadingTurns.has(holder),
+      'nobody holds the place while asked',
+    )
     const inLine = actors.filter(({ name }) => name !== holder && lastEvent(name)?.position !== undefined)
     must(inLine.length === 0 || holder !== null, 'nobody waits while the place is free')
     for (const waiting of inLine.filter(({ name }) => !happened(name, 'yielded'))) {
@@ -198,11 +221,11 @@ export function createWorld() {
   }
 
   function lastEvent(runKey: string) {
-    return events.findLast(event => event.runKey === runKey)
+    return events.findLast((event) => event.runKey === runKey)
   }
 
   function happened(runKey: string, action: KernelQueueEvent['action']): boolean {
-    return events.some(event => event.runKey === runKey && event.action === action)
+    return events.some((event) => event.runKey === runKey && event.action === action)
   }
 
   /** Cancels a turn or run; whatever it waits for must end before the event loop turns. */
@@ -221,7 +244,10 @@ export function createWorld() {
   /** A stop of the chat servers is no wait: the run that asked for it lets it finish. */
   function mayOnlyStopChat(name: string) {
     const onGpu = events.findLast(({ kind, action }) => kind === 'artifact' && action === 'started')?.runKey
-    must(machine.isStopping() && (onGpu === name || onGpu?.startsWith(`${name}-run-`) === true), `${name} ends at once when cancelled`)
+    must(
+      machine.isStopping() && (onGpu === name || onGpu?.startsWith(`${name}-run-`) === true),
+      `${name} ends at once when cancelled`,
+    )
   }
 
   /** The old window's questions and media runs go with it. */
@@ -256,7 +282,23 @@ export function createWorld() {
   }
 
   return {
-    orchestrator, userWaits, startTurn, startPanelRun, cancel, stopTool, replaceWindow, pass, settle, check, finish,
-    faults, events, phases, actors, tools, questions, swaps,
+    orchestrator,
+    userWaits,
+    startTurn,
+    startPanelRun,
+    cancel,
+    stopTool,
+    replaceWindow,
+    pass,
+    settle,
+    check,
+    finish,
+    faults,
+    events,
+    phases,
+    actors,
+    tools,
+    questions,
+    swaps,
   }
 }

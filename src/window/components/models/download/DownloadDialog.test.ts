@@ -13,8 +13,12 @@ import { modelDownloads, registerModelDownloader } from '../../../store/models/d
 import DownloadDialog from './DownloadDialog.vue'
 import { infoLink, licenseLink } from './modelLinks.ts'
 
-const [open, gated, lost] = ['open', 'gated', 'lost'].map((name): DownloadModelParam =>
-  ({ repo_id: `own/${name}`, type: 'ggufLLM', backend: 'llama_cpp', model_path: '/m' }))
+const [open, gated, lost] = ['open', 'gated', 'lost'].map((name): DownloadModelParam => ({
+  repo_id: `own/${name}`,
+  type: 'ggufLLM',
+  backend: 'llama_cpp',
+  model_path: '/m',
+}))
 const sizes: Record<string, string> = { 'own/open_ggufLLM': '1.50G', 'own/gated_ggufLLM': '500.00M' }
 
 let runs: (ModelDownloadCallbacks & {
@@ -27,7 +31,9 @@ let heard: unknown[]
 
 enableAutoUnmount(afterEach)
 afterEach(async () => {
-  modelDownloads().downloads.map(({ id }) => id).forEach(modelDownloads().cancel)
+  modelDownloads()
+    .downloads.map(({ id }) => id)
+    .forEach(modelDownloads().cancel)
   await flushPromises()
 })
 
@@ -93,8 +99,12 @@ test('a model without access leaves nothing to confirm', async () => {
 test('each model says what it is for', async () => {
   const types = ['karvexLLM', 'embedding', 'vae', 'TTS']
   await show(types.map((type) => ({ ...open, repo_id: `own/${type}`, type })))
-  expect([...document.querySelectorAll('td.good')].map(({ textContent }) => textContent))
-    .toEqual(['Chat model', 'Embedding model for document retrieval', 'Media creation', 'Speech'])
+  expect([...document.querySelectorAll('td.good')].map(({ textContent }) => textContent)).toEqual([
+    'Chat model',
+    'Embedding model for document retrieval',
+    'Media creation',
+    'Speech',
+  ])
 })
 
 test('a size that nobody knows leaves out the total', async () => {
@@ -206,7 +216,9 @@ test('a needed model that fails elsewhere ends the question before it is answere
   runs[0].fail(new Error())
   await flushPromises()
   expect([heard, button('Retry'), text()?.includes('could not be downloaded')]).toEqual([
-    [{ type: 'error', error: 'The model file could not be downloaded.' }], undefined, true,
+    [{ type: 'error', error: 'The model file could not be downloaded.' }],
+    undefined,
+    true,
   ])
 })
 

@@ -36,7 +36,8 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   const accessible = computed(() =>
     rows.value
       .filter(({ accessGranted }) => accessGranted)
-      .map(({ size: _size, gated: _gated, accessGranted: _granted, ...model }): DownloadModelParam => model))
+      .map(({ size: _size, gated: _gated, accessGranted: _granted, ...model }): DownloadModelParam => model),
+  )
   /** A sum that leaves out a model could be gigabytes too small. */
   const total = computed(() => {
     const sizes = rows.value.map(({ size }) => size)
@@ -48,9 +49,12 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   const wait = computed(() => progressMode && queue.snapshot(progressMode.group))
   const eta = new EtaEstimator()
   const timeLeft = ref('')
-  watch(() => wait.value?.progress, (progress) => {
-    if (progress?.speed !== undefined) timeLeft.value = eta.updateAndEstimate(progress.percent)
-  })
+  watch(
+    () => wait.value?.progress,
+    (progress) => {
+      if (progress?.speed !== undefined) timeLeft.value = eta.updateAndEstimate(progress.percent)
+    },
+  )
 
   const isShown = () => dialogs.currentDownloadRequest?.id === id
 
@@ -142,8 +146,18 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   })
 
   return {
-    view, rows, isLoading, failure, accessible, total, wait, timeLeft, alreadyDownloading,
-    confirm, retry, cancelDownload,
+    view,
+    rows,
+    isLoading,
+    failure,
+    accessible,
+    total,
+    wait,
+    timeLeft,
+    alreadyDownloading,
+    confirm,
+    retry,
+    cancelDownload,
     decline: () => end(createCancellation({ technicalMessage: 'Download cancelled by user' })),
     close: () => dialogs.closeDownloadDialog(),
   }

@@ -58,7 +58,9 @@ async function form(serviceBackend: ModelServiceBackend, modelValue: ModelCapabi
   const wrapper = mount(ModelCapabilityFields, {
     attachTo: document.body,
     props: {
-      serviceBackend, modelValue, showAdvanced: true,
+      serviceBackend,
+      modelValue,
+      showAdvanced: true,
       'onUpdate:modelValue': (values: ModelCapabilityValues) => {
         seen.push(values)
         void wrapper.setProps({ modelValue: values })

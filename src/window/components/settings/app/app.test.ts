@@ -17,7 +17,11 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-const grant = (preset: string, createdAt: number): PermissionGrant => ({ key: `vram-warning:${preset}`, origin: 'remember', createdAt })
+const grant = (preset: string, createdAt: number): PermissionGrant => ({
+  key: `vram-warning:${preset}`,
+  origin: 'remember',
+  createdAt,
+})
 
 test('revoked permissions can be brought back together for eight seconds', async () => {
   vi.useFakeTimers()
@@ -30,7 +34,10 @@ test('revoked permissions can be brought back together for eight seconds', async
   await grants.refresh()
   const section = mount(SettingsPermissions)
   const press = async (text: string) => {
-    await section.findAll('button').find((button) => button.text().startsWith(text))!.trigger('click')
+    await section
+      .findAll('button')
+      .find((button) => button.text().startsWith(text))!
+      .trigger('click')
     await flushPromises()
   }
   await press('Remembered permissions')
@@ -53,7 +60,11 @@ test.each<[string, BackendStatus, BackendStatus, string | undefined, string[]]>(
   ['one does not start', 'stopped', 'failed', 'SETTINGS_MODEL_HUGGINGFACE_START_FAILED', ['ai-backend']],
 ])('another hub restarts what is installed and talks to it: %s', async (_, stop, start, expected, started) => {
   const host = freshWindow({
-    getServices: () => [service('ai-backend'), service('llamacpp-backend'), service('comfyui-backend', { isSetUp: false, status: 'notInstalled' })],
+    getServices: () => [
+      service('ai-backend'),
+      service('llamacpp-backend'),
+      service('comfyui-backend', { isSetUp: false, status: 'notInstalled' }),
+    ],
     stopService: () => stop,
     startService: () => start,
   })

@@ -10,8 +10,9 @@ export async function restartHubServices(): Promise<MessageKey | undefined> {
   const backends = useBackendServices()
   const installed = backends.info.filter(({ serviceName, isSetUp }) => isSetUp && HUB_SERVICES.includes(serviceName))
   // The answers count: the list may lag behind.
-  const stopped = await Promise.all(installed.map(({ serviceName, status }) =>
-    (status === 'running' ? backends.stopService(serviceName) : 'stopped')))
+  const stopped = await Promise.all(
+    installed.map(({ serviceName, status }) => (status === 'running' ? backends.stopService(serviceName) : 'stopped')),
+  )
   if (stopped.some((status) => status !== 'stopped')) return 'SETTINGS_MODEL_HUGGINGFACE_STOP_FAILED'
   const started = await Promise.all(installed.map(({ serviceName }) => backends.startService(serviceName)))
   return started.some((status) => status !== 'running') ? 'SETTINGS_MODEL_HUGGINGFACE_START_FAILED' : undefined

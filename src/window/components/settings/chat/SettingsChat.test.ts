@@ -35,10 +35,16 @@ const withCloud: ChatWindowOptions = {
 async function open(options: ChatWindowOptions = {}) {
   const chatWindow = await openChatWindow({
     services: [service('llamacpp-backend'), service('karvex-backend', { status: 'notInstalled' })],
-    models: [{
-      name: 'own/small/small.gguf', type: 'llamaCPP', downloaded: true, isPredefined: true, supportsToolCalling: true,
-      maxContextSize: 32768,
-    }],
+    models: [
+      {
+        name: 'own/small/small.gguf',
+        type: 'llamaCPP',
+        downloaded: true,
+        isPredefined: true,
+        supportsToolCalling: true,
+        maxContextSize: 32768,
+      },
+    ],
     ...options,
   })
   chatWindow.presets.activePresetName = chatWindow.presets.presets[0].name
@@ -48,8 +54,12 @@ async function open(options: ChatWindowOptions = {}) {
   const pick = (name: string) =>
     panel.findAllComponents(DropDownNew).find((list) => list.vm.$attrs['aria-label'] === name)
   return {
-    ...chatWindow, panel,
-    entries: (name: string) => pick(name)?.props('items').map(({ label, active }) => `${label}${active ? ' *' : ''}`),
+    ...chatWindow,
+    panel,
+    entries: (name: string) =>
+      pick(name)
+        ?.props('items')
+        .map(({ label, active }) => `${label}${active ? ' *' : ''}`),
     choose: async (name: string, value: string) => {
       pick(name)?.vm.$emit('change', value)
       await flushPromises()
@@ -60,17 +70,23 @@ async function open(options: ChatWindowOptions = {}) {
 
 test.each<[string, ChatWindowOptions, string[] | undefined]>([
   [
-    'those of the preset', { presets: [chatPreset('A', { backends: ['llamaCPP', 'karvex'] })] },
+    'those of the preset',
+    { presets: [chatPreset('A', { backends: ['llamaCPP', 'karvex'] })] },
     ['llamaCPP - GGUF *', 'Karvex'],
   ],
-  ['providers last, once', { presets: [chatPreset('A', { backends: ['karvex', 'cloud', 'llamaCPP'] })], ...withCloud },
-    ['Karvex', 'Hybrid Cloud *', 'llamaCPP - GGUF *']],
   [
-    'none that this version can’t install',
-    { presets: [chatPreset('A', { backends: ['llamaCPP', 'karvex'] })], services: [service('llamacpp-backend')] }, ['llamaCPP - GGUF *'],
+    'providers last, once',
+    { presets: [chatPreset('A', { backends: ['karvex', 'cloud', 'llamaCPP'] })], ...withCloud },
+    ['Karvex', 'Hybrid Cloud *', 'llamaCPP - GGUF *'],
   ],
   [
-    'no providers while they are switched off', { presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })] },
+    'none that this version can’t install',
+    { presets: [chatPreset('A', { backends: ['llamaCPP', 'karvex'] })], services: [service('llamacpp-backend')] },
+    ['llamaCPP - GGUF *'],
+  ],
+  [
+    'no providers while they are switched off',
+    { presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })] },
     ['llamaCPP - GGUF *'],
   ],
   ['no choice where there is one', { presets: [chatPreset('A', { backends: ['llamaCPP'] })], ...withCloud }, undefined],
@@ -80,7 +96,8 @@ test.each<[string, ChatWindowOptions, string[] | undefined]>([
 
 test('a provider takes the place of the device, and of what only local models have', async () => {
   const { chat, panel, choose, entries } = await open({
-    presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })], ...withCloud,
+    presets: [chatPreset('A', { backends: ['llamaCPP', 'cloud'] })],
+    ...withCloud,
   })
   const shown = () => [panel.find('#chat-context-size').exists(), entries('Provider'), entries('Device') !== undefined]
   const before = shown()
@@ -89,7 +106,11 @@ test('a provider takes the place of the device, and of what only local models ha
 })
 
 test.each([
-  ['300', 512], ['200000', 32768], ['12k', 512], ['', 8192], ['4096', 4096],
+  ['300', 512],
+  ['200000', 32768],
+  ['12k', 512],
+  ['', 8192],
+  ['4096', 4096],
 ])('typing the context size %j makes it %i', async (typed, size) => {
   const { chat, panel } = await open()
   const field = panel.get<HTMLInputElement>('#chat-context-size')
@@ -102,9 +123,13 @@ const everyTool = { chatTools: { ...aloneWindow().chatTools, canRun: () => true 
 
 test('a tool that nobody can run has no switch', async () => {
   const presets = [chatPreset('A', { showTools: true }), comfyPreset('Sketch', { toolCategory: 'create-images' })]
-  const onlyScreenshots = { chatTools: { ...everyTool.chatTools, canRun: (tool: string) => tool === 'captureScreenshot' } }
+  const onlyScreenshots = {
+    chatTools: { ...everyTool.chatTools, canRun: (tool: string) => tool === 'captureScreenshot' },
+  }
   const { panel } = await open({ presets, neighbours: onlyScreenshots })
-  expect(panel.findAll('[id^=builtin-tool]').map((tick) => tick.attributes('id'))).toEqual(['builtin-tool-captureScreenshot'])
+  expect(panel.findAll('[id^=builtin-tool]').map((tick) => tick.attributes('id'))).toEqual([
+    'builtin-tool-captureScreenshot',
+  ])
 })
 
 test('the workflows of a tool: how many are on, and which is taken by itself', async () => {
@@ -113,20 +138,24 @@ test('the workflows of a tool: how many are on, and which is taken by itself', a
     neighbours: everyTool,
     presets: [
       chatPreset('A', { showTools: true, toolsEnabledByDefault: true }),
-      comfyPreset('Sketch', create), comfyPreset('Draft Image', create),
+      comfyPreset('Sketch', create),
+      comfyPreset('Draft Image', create),
       comfyPreset('Film', { toolCategory: 'create-videos', mediaType: 'video' }),
     ],
   })
   const summary = () => panel.get('.summary')
   await summary().trigger('click')
-  const defaults = () => panel.findAll('[role=radio]').map((mark) =>
-    `${mark.attributes('aria-label')?.split(':')[0]} ${mark.attributes('aria-checked')}`)
+  const defaults = () =>
+    panel
+      .findAll('[role=radio]')
+      .map((mark) => `${mark.attributes('aria-label')?.split(':')[0]} ${mark.attributes('aria-checked')}`)
   const states = [[summary().text(), defaults()]]
   chat.setWorkflowPresetEnabled('Draft Image', false)
   await flushPromises()
   states.push([summary().text(), defaults()])
   expect(states).toEqual([
-    ['3/3 enabled', ['Sketch false', 'Draft Image true']], ['2/3 enabled', ['Sketch true', 'Draft Image false']],
+    ['3/3 enabled', ['Sketch false', 'Draft Image true']],
+    ['2/3 enabled', ['Sketch true', 'Draft Image false']],
   ])
 
   await panel.get('#builtin-tool-speech').trigger('click')
@@ -143,7 +172,10 @@ test('a window is chosen for screenshots, which switches the tool on', async () 
       'screenshot:listWindows': () => [{ id: '7', name: 'Editor', thumbnailDataUrl: null }],
     },
   })
-  await panel.findAll('button').find((button) => button.text() === 'Select window…')!.trigger('click')
+  await panel
+    .findAll('button')
+    .find((button) => button.text() === 'Select window…')!
+    .trigger('click')
   await flushPromises()
   const press = (name: string) =>
     [...document.querySelectorAll('button')].find((button) => button.textContent?.trim() === name)!.click()
@@ -152,13 +184,21 @@ test('a window is chosen for screenshots, which switches the tool on', async () 
   press('Use this window')
   await flushPromises()
   expect([chat.screenshotWindow, chat.isBuiltinToolEnabled('captureScreenshot'), panel.text()]).toEqual([
-    { id: '7', name: 'Editor' }, true, expect.stringContaining('Change window…'),
+    { id: '7', name: 'Editor' },
+    true,
+    expect.stringContaining('Change window…'),
   ])
 })
 
 test('the documents panel ticks all or none, and says so when it is some', async () => {
-  const file = (name: string) =>
-    ({ filename: name, filepath: `/${name}`, type: 'txt' as const, splitDB: [], hash: name, isChecked: false })
+  const file = (name: string) => ({
+    filename: name,
+    filepath: `/${name}`,
+    type: 'txt' as const,
+    splitDB: [],
+    hash: name,
+    isChecked: false,
+  })
   const { chat, panel } = await open({
     services: [service('llamacpp-backend')],
     answers: { 'ragDocuments:read': () => ({ success: true, section: { ragList: [file('a.txt'), file('b.txt')] } }) },
@@ -178,11 +218,20 @@ test('the documents panel ticks all or none, and says so when it is some', async
   expect([name, seen]).toEqual(['Documents (1)', [true, true, true, false, false]])
 })
 
-test.each([[false, 0], [true, 1]])('documents can be looked for on a Shared Use station that allows attachments: %s', async (allowed, questions) => {
+test.each([
+  [false, 0],
+  [true, 1],
+])('documents can be looked for on a Shared Use station that allows attachments: %s', async (allowed, questions) => {
   vi.spyOn(toast, 'show').mockReturnValue({ hide() {} })
   const host = freshWindow({ showOpenDialog: () => ({ canceled: true, filePaths: [] }) })
   globalThis.__ZMBX_SHARED_USE__ = { ...TRADE_SHOW_OPTIONS, demoModeAllowAttachments: allowed }
   const panel = mount(Rag, { global: { plugins: [getActivePinia()!] } })
-  await panel.findAll('button').find((button) => button.text() === 'Add files')?.trigger('click')
-  expect([host.callsOf('showOpenDialog').length, vi.mocked(toast.show).mock.calls.length]).toEqual([questions, 1 - questions])
+  await panel
+    .findAll('button')
+    .find((button) => button.text() === 'Add files')
+    ?.trigger('click')
+  expect([host.callsOf('showOpenDialog').length, vi.mocked(toast.show).mock.calls.length]).toEqual([
+    questions,
+    1 - questions,
+  ])
 })

@@ -19,7 +19,8 @@ export interface WorkflowGroup {
 export const MEDIA_TOOLS: readonly ListedTool[] = [
   { id: 'comfyUI', label: 'Generate media', hint: 'Create images, videos, or 3D models from text prompts.' },
   {
-    id: 'comfyUiImageEdit', label: 'Transform image',
+    id: 'comfyUiImageEdit',
+    label: 'Transform image',
     hint: 'Edit, upscale, colorize, or convert an existing image into a new image, video, or 3D model.',
   },
 ]
@@ -27,15 +28,18 @@ export const MEDIA_TOOLS: readonly ListedTool[] = [
 export const CHAT_TOOLS: readonly ListedTool[] = [
   ...MEDIA_TOOLS,
   {
-    id: 'visualizeObjectDetections', label: 'Visualize detections',
+    id: 'visualizeObjectDetections',
+    label: 'Visualize detections',
     hint: 'Draw bounding boxes and labels on a detected image.',
   },
   {
-    id: 'captureScreenshot', label: 'Capture screenshot',
+    id: 'captureScreenshot',
+    label: 'Capture screenshot',
     hint: 'Let the assistant capture a single user-selected window to visually debug other apps.',
   },
   {
-    id: 'browseWeb', label: 'Browse the web',
+    id: 'browseWeb',
+    label: 'Browse the web',
     hint:
       'Let the assistant search the web, open pages in a background browser to read their content, and (on vision ' +
       'models) capture a screenshot of a page.',
@@ -44,11 +48,13 @@ export const CHAT_TOOLS: readonly ListedTool[] = [
 
 export const SPEECH_TOOLS: readonly ListedTool[] = [
   {
-    id: 'synthesizeTextToSpeech', label: 'Text To Speech',
+    id: 'synthesizeTextToSpeech',
+    label: 'Text To Speech',
     hint: 'Let the assistant turn text into spoken audio with a choice of voices and languages.',
   },
   {
-    id: 'transcribeAudio', label: 'Speech To Text',
+    id: 'transcribeAudio',
+    label: 'Speech To Text',
     hint: 'Let the assistant transcribe an attached voice message or audio file into text with Whisper.',
   },
 ]
@@ -66,12 +72,16 @@ const MEDIA_NAMES: Record<MediaType, { group: string; single: string }> = {
 
 /** Absent for tools without workflows. */
 export function workflowGroups(
-  tool: string, presets: readonly Preset[], isHidden: (preset: Preset) => boolean
+  tool: string,
+  presets: readonly Preset[],
+  isHidden: (preset: Preset) => boolean,
 ): WorkflowGroup[] | undefined {
   const own = WORKFLOW_TOOLS[tool]
   if (!own) return undefined
-  const workflows = presets.filter((preset): preset is ComfyUiPreset =>
-    preset.type === 'comfy' && own.categories.includes(preset.toolCategory ?? '') && !isHidden(preset))
+  const workflows = presets.filter(
+    (preset): preset is ComfyUiPreset =>
+      preset.type === 'comfy' && own.categories.includes(preset.toolCategory ?? '') && !isHidden(preset),
+  )
   return (['image', 'video', 'model3d'] as const).flatMap((mediaType) => {
     const made = workflows.filter((workflow) => (workflow.mediaType ?? 'image') === mediaType)
     const label = `${own.from} to ${MEDIA_NAMES[mediaType].group}`

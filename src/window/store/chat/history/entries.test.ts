@@ -2,42 +2,111 @@ import { expect, test } from 'vitest'
 import type { ImageMediaItem } from '../../../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import {
-  agentSessionStatus, collectToolMediaUrls, conversationTimes, conversationTitle, entryHaystack, matchesFilter, mediaTimes, mediaTitle, searchEntries,
-  sortEntries, type AgentEntry, type ConversationEntry, type FilterContext, type HistoryEntry, type MediaEntry,
+  agentSessionStatus,
+  collectToolMediaUrls,
+  conversationTimes,
+  conversationTitle,
+  entryHaystack,
+  matchesFilter,
+  mediaTimes,
+  mediaTitle,
+  searchEntries,
+  sortEntries,
+  type AgentEntry,
+  type ConversationEntry,
+  type FilterContext,
+  type HistoryEntry,
+  type MediaEntry,
 } from './entries.ts'
 
-const said = (text: string, metadata: ZmbxUiMessage['metadata'] = {}): ZmbxUiMessage =>
-  ({ id: text, role: 'user', parts: [{ type: 'text', text }], metadata })
+const said = (text: string, metadata: ZmbxUiMessage['metadata'] = {}): ZmbxUiMessage => ({
+  id: text,
+  role: 'user',
+  parts: [{ type: 'text', text }],
+  metadata,
+})
 const times = { createdAt: 1, updatedAt: 1 }
 
-const conversation = (id: string, fields: Partial<ConversationEntry> = {}): ConversationEntry =>
-  ({ kind: 'conversation', id, title: id, mode: 'chat', threadKind: 'main', messages: [said('Hi')], ...times, ...fields })
-const session = (id: string, fields: Partial<AgentEntry> = {}): AgentEntry =>
-  ({ kind: 'agent', id, title: id, mode: 'agent', workspaceDir: '/work/Ships', messages: [], ...times, ...fields })
-const image = (fields: Partial<ImageMediaItem> = {}): ImageMediaItem =>
-  ({ id: 'i', type: 'image', state: 'done', mode: 'imageGen', imageUrl: 'a.png', settings: {}, ...fields })
-const picture = (id: string, fields: Partial<MediaEntry> = {}): MediaEntry =>
-  ({ kind: 'media', id, title: id, mode: 'imageGen', origin: 'canvas', media: image(), ...times, ...fields })
+const conversation = (id: string, fields: Partial<ConversationEntry> = {}): ConversationEntry => ({
+  kind: 'conversation',
+  id,
+  title: id,
+  mode: 'chat',
+  threadKind: 'main',
+  messages: [said('Hi')],
+  ...times,
+  ...fields,
+})
+const session = (id: string, fields: Partial<AgentEntry> = {}): AgentEntry => ({
+  kind: 'agent',
+  id,
+  title: id,
+  mode: 'agent',
+  workspaceDir: '/work/Ships',
+  messages: [],
+  ...times,
+  ...fields,
+})
+const image = (fields: Partial<ImageMediaItem> = {}): ImageMediaItem => ({
+  id: 'i',
+  type: 'image',
+  state: 'done',
+  mode: 'imageGen',
+  imageUrl: 'a.png',
+  settings: {},
+  ...fields,
+})
+const picture = (id: string, fields: Partial<MediaEntry> = {}): MediaEntry => ({
+  kind: 'media',
+  id,
+  title: id,
+  mode: 'imageGen',
+  origin: 'canvas',
+  media: image(),
+  ...times,
+  ...fields,
+})
 
 const everything: HistoryEntry[] = [
-  conversation('chat'), conversation('spoken', { mode: 'audio' }), conversation('remote', { threadKind: 'homeAgent' }),
-  conversation('draft', { messages: [] }), conversation('empty remote', { messages: [], threadKind: 'homeAgent' }),
-  session('folder', { presetName: 'Agent' }), session('game', { presetName: 'Dodo Rurid' }), session('quick', { presetName: 'Rudiv Uzovo' }),
-  session('old'), picture('image'), picture('shown in a chat', { origin: 'tool' }), picture('film', { mode: 'video' }),
+  conversation('chat'),
+  conversation('spoken', { mode: 'audio' }),
+  conversation('remote', { threadKind: 'homeAgent' }),
+  conversation('draft', { messages: [] }),
+  conversation('empty remote', { messages: [], threadKind: 'homeAgent' }),
+  session('folder', { presetName: 'Agent' }),
+  session('game', { presetName: 'Dodo Rurid' }),
+  session('quick', { presetName: 'Rudiv Uzovo' }),
+  session('old'),
+  picture('image'),
+  picture('shown in a chat', { origin: 'tool' }),
+  picture('film', { mode: 'video' }),
 ]
 
 test.each<[string, Partial<FilterContext>, string[]]>([
   ['chat', {}, ['chat']],
   ['chat on its draft', { activeConversationId: 'draft' }, ['chat', 'draft']],
   ['audio', { currentMode: 'audio' }, ['spoken']],
-  ['a Home Agent thread', { threadScope: 'homeAgent', activeConversationId: 'empty remote' }, ['remote', 'empty remote']],
-  ['the game makers, who share a library', { currentMode: 'agent', agentPresetName: 'Game Maker' }, ['game', 'quick', 'old']],
+  [
+    'a Home Agent thread',
+    { threadScope: 'homeAgent', activeConversationId: 'empty remote' },
+    ['remote', 'empty remote'],
+  ],
+  [
+    'the game makers, who share a library',
+    { currentMode: 'agent', agentPresetName: 'Game Maker' },
+    ['game', 'quick', 'old'],
+  ],
   ['the folder agent', { currentMode: 'agent', agentPresetName: 'Agent' }, ['folder', 'old']],
   ['images', { currentMode: 'imageGen' }, ['image']],
-  ['everything', { filter: 'all', activeConversationId: 'draft' },
-    ['chat', 'spoken', 'remote', 'draft', 'folder', 'game', 'quick', 'old', 'image', 'film']],
+  [
+    'everything',
+    { filter: 'all', activeConversationId: 'draft' },
+    ['chat', 'spoken', 'remote', 'draft', 'folder', 'game', 'quick', 'old', 'image', 'film'],
+  ],
 ])('the list of %s', (_, context, listed) => {
-  const found = everything.filter((entry) => matchesFilter(entry, { filter: 'current', currentMode: 'chat', ...context }))
+  const found = everything.filter((entry) =>
+    matchesFilter(entry, { filter: 'current', currentMode: 'chat', ...context }),
+  )
   expect(found.map(({ id }) => id)).toEqual(listed)
 })
 
@@ -56,36 +125,67 @@ test.each([
   ['__zmbx_home_agent__', [], 0, 0],
   ['__zmbx_home_agent__', [7, 9], 7, 9],
 ])('the thread %s with messages at %j', (key, stamps, createdAt, updatedAt) => {
-  expect(conversationTimes(key, stamps.map((timestamp) => said('Hi', { timestamp })))).toEqual({ createdAt, updatedAt })
+  expect(
+    conversationTimes(
+      key,
+      stamps.map((timestamp) => said('Hi', { timestamp })),
+    ),
+  ).toEqual({ createdAt, updatedAt })
 })
 
 test('media are titled by prompt, then by preset; one without a time is being made now', () => {
   const old: ImageMediaItem = image()
   Reflect.deleteProperty(old, 'settings')
-  expect([{ prompt: ` ${'y'.repeat(61)}`, preset: 'Draft' }, { prompt: ' ', preset: 'Draft ' }, {}].map((settings) => mediaTitle(image({ settings })))
-    .concat(mediaTitle(old))).toEqual([`${'y'.repeat(60)}…`, 'Draft', 'Untitled', 'Untitled'])
-  expect([mediaTimes(image(), 9000), mediaTimes(image({ createdAt: 5 }), 9000)]).toEqual([{ createdAt: 9000, updatedAt: 9000 }, { createdAt: 5, updatedAt: 5 }])
+  expect(
+    [{ prompt: ` ${'y'.repeat(61)}`, preset: 'Draft' }, { prompt: ' ', preset: 'Draft ' }, {}]
+      .map((settings) => mediaTitle(image({ settings })))
+      .concat(mediaTitle(old)),
+  ).toEqual([`${'y'.repeat(60)}…`, 'Draft', 'Untitled', 'Untitled'])
+  expect([mediaTimes(image(), 9000), mediaTimes(image({ createdAt: 5 }), 9000)]).toEqual([
+    { createdAt: 9000, updatedAt: 9000 },
+    { createdAt: 5, updatedAt: 5 },
+  ])
 })
 
 test('a search finds titles, first questions, presets, folders and prompts', () => {
   const entries: HistoryEntry[] = [
-    conversation('Holiday', { messages: [said('Where is it WARM?')] }), session('s', { presetName: 'Dodo Rurid' }),
+    conversation('Holiday', { messages: [said('Where is it WARM?')] }),
+    session('s', { presetName: 'Dodo Rurid' }),
     picture('p', { media: image({ settings: { prompt: 'A warm lake', variant: 'Fine' } }) }),
   ]
   const find = (query: string) => searchEntries(entries, query).map(({ id }) => id)
-  expect([find(' warm '), find('DODO rurid'), find('ships'), find('fine'), find('  ').length, entryHaystack(picture('untitled')).trim()])
-    .toEqual([['Holiday', 'p'], ['s'], ['s'], ['p'], 3, 'untitled'])
+  expect([
+    find(' warm '),
+    find('DODO rurid'),
+    find('ships'),
+    find('fine'),
+    find('  ').length,
+    entryHaystack(picture('untitled')).trim(),
+  ]).toEqual([['Holiday', 'p'], ['s'], ['s'], ['p'], 3, 'untitled'])
 })
 
 test('the newest comes first', () => {
-  const list = [conversation('b', { updatedAt: 2 }), session('c', { updatedAt: 3 }), conversation('a', { updatedAt: 2 })]
+  const list = [
+    conversation('b', { updatedAt: 2 }),
+    session('c', { updatedAt: 3 }),
+    conversation('a', { updatedAt: 2 }),
+  ]
   expect([sortEntries<HistoryEntry>(list).map(({ id }) => id), list[0].id]).toEqual([['c', 'a', 'b'], 'b'])
 })
 
 test('media of finished calls are known by their addresses', () => {
   const made: ZmbxUiMessage = {
-    id: 'm', role: 'assistant',
-    parts: [{ type: 'tool-media', toolCallId: 't', state: 'output-available', input: { request: '' }, output: { steps: [], summary: '', images: [{ id: 'i', type: 'image', imageUrl: 'a.png' }] } }],
+    id: 'm',
+    role: 'assistant',
+    parts: [
+      {
+        type: 'tool-media',
+        toolCallId: 't',
+        state: 'output-available',
+        input: { request: '' },
+        output: { steps: [], summary: '', images: [{ id: 'i', type: 'image', imageUrl: 'a.png' }] },
+      },
+    ],
   }
   expect(collectToolMediaUrls([[made], [said('Hi')]])).toEqual(new Set(['a.png']))
 })

@@ -92,11 +92,12 @@ const GAME_PRESETS = ['Dodo Rurid', 'Rudiv Uzovo']
 export function agentSessionStatus(
   turn: AgentSessionTurn | undefined,
   unseen: 'done' | 'failed' | undefined,
-  download: SessionDownload | undefined
+  download: SessionDownload | undefined,
 ): AgentStatus {
   if (!turn) return unseen ? { status: unseen === 'failed' ? 'unseenFailed' : 'unseen' } : {}
   if (download && turn.state !== 'paused') return { status: 'downloading', download }
-  if (turn.state === 'queued') return { status: 'queued', ...(turn.queuePosition && { queuePosition: turn.queuePosition }) }
+  if (turn.state === 'queued')
+    return { status: 'queued', ...(turn.queuePosition && { queuePosition: turn.queuePosition }) }
   return { status: turn.state, ...(turn.state === 'paused' && turn.pauseReason && { pauseReason: turn.pauseReason }) }
 }
 
@@ -141,11 +142,13 @@ export function toolMedia(messages: Messages): ToolMedia[] {
 const urlsByList = new WeakMap<Messages, string[]>()
 
 export function collectToolMediaUrls(transcripts: readonly Messages[]): Set<string> {
-  return new Set(transcripts.flatMap((messages) => {
-    const urls = urlsByList.get(messages) ?? toolMedia(messages).map(({ url }) => url)
-    urlsByList.set(messages, urls)
-    return urls
-  }))
+  return new Set(
+    transcripts.flatMap((messages) => {
+      const urls = urlsByList.get(messages) ?? toolMedia(messages).map(({ url }) => url)
+      urlsByList.set(messages, urls)
+      return urls
+    }),
+  )
 }
 
 /* Which rows are listed */
@@ -163,7 +166,9 @@ export function matchesFilter(entry: HistoryEntry, context: FilterContext): bool
     case 'conversation':
       return entry.mode === context.currentMode && entry.threadKind === (context.threadScope ?? 'main')
     case 'agent':
-      return context.currentMode === 'agent' && sessionListedUnderPreset(entry.presetName, context.agentPresetName ?? '')
+      return (
+        context.currentMode === 'agent' && sessionListedUnderPreset(entry.presetName, context.agentPresetName ?? '')
+      )
     case 'media':
       return entry.mode === context.currentMode
   }
@@ -186,7 +191,10 @@ export function entryHaystack(entry: HistoryEntry): string {
     words.push(prompt, variant)
   } else words.push(textOf(entry.messages.find(({ role }) => role === 'user')))
   if (entry.kind === 'agent') words.push(entry.workspaceDir)
-  return words.map((word) => word ?? '').join(' ').toLowerCase()
+  return words
+    .map((word) => word ?? '')
+    .join(' ')
+    .toLowerCase()
 }
 
 export function searchEntries<Entry extends HistoryEntry>(entries: Entry[], query: string): Entry[] {
@@ -206,5 +214,8 @@ export function sessionListedUnderPreset(sessionPreset: string | undefined, pres
 
 function textOf(message: ZmbxUiMessage | undefined): string {
   const parts = message?.parts ?? []
-  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join(' ').trim()
+  return parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join(' ')
+    .trim()
 }

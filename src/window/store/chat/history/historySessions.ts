@@ -14,9 +14,25 @@ import { useUIStore } from '../../ui.ts'
 import { useConversations } from '../conversations.ts'
 import { chatNeighbours, type AgentSession } from '../neighbours.ts'
 import {
-  agentSessionStatus, collectToolMediaUrls, conversationMode, conversationTimes, conversationTitle, entryRuntimeShown, isEmptyDraft,
-  matchesFilter, matchesTask, mediaSettings, mediaTimes, mediaTitle, searchEntries, sortEntries,
-  type AgentEntry, type ConversationEntry, type HistoryEntry, type HistoryFilter, type MediaEntry,
+  agentSessionStatus,
+  collectToolMediaUrls,
+  conversationMode,
+  conversationTimes,
+  conversationTitle,
+  entryRuntimeShown,
+  isEmptyDraft,
+  matchesFilter,
+  matchesTask,
+  mediaSettings,
+  mediaTimes,
+  mediaTitle,
+  searchEntries,
+  sortEntries,
+  type AgentEntry,
+  type ConversationEntry,
+  type HistoryEntry,
+  type HistoryFilter,
+  type MediaEntry,
 } from './entries.ts'
 
 export interface TaskRef {
@@ -48,7 +64,9 @@ export const useHistorySessions = defineStore('historySessions', () => {
   const currentMode = computed(() => prompt.currentMode)
   const isTranscriptShown = computed(() => isTranscriptMode(currentMode.value))
   /** On a Home Agent thread the other conversations are as far away as images. */
-  const conversationScope = computed(() => (isTranscriptShown.value ? conversations.getThreadKind(conversations.activeKey) : 'main'))
+  const conversationScope = computed(() =>
+    isTranscriptShown.value ? conversations.getThreadKind(conversations.activeKey) : 'main',
+  )
 
   /* Entries. Each kind on its own, so that a change in one doesn't rebuild the others. */
 
@@ -62,7 +80,12 @@ export const useHistorySessions = defineStore('historySessions', () => {
       const isDraft = threadKind === 'main' && messages.length === 0
       const presetName = meta?.presetName || (isDraft ? draftPreset : undefined)
       return {
-        kind: 'conversation', id: key, title: conversationTitle(messages), presetName, threadKind, messages,
+        kind: 'conversation',
+        id: key,
+        title: conversationTitle(messages),
+        presetName,
+        threadKind,
+        messages,
         mode: conversationMode(presetName === undefined ? undefined : modes.get(presetName)),
         variant: meta?.variant ?? null,
         ragDocHashes: conversations.getThreadRagHashes(key),
@@ -73,10 +96,28 @@ export const useHistorySessions = defineStore('historySessions', () => {
 
   const agentEntries = computed(() => Object.values(chatNeighbours.agentMode.sessions).map(toAgentEntry))
 
-  function toAgentEntry({ id, title, presetName, workspaceDir, capabilities, messages, createdAt, updatedAt, taskId }: AgentSession): AgentEntry {
+  function toAgentEntry({
+    id,
+    title,
+    presetName,
+    workspaceDir,
+    capabilities,
+    messages,
+    createdAt,
+    updatedAt,
+    taskId,
+  }: AgentSession): AgentEntry {
     const { sessionTurns, unseenTurns, heldAnswers } = chatNeighbours.agentMode
     return {
-      kind: 'agent', mode: 'agent', id, presetName, workspaceDir, capabilities, messages, createdAt, updatedAt,
+      kind: 'agent',
+      mode: 'agent',
+      id,
+      presetName,
+      workspaceDir,
+      capabilities,
+      messages,
+      createdAt,
+      updatedAt,
       title: gameNames.value[workspaceDir]?.trim() || title,
       ...(taskId !== undefined && { taskId }),
       ...(heldAnswers[id] && { heldAnswer: heldAnswers[id] }),
@@ -86,7 +127,10 @@ export const useHistorySessions = defineStore('historySessions', () => {
 
   /** The same set as long as nothing comes or goes: sessions change with every piece of an answer. */
   const shownByTranscripts = computed((before?: Set<string>) => {
-    const transcripts = [...Object.values(conversations.conversationList), ...Object.values(chatNeighbours.agentMode.sessions).map(({ messages }) => messages)]
+    const transcripts = [
+      ...Object.values(conversations.conversationList),
+      ...Object.values(chatNeighbours.agentMode.sessions).map(({ messages }) => messages),
+    ]
     const urls = collectToolMediaUrls(transcripts)
     return before?.size === urls.size && urls.values().every((url) => before.has(url)) ? before : urls
   })
@@ -96,22 +140,37 @@ export const useHistorySessions = defineStore('historySessions', () => {
     return chatNeighbours.gallery.generatedImages.flatMap((media): MediaEntry[] => {
       if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
       const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
-      return [{
-        kind: 'media', id: media.id, title: mediaTitle(media), presetName: mediaSettings(media).preset, mode: media.mode, origin, media,
-        ...mediaTimes(media, now),
-      }]
+      return [
+        {
+          kind: 'media',
+          id: media.id,
+          title: mediaTitle(media),
+          presetName: mediaSettings(media).preset,
+          mode: media.mode,
+          origin,
+          media,
+          ...mediaTimes(media, now),
+        },
+      ]
     })
   })
 
-  const entries = computed((): HistoryEntry[] => sortEntries([...conversationEntries.value, ...agentEntries.value, ...mediaEntries.value]))
+  const entries = computed((): HistoryEntry[] =>
+    sortEntries([...conversationEntries.value, ...agentEntries.value, ...mediaEntries.value]),
+  )
 
   const matching = computed(() => {
     const taskId = taskFilter.value?.id
     const context = {
-      filter: filter.value, currentMode: currentMode.value, agentPresetName: chatNeighbours.agentMode.agentPresetName,
-      threadScope: conversationScope.value, activeConversationId: conversations.activeKey,
+      filter: filter.value,
+      currentMode: currentMode.value,
+      agentPresetName: chatNeighbours.agentMode.agentPresetName,
+      threadScope: conversationScope.value,
+      activeConversationId: conversations.activeKey,
     }
-    const listed = entries.value.filter((entry) => (taskId === undefined ? matchesFilter(entry, context) : matchesTask(entry, taskId)))
+    const listed = entries.value.filter((entry) =>
+      taskId === undefined ? matchesFilter(entry, context) : matchesTask(entry, taskId),
+    )
     return searchEntries(listed, query.value)
   })
 
@@ -182,7 +241,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
       conversations.activeKey = entry.id
     } else if (entry.kind === 'agent') {
       const preset = entry.presetName ?? chatNeighbours.agentMode.agentPresetName ?? 'Agent'
-      if (currentMode.value !== 'agent' && presets.presets.some(({ name }) => name === preset)) await wake('agent', preset)
+      if (currentMode.value !== 'agent' && presets.presets.some(({ name }) => name === preset))
+        await wake('agent', preset)
       await chatNeighbours.agentMode.switchSession(entry.id)
     } else selectMedia(entry)
   }
@@ -224,12 +284,32 @@ export const useHistorySessions = defineStore('historySessions', () => {
   }
 
   return {
-    filter, query, entries, currentMode, conversationScope, tasksAvailable, taskFilter, taskPickerEntries,
+    filter,
+    query,
+    entries,
+    currentMode,
+    conversationScope,
+    tasksAvailable,
+    taskFilter,
+    taskPickerEntries,
     visibleEntries: computed(() => matching.value.filter((entry) => !isEmptyDraft(entry))),
     pinnedDraft: computed(() => matching.value.find(isEmptyDraft) ?? null),
-    newMediaSelected: computed(() =>
-      isWorkflowMode(currentMode.value) && [null, 'new'].includes(chatNeighbours.gallery[SELECTIONS[currentMode.value]])),
-    refreshGameNames, isActive, select, selectNewMedia, remove, canRename, startNew, taskMarker, setTaskFilter, clearTaskFilter, showTaskSessions,
+    newMediaSelected: computed(
+      () =>
+        isWorkflowMode(currentMode.value) &&
+        [null, 'new'].includes(chatNeighbours.gallery[SELECTIONS[currentMode.value]]),
+    ),
+    refreshGameNames,
+    isActive,
+    select,
+    selectNewMedia,
+    remove,
+    canRename,
+    startNew,
+    taskMarker,
+    setTaskFilter,
+    clearTaskFilter,
+    showTaskSessions,
     rename(entry: HistoryEntry, title: string): void {
       if (entry.kind === 'conversation') conversations.renameConversationTitle(entry.id, title)
     },

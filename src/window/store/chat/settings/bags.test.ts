@@ -19,7 +19,12 @@ async function open(bags: Record<string, SettingsBag> = {}, options: ChatWindowO
     presets: [
       chatPreset('Assistant', { displayPriority: 9 }),
       chatPreset('Writer', {
-        contextSize: 4096, maxNewTokens: 2048, temperature: 0.2, systemPrompt: 'Write.', requiresToolCalling: true, advancedMode: true,
+        contextSize: 4096,
+        maxNewTokens: 2048,
+        temperature: 0.2,
+        systemPrompt: 'Write.',
+        requiresToolCalling: true,
+        advancedMode: true,
         variants: [{ name: 'Short' }, { name: 'Long', overrides: { maxNewTokens: 9999 } }],
       }),
     ],
@@ -38,13 +43,25 @@ test('a preset without settings of its own brings what it declares; the rest sta
   Object.assign(chat, { maxTokens: 777, temperature: 1.2, contextSize: 2048 })
   await nextTick()
   await activate('Writer', 'Long')
-  const { contextSize, maxTokens, temperature, systemPrompt, zmbxToolsEnabled, metricsEnabled, settingsPerPreset } = chat
-  expect({ contextSize, maxTokens, temperature, systemPrompt, zmbxToolsEnabled, metricsEnabled }).toEqual(
-    { contextSize: 4096, maxTokens: 9999, temperature: 0.2, systemPrompt: 'Write.', zmbxToolsEnabled: true, metricsEnabled: false })
+  const { contextSize, maxTokens, temperature, systemPrompt, zmbxToolsEnabled, metricsEnabled, settingsPerPreset } =
+    chat
+  expect({ contextSize, maxTokens, temperature, systemPrompt, zmbxToolsEnabled, metricsEnabled }).toEqual({
+    contextSize: 4096,
+    maxTokens: 9999,
+    temperature: 0.2,
+    systemPrompt: 'Write.',
+    zmbxToolsEnabled: true,
+    metricsEnabled: false,
+  })
   expect(Object.keys(settingsPerPreset)).toEqual(['Assistant'])
 
   await activate('Assistant')
-  expect([chat.maxTokens, chat.temperature, chat.contextSize, chat.systemPrompt]).toEqual([777, 1.2, 2048, DEFAULT_SYSTEM_PROMPT])
+  expect([chat.maxTokens, chat.temperature, chat.contextSize, chat.systemPrompt]).toEqual([
+    777,
+    1.2,
+    2048,
+    DEFAULT_SYSTEM_PROMPT,
+  ])
 })
 
 test('every change goes to the preset and variant that is active, beside what other stores keep there', async () => {
@@ -57,7 +74,11 @@ test('every change goes to the preset and variant that is active, beside what ot
   expect([chat.isBuiltinToolEnabled('browseWeb'), chat.systemPrompt]).toEqual([true, 'Write.'])
   await activate('Writer', 'Long')
   expect([chat.isBuiltinToolEnabled('browseWeb'), chat.systemPrompt]).toEqual([false, 'Write much.'])
-  expect(chat.settingsPerPreset['Writer:Long']).toMatchObject({ agentCapabilities: ['media'], maxTokens: 9999, selectedDeviceId: null })
+  expect(chat.settingsPerPreset['Writer:Long']).toMatchObject({
+    agentCapabilities: ['media'],
+    maxTokens: 9999,
+    selectedDeviceId: null,
+  })
 })
 
 test('a reset empties the stored settings until the next change', async () => {
@@ -70,41 +91,75 @@ test('a reset empties the stored settings until the next change', async () => {
 })
 
 test.each<[string, SettingsBag, object]>([
-  ['a size beyond the model is bounded, and still remembered', { requestedContextSize: 65536 }, { contextSize: 32768, requestedContextSize: 65536 }],
-  ['a size from before requested sizes were kept', { contextSize: 4096 }, { contextSize: 4096, requestedContextSize: 4096 }],
+  [
+    'a size beyond the model is bounded, and still remembered',
+    { requestedContextSize: 65536 },
+    { contextSize: 32768, requestedContextSize: 65536 },
+  ],
+  [
+    'a size from before requested sizes were kept',
+    { contextSize: 4096 },
+    { contextSize: 4096, requestedContextSize: 4096 },
+  ],
   ['drafts out of range', { numAssistantTokens: 40 }, { numAssistantTokens: 16 }],
-  ['drafts that are no number', { numAssistantTokens: 'many', reasoningEffort: 'endless' }, { numAssistantTokens: 2, reasoningEffort: undefined }],
+  [
+    'drafts that are no number',
+    { numAssistantTokens: 'many', reasoningEffort: 'endless' },
+    { numAssistantTokens: 2, reasoningEffort: undefined },
+  ],
   ['a backend that the preset lacks', { backend: 'karvex' }, { backend: 'llamaCPP' }],
   ['a damaged field costs only itself', { temperature: 'hot', maxTokens: 9 }, { temperature: 0.7, maxTokens: 9 }],
-])('stored settings that can\'t be served are repaired: %s', async (_, bag, live) => {
+])("stored settings that can't be served are repaired: %s", async (_, bag, live) => {
   const { chat } = await open({ Assistant: bag })
   expect(chat.$state).toMatchObject(live)
 })
 
 test('a device is found again after its backend has numbered the devices anew', async () => {
-  const devices = [{ id: 'GPU.0', name: 'One', uuid: 'u1', selected: true }, { id: 'GPU.1', name: 'Two', uuid: 'u2', selected: false }]
+  const devices = [
+    { id: 'GPU.0', name: 'One', uuid: 'u1', selected: true },
+    { id: 'GPU.1', name: 'Two', uuid: 'u2', selected: false },
+  ]
   const { host, chat } = await open(
-    { Assistant: { backend: 'llamaCPP', selectedDeviceId: 'GPU.0', selectedDeviceUuid: 'u2' } }, { services: [service('llamacpp-backend', { devices })] })
+    { Assistant: { backend: 'llamaCPP', selectedDeviceId: 'GPU.0', selectedDeviceUuid: 'u2' } },
+    { services: [service('llamacpp-backend', { devices })] },
+  )
   expect(host.callsOf('selectDevice').at(-1)).toEqual(['llamacpp-backend', 'GPU.1'])
-  host.emit({ type: 'service', info: service('llamacpp-backend', { devices: devices.map((device) => ({ ...device, selected: device.id === 'GPU.1' })) }) })
+  host.emit({
+    type: 'service',
+    info: service('llamacpp-backend', {
+      devices: devices.map((device) => ({ ...device, selected: device.id === 'GPU.1' })),
+    }),
+  })
   await flushPromises()
-  expect([chat.getCurrentDeviceName(), chat.settingsPerPreset.Assistant]).toEqual(['Two', expect.objectContaining({ selectedDeviceId: 'GPU.1' })])
+  expect([chat.getCurrentDeviceName(), chat.settingsPerPreset.Assistant]).toEqual([
+    'Two',
+    expect.objectContaining({ selectedDeviceId: 'GPU.1' }),
+  ])
 })
 
 test('what a preset prefers is found as soon as models and services are known', async () => {
   const preset = chatPreset('Assistant', { preferredModels: { llamaCPP: 'preferred' }, toolsEnabledByDefault: true })
-  const { host, chat } = await open({ Assistant: { selectedDeviceId: 'GPU.1' } }, { presets: [preset], models: [], services: [] })
+  const { host, chat } = await open(
+    { Assistant: { selectedDeviceId: 'GPU.1' } },
+    { presets: [preset], models: [], services: [] },
+  )
   expect([chat.activeModel, chat.zmbxToolsEnabled]).toEqual([undefined, true])
   chat.temperature = 0.5
   await nextTick()
 
-  const devices = [{ id: 'GPU.0', name: 'One', selected: true }, { id: 'GPU.1', name: 'Two', selected: false }]
+  const devices = [
+    { id: 'GPU.0', name: 'One', selected: true },
+    { id: 'GPU.1', name: 'Two', selected: false },
+  ]
   const models = ['first', 'preferred'].map((name) => ({ name, type: 'llamaCPP', supportsToolCalling: true }))
   connectChatNeighbours({ models: { models, checkModelAlreadyLoaded: async () => [] } })
   useBackendServices().info = [service('llamacpp-backend', { devices })]
   await flushPromises()
-  expect([chat.activeModel, host.callsOf('selectDevice'), chat.settingsPerPreset.Assistant]).toEqual(
-    ['preferred', [['llamacpp-backend', 'GPU.1']], expect.objectContaining({ temperature: 0.5, selectedDeviceId: 'GPU.1' })])
+  expect([chat.activeModel, host.callsOf('selectDevice'), chat.settingsPerPreset.Assistant]).toEqual([
+    'preferred',
+    [['llamacpp-backend', 'GPU.1']],
+    expect.objectContaining({ temperature: 0.5, selectedDeviceId: 'GPU.1' }),
+  ])
 })
 
 test('tools start switched off where the application is kept simple, and stay undecided before that is chosen', async () => {
@@ -123,18 +178,27 @@ test('tools start switched off where the application is kept simple, and stay un
 test('what older versions kept moves into the presets once', async () => {
   const stored: Record<string, unknown> = {}
   const legacy = {
-    temperature: 0.3, builtinToolEnablement: { comfyUI: false },
-    settingsPerPreset: { 'Game Maker': { maxTokens: 1 }, Assistant: { maxTokens: 2 }, Writer: { builtinToolEnablement: {} } },
+    temperature: 0.3,
+    builtinToolEnablement: { comfyUI: false },
+    settingsPerPreset: {
+      'Game Maker': { maxTokens: 1 },
+      Assistant: { maxTokens: 2 },
+      Writer: { builtinToolEnablement: {} },
+    },
   }
-  const { chat, activate } = await open({}, {
-    stored, before: () => localStorage.setItem('textInference', JSON.stringify(legacy)),
-    answers: {
-      'preferences:migrate': (section, payload) => {
-        stored[section] = payload
-        return { success: true }
+  const { chat, activate } = await open(
+    {},
+    {
+      stored,
+      before: () => localStorage.setItem('textInference', JSON.stringify(legacy)),
+      answers: {
+        'preferences:migrate': (section, payload) => {
+          stored[section] = payload
+          return { success: true }
+        },
       },
     },
-  })
+  )
   expect(stored).toEqual({ textInference: { settingsPerPreset: legacy.settingsPerPreset } })
   expect(chat.settingsPerPreset).toEqual({
     'Dodo Rurid': { maxTokens: 1, builtinToolEnablement: { comfyUI: false } },
@@ -144,15 +208,25 @@ test('what older versions kept moves into the presets once', async () => {
   // A preset that had nothing stored inherits the old switches when it first loads.
   await activate('Writer', 'Short')
   expect(chat.isBuiltinToolEnabled('comfyUI')).toBe(false)
-  expect(Object.keys(JSON.parse(localStorage.getItem('textInference') ?? '{}')).sort()).toEqual(
-    ['backend', 'contextSize', 'maxTokens', 'requestedContextSize', 'screenshotWindow', 'selectedModels', 'temperature'])
+  expect(Object.keys(JSON.parse(localStorage.getItem('textInference') ?? '{}')).sort()).toEqual([
+    'backend',
+    'contextSize',
+    'maxTokens',
+    'requestedContextSize',
+    'screenshotWindow',
+    'selectedModels',
+    'temperature',
+  ])
 })
 
-test('a model\'s recommended temperature is taken until the user chooses one', async () => {
+test("a model's recommended temperature is taken until the user chooses one", async () => {
   const inferenceDefaults = { thinking: { temperature: 1 }, instruct: { temperature: 0.6 } }
-  const { chat, activate } = await open({}, {
-    models: [{ name: 'thinker', type: 'llamaCPP', supportsThinkingToggle: true, inferenceDefaults }],
-  })
+  const { chat, activate } = await open(
+    {},
+    {
+      models: [{ name: 'thinker', type: 'llamaCPP', supportsThinkingToggle: true, inferenceDefaults }],
+    },
+  )
   const heard = [chat.temperature]
   for (const change of [{ thinkingEnabled: false }, { temperature: 0.4 }, { thinkingEnabled: true }]) {
     Object.assign(chat, change)
@@ -164,10 +238,13 @@ test('a model\'s recommended temperature is taken until the user chooses one', a
 })
 
 test('an adopted temperature is still known as one after a restart', async () => {
-  const { chat } = await open({}, {
-    models: [{ name: 'instructed', type: 'llamaCPP', inferenceDefaults: { temperature: 0.6 } }],
-    before: () => localStorage.setItem('textInference', JSON.stringify({ temperature: 1, temperatureFromModel: 1 })),
-  })
+  const { chat } = await open(
+    {},
+    {
+      models: [{ name: 'instructed', type: 'llamaCPP', inferenceDefaults: { temperature: 0.6 } }],
+      before: () => localStorage.setItem('textInference', JSON.stringify({ temperature: 1, temperatureFromModel: 1 })),
+    },
+  )
   expect(chat.temperature).toBe(0.6)
 })
 
@@ -180,18 +257,25 @@ test('a session of the agent keeps its own settings, and the preset the others',
     pinned: () => isSent.value,
     loaded: vi.fn(),
   }
-  const { chat, activate } = await open({ Agent: { backend: 'llamaCPP', thinkingEnabled: false } }, {
-    presets: [chatPreset('Assistant', { displayPriority: 9 }), chatPreset('Agent', { agentPreset: true })],
-  })
+  const { chat, activate } = await open(
+    { Agent: { backend: 'llamaCPP', thinkingEnabled: false } },
+    {
+      presets: [chatPreset('Assistant', { displayPriority: 9 }), chatPreset('Agent', { agentPreset: true })],
+    },
+  )
   chat.bindSessionSettings(binding)
   await activate('Agent')
-  expect([chat.sessionSettingsPinned, session]).toEqual([false, expect.objectContaining({ backend: 'llamaCPP', thinkingEnabled: false })])
+  expect([chat.sessionSettingsPinned, session]).toEqual([
+    false,
+    expect.objectContaining({ backend: 'llamaCPP', thinkingEnabled: false }),
+  ])
 
   chat.thinkingEnabled = true
   chat.temperature = 0.9
   await nextTick()
   expect([session, chat.settingsPerPreset.Agent]).toEqual([
-    expect.objectContaining({ thinkingEnabled: true }), expect.objectContaining({ thinkingEnabled: false, temperature: 0.9 }),
+    expect.objectContaining({ thinkingEnabled: true }),
+    expect.objectContaining({ thinkingEnabled: false, temperature: 0.9 }),
   ])
 
   // What a sent session stored stays, whatever the preset allows.
@@ -203,16 +287,41 @@ test('a session of the agent keeps its own settings, and the preset the others',
 })
 
 test('stored session settings resolve without touching the live ones', async () => {
-  const devices = [{ id: 'CPU', name: 'Chip', selected: true }, { id: 'GPU.0', name: 'Card', uuid: 'u1', selected: false }]
-  const { chat } = await open({ Agent: { temperature: 0.1 } }, {
-    services: [service('llamacpp-backend', { baseUrl: 'http://llama', devices })],
-    models: [{ name: 'first', type: 'llamaCPP' }, { name: 'own', type: 'llamaCPP', maxContextSize: 4096 }],
-  })
+  const devices = [
+    { id: 'CPU', name: 'Chip', selected: true },
+    { id: 'GPU.0', name: 'Card', uuid: 'u1', selected: false },
+  ]
+  const { chat } = await open(
+    { Agent: { temperature: 0.1 } },
+    {
+      services: [service('llamacpp-backend', { baseUrl: 'http://llama', devices })],
+      models: [
+        { name: 'first', type: 'llamaCPP' },
+        { name: 'own', type: 'llamaCPP', maxContextSize: 4096 },
+      ],
+    },
+  )
   const before = { ...chat.selectedModels }
   const { inference, tools } = chat.inferenceForSettings('Agent', {
-    backend: 'llamaCPP', model: 'own', contextSize: 65536, device: { id: 'gone', uuid: 'u1' }, toolDelegationEnabled: false,
+    backend: 'llamaCPP',
+    model: 'own',
+    contextSize: 65536,
+    device: { id: 'gone', uuid: 'u1' },
+    toolDelegationEnabled: false,
   })
-  expect({ ...tools, model: inference.activeModel, size: inference.contextSize, device: inference.getCurrentDeviceName(), temperature: inference.temperature })
-    .toEqual({ toolDelegationEnabled: false, builtinToolEnablement: {}, model: 'own', size: 4096, device: 'Card', temperature: 0.1 })
+  expect({
+    ...tools,
+    model: inference.activeModel,
+    size: inference.contextSize,
+    device: inference.getCurrentDeviceName(),
+    temperature: inference.temperature,
+  }).toEqual({
+    toolDelegationEnabled: false,
+    builtinToolEnablement: {},
+    model: 'own',
+    size: 4096,
+    device: 'Card',
+    temperature: 0.1,
+  })
   expect([chat.selectedModels, chat.getCurrentDeviceName()]).toEqual([before, 'Chip'])
 })

@@ -5,7 +5,10 @@
 import { computed, nextTick, ref, shallowRef, toRaw, watch } from 'vue'
 import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
-  readLegacyToolEnablement, seedToolEnablementPerPreset, TOOL_ENABLEMENT_KEY, type ToolEnablement,
+  readLegacyToolEnablement,
+  seedToolEnablementPerPreset,
+  TOOL_ENABLEMENT_KEY,
+  type ToolEnablement,
 } from '../../../../common/lib/chat/toolEnablement.ts'
 import { getFirstVariantName } from '../../../../common/lib/presets/firstVariant.ts'
 import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
@@ -23,7 +26,11 @@ import { serviceOf } from './inference.ts'
 import { STORAGE_KEY, type LiveSettings } from './live.ts'
 import { settingsOfPreset, type PresetDefaults } from './presetSettings.ts'
 import {
-  inferStoredSession, sessionSettingsToBag, usesSessionSettings, withoutSessionOwnedKeys, type SessionSettingsBinding,
+  inferStoredSession,
+  sessionSettingsToBag,
+  usesSessionSettings,
+  withoutSessionOwnedKeys,
+  type SessionSettingsBinding,
   type StoredSessionInference,
 } from './sessionSettings.ts'
 
@@ -36,7 +43,10 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   /** By preset name, or by name, a colon and the variant's name. */
   const settingsPerPreset = ref<Record<string, SettingsBag>>({})
   const preference = makeFileBackedPreference({
-    section: 'textInference', refs: { settingsPerPreset }, legacyKey: STORAGE_KEY, legacySlim: true,
+    section: 'textInference',
+    refs: { settingsPerPreset },
+    legacyKey: STORAGE_KEY,
+    legacySlim: true,
   })
   /** The one map of an older version, for presets that have none yet. */
   const legacyToolEnablement = shallowRef<ToolEnablement>()
@@ -52,7 +62,10 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   const boundSession = computed(() => (usesSessionSettings(activePreset.value) ? binding.value : null))
 
   function presetDefaults(): PresetDefaults {
-    return { toolsOffByDefault: productMode.productMode === 'essentials', legacyToolEnablement: legacyToolEnablement.value }
+    return {
+      toolsOffByDefault: productMode.productMode === 'essentials',
+      legacyToolEnablement: legacyToolEnablement.value,
+    }
   }
 
   function loadSettingsForActivePreset(): void {
@@ -71,7 +84,12 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     const session = boundSession.value
     const ofSession = session?.load(defaults, inference.value.embeddingBackend) ?? null
     const isPinned = ofSession !== null && session?.pinned() === true
-    const loaded = settingsOfPreset({ preset, saved: ofSession ?? defaults, isPinned }, copyOfLive(), world, presetDefaults())
+    const loaded = settingsOfPreset(
+      { preset, saved: ofSession ?? defaults, isPinned },
+      copyOfLive(),
+      world,
+      presetDefaults(),
+    )
     Object.assign(settings, loaded.settings)
     selectDevice(loaded.deviceId, loaded.isDeviceSaved)
 
@@ -90,7 +108,9 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     if (!service || deviceId === undefined) return
     const current = backends.lastSelectedDeviceIdPerBackend[service] ?? inference.value.device?.id
     if (!isSaved && deviceId === current) return
-    backends.selectDevice(service, deviceId).catch((error: unknown) => console.warn('The device could not be selected:', error))
+    backends
+      .selectDevice(service, deviceId)
+      .catch((error: unknown) => console.warn('The device could not be selected:', error))
   }
 
   function copyOfLive(): ChatSettings {
@@ -134,7 +154,8 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     }
     const { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement, ...others } = currentBag()
     // Before the product mode is chosen nobody knows how its presets start.
-    const switches = productMode.productMode === null ? {} : { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement }
+    const switches =
+      productMode.productMode === null ? {} : { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement }
     merge(key, { ...others, ...switches })
   }
   watch([settings, () => chatNeighbours.cloudMode.selectedProviderId], save, { deep: true })
@@ -142,14 +163,17 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   /** Preferred models and stored devices can only be found once there are any. */
   watch([() => world.models.length > 0, () => world.services.length > 0], loadSettingsForActivePreset)
 
-  watch(() => [inference.value.device?.id, inference.value.device?.uuid], ([id, uuid], [idBefore]) => {
-    const key = settingsKey.value
-    // The first one that becomes known is nobody's choice.
-    if (loads > 0 || key === '' || id === undefined || idBefore === undefined) return
-    const session = boundSession.value
-    if (session) session.save(sessionBag(), inference.value.embeddingBackend)
-    else merge(key, { selectedDeviceId: id, selectedDeviceUuid: uuid ?? null })
-  })
+  watch(
+    () => [inference.value.device?.id, inference.value.device?.uuid],
+    ([id, uuid], [idBefore]) => {
+      const key = settingsKey.value
+      // The first one that becomes known is nobody's choice.
+      if (loads > 0 || key === '' || id === undefined || idBefore === undefined) return
+      const session = boundSession.value
+      if (session) session.save(sessionBag(), inference.value.embeddingBackend)
+      else merge(key, { selectedDeviceId: id, selectedDeviceUuid: uuid ?? null })
+    },
+  )
 
   function resetActivePresetSettings(): void {
     if (!activePreset.value) return
@@ -184,7 +208,10 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
 
   /** What the preset would make live, without making it live. */
-  function settingsForPreset(name: string, variant: string | null): { preset: ChatPreset; settings: ChatSettings } | undefined {
+  function settingsForPreset(
+    name: string,
+    variant: string | null,
+  ): { preset: ChatPreset; settings: ChatSettings } | undefined {
     const base = presets.presets.find((preset) => preset.type === 'chat' && preset.name === name)
     const chosen = base?.variants?.some((item) => item.name === variant) ? variant : base && getFirstVariantName(base)
     const preset = presets.resolvePresetVariant(name, chosen ?? undefined)
@@ -224,8 +251,13 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   return {
     /** What the store offers. */
     members: {
-      settingsPerPreset, loadSettingsForActivePreset, resetActivePresetSettings, migrateRenamedPresetSettings,
-      migrateGlobalToolEnablement, settingsAvailability, inferenceForSettings,
+      settingsPerPreset,
+      loadSettingsForActivePreset,
+      resetActivePresetSettings,
+      migrateRenamedPresetSettings,
+      migrateGlobalToolEnablement,
+      settingsAvailability,
+      inferenceForSettings,
       bindSessionSettings: (next: SessionSettingsBinding | null) => void (binding.value = next),
       sessionSettingsPinned: computed(() => boundSession.value?.pinned() === true),
     },

@@ -6,13 +6,15 @@ import type { ListedModel } from './models.ts'
 import { openChatWindow } from '../testing.ts'
 
 const models: ListedModel[] = [
-  { name: 'large', type: 'llamaCPP', maxContextSize: 131072 }, { name: 'tiny', type: 'llamaCPP', maxContextSize: 2048 },
+  { name: 'large', type: 'llamaCPP', maxContextSize: 131072 },
+  { name: 'tiny', type: 'llamaCPP', maxContextSize: 2048 },
 ]
 
 /** On the partner's build, with a preset that offers its retrieval. */
 async function openReader() {
   const opened = await openChatWindow({
-    presets: [chatPreset('Reader', { supportsTrevaneKmRag: true })], models,
+    presets: [chatPreset('Reader', { supportsTrevaneKmRag: true })],
+    models,
     services: [service('llamacpp-backend', { llamaCppTrevaneArtifactReady: true })],
   })
   opened.backends.llamaCppBuildVariant = 'ssd-offload'
@@ -26,7 +28,11 @@ test('a small model bounds the size only while it is chosen', async () => {
     return [chat.contextSize, chat.requestedContextSize]
   })
   chat.contextSize = 200_000
-  expect([...sizes, [chat.contextSize, chat.requestedContextSize]]).toEqual([[2048, 8192], [8192, 8192], [131072, 200_000]])
+  expect([...sizes, [chat.contextSize, chat.requestedContextSize]]).toEqual([
+    [2048, 8192],
+    [8192, 8192],
+    [131072, 200_000],
+  ])
 })
 
 test('a size set for a cloud model is left alone', async () => {
@@ -39,7 +45,14 @@ test('a size set for a cloud model is left alone', async () => {
 test('reading whole groups needs room, and gives it back', async () => {
   const chat = await openReader()
   const sizes: number[] = []
-  for (const step of [{ ragMode: 'trevaneKm' }, { ragMode: 'standard' }, { ragMode: 'trevaneKm' }, { contextSize: 20_000 }, { contextSize: 100 }, { ragMode: 'standard' }]) {
+  for (const step of [
+    { ragMode: 'trevaneKm' },
+    { ragMode: 'standard' },
+    { ragMode: 'trevaneKm' },
+    { contextSize: 20_000 },
+    { contextSize: 100 },
+    { ragMode: 'standard' },
+  ]) {
     Object.assign(chat, step)
     sizes.push(chat.contextSize)
   }

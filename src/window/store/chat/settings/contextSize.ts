@@ -26,7 +26,7 @@ export function keepContextSizeInBounds({ settings, inference }: LiveSettings, i
       settings.contextSize = boundContextSize(settings.requestedContextSize, inference.value)
       isAdjusting = false
     },
-    { flush: 'sync' }
+    { flush: 'sync' },
   )
 
   watch(
@@ -37,6 +37,6 @@ export function keepContextSizeInBounds({ settings, inference }: LiveSettings, i
       settings.stashedStandardContextSize = null
       settings.contextSize = size
     },
-    { flush: 'sync' }
+    { flush: 'sync' },
   )
 }

@@ -23,7 +23,9 @@ export function setUpCoupling(loadSettings: () => void) {
 
   function liveChoice(): PresetChoice | undefined {
     const { activePreset, activeVariantName } = presets
-    return activePreset ? { presetName: activePreset.name, variant: activeVariantName[activePreset.name] ?? null } : undefined
+    return activePreset
+      ? { presetName: activePreset.name, variant: activeVariantName[activePreset.name] ?? null }
+      : undefined
   }
 
   /** Home Agent threads run on their own preset, whatever the desktop shows; all others on what it shows. */
@@ -56,15 +58,19 @@ export function setUpCoupling(loadSettings: () => void) {
     if (choice) conversations.setThreadMeta(key, { ...choice, kind: conversations.getThreadKind(key) })
   }
 
-  watch(() => conversations.activeKey, (key) => {
-    if (!key) return
-    if (conversations.getThreadKind(key) === 'homeAgent') return void ensureGlobalsMatchConversation(key)
-    const stamp = conversations.getThreadMeta(key)
-    if (stamp?.presetName) {
-      const isKnown = presets.presets.some(({ name }) => name === stamp.presetName)
-      if (isKnown) applyPresetToGlobals(stamp.presetName, stamp.variant ?? null)
-    } else if (presets.activePresetName === HOME_AGENT_CHAT_PRESET_NAME) leaveHomeAgent()
-  }, { immediate: true, flush: 'post' })
+  watch(
+    () => conversations.activeKey,
+    (key) => {
+      if (!key) return
+      if (conversations.getThreadKind(key) === 'homeAgent') return void ensureGlobalsMatchConversation(key)
+      const stamp = conversations.getThreadMeta(key)
+      if (stamp?.presetName) {
+        const isKnown = presets.presets.some(({ name }) => name === stamp.presetName)
+        if (isKnown) applyPresetToGlobals(stamp.presetName, stamp.variant ?? null)
+      } else if (presets.activePresetName === HOME_AGENT_CHAT_PRESET_NAME) leaveHomeAgent()
+    },
+    { immediate: true, flush: 'post' },
+  )
 
   /** A new conversation keeps what the picker shows; the Home Agent isn't in there. */
   function leaveHomeAgent(): void {
@@ -76,9 +82,18 @@ export function setUpCoupling(loadSettings: () => void) {
     return presets.chatPresets.filter((preset) => presetToMode(preset) === 'chat')
   }
 
-  watch(liveChoice, (choice) => {
-    if (choice && plainChatPresets().some(({ name }) => name === choice.presetName)) chatChoice = choice
-  }, { immediate: true })
+  watch(
+    liveChoice,
+    (choice) => {
+      if (choice && plainChatPresets().some(({ name }) => name === choice.presetName)) chatChoice = choice
+    },
+    { immediate: true },
+  )
 
-  return { resolvePresetForConversation, applyPresetToGlobals, ensureGlobalsMatchConversation, stampMetaForConversation }
+  return {
+    resolvePresetForConversation,
+    applyPresetToGlobals,
+    ensureGlobalsMatchConversation,
+    stampMetaForConversation,
+  }
 }

@@ -8,9 +8,20 @@ afterEach(() => void vi.restoreAllMocks())
 
 /** Files whose content is their name's first letter, as the main process indexes them. */
 const indexed = (filename: string, fields: Partial<IndexedDocument> = {}): IndexedDocument => ({
-  filename, filepath: `/${filename}`, type: 'txt', hash: filename[0], splitDB: [{ pageContent: filename, metadata: {} }], isChecked: false, ...fields,
+  filename,
+  filepath: `/${filename}`,
+  type: 'txt',
+  hash: filename[0],
+  splitDB: [{ pageContent: filename, metadata: {} }],
+  isChecked: false,
+  ...fields,
 })
-const file = (filename: string, isChecked = true) => ({ filename, filepath: `/${filename}`, type: 'txt' as const, isChecked })
+const file = (filename: string, isChecked = true) => ({
+  filename,
+  filepath: `/${filename}`,
+  type: 'txt' as const,
+  isChecked,
+})
 
 async function open(stored: IndexedDocument[] = [], options: ChatWindowOptions = {}) {
   const written: unknown[] = []
@@ -33,7 +44,12 @@ async function open(stored: IndexedDocument[] = [], options: ChatWindowOptions =
     conversations.activeKey = key
     await flushPromises()
   }
-  return { ...opened, written, show, checked: () => chat.ragList.filter(({ isChecked }) => isChecked).map(({ hash }) => hash) }
+  return {
+    ...opened,
+    written,
+    show,
+    checked: () => chat.ragList.filter(({ isChecked }) => isChecked).map(({ hash }) => hash),
+  }
 }
 
 test('each conversation has its own check marks; those in the file count for none', async () => {
@@ -49,7 +65,11 @@ test('each conversation has its own check marks; those in the file count for non
   await show(first)
   chat.deleteFile('a')
   marks.push(checked())
-  expect([marks, conversations.getThreadRagHashes(first), chat.willUseRag]).toEqual([[[], ['a', 'b'], [], ['b']], ['b'], true])
+  expect([marks, conversations.getThreadRagHashes(first), chat.willUseRag]).toEqual([
+    [[], ['a', 'b'], [], ['b']],
+    ['b'],
+    true,
+  ])
 })
 
 test('a document that takes its time lands in the conversation it was added to', async () => {
@@ -65,37 +85,58 @@ test('a document that takes its time lands in the conversation it was added to',
   expect([checked(), conversations.getThreadRagHashes(first)]).toEqual([[], ['a']])
 })
 
-test('a file that is there already isn\'t added again, but can gain its groups and its mark', async () => {
+test("a file that is there already isn't added again, but can gain its groups and its mark", async () => {
   const groups = { mergedGroups: [{ groupId: 'g', startChunkIdx: 0, endChunkIdx: 0 }], splitDB: [] }
-  const { chat, checked } = await open([indexed('a')], { answers: { addDocumentToRAGList: async ({ filename }) => indexed(filename, { isChecked: true, ...groups }) } })
+  const { chat, checked } = await open([indexed('a')], {
+    answers: { addDocumentToRAGList: async ({ filename }) => indexed(filename, { isChecked: true, ...groups }) },
+  })
   await chat.addDocumentToRagList(file('another copy'))
   expect([chat.ragList, checked()]).toEqual([[indexed('a', { isChecked: true, ...groups })], ['a']])
 })
 
 test('a list that could not be read at first is neither lost nor forgotten by its conversation', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { host, chat, conversations, written } = await open([], { answers: { 'ragDocuments:read': () => ({ success: false, error: 'no disk' }) } })
+  const { host, chat, conversations, written } = await open([], {
+    answers: { 'ragDocuments:read': () => ({ success: false, error: 'no disk' }) },
+  })
   conversations.setThreadRagHashes(conversations.activeKey, ['b'])
   host.answer({ 'ragDocuments:read': () => ({ success: true, section: { ragList: [indexed('b')] } }) })
   vi.useFakeTimers()
   await chat.addDocumentToRagList(file('a'))
   await vi.advanceTimersByTimeAsync(300)
   vi.useRealTimers()
-  expect([written, conversations.getThreadRagHashes(conversations.activeKey)]).toEqual(
-    [[{ ragList: [indexed('b'), indexed('a', { isChecked: true })] }], ['b', 'a']])
+  expect([written, conversations.getThreadRagHashes(conversations.activeKey)]).toEqual([
+    [{ ragList: [indexed('b'), indexed('a', { isChecked: true })] }],
+    ['b', 'a'],
+  ])
 })
 
-test.each([['GPU.0', 8, 5], ['NPU', 2, 1]])('a search on %s asks for %i chunks', async (id, maxResults, perDocResults) => {
+test.each([
+  ['GPU.0', 8, 5],
+  ['NPU', 2, 1],
+])('a search on %s asks for %i chunks', async (id, maxResults, perDocResults) => {
   const { host, chat } = await open([indexed('a'), indexed('b')], {
     services: [service('karvex-backend', { devices: [{ id, name: id, selected: true }] })],
-    models: [{ name: 'm', type: 'karvex' }, { name: 'e', type: 'embedding', backend: 'karvex' }],
+    models: [
+      { name: 'm', type: 'karvex' },
+      { name: 'e', type: 'embedding', backend: 'karvex' },
+    ],
   })
   chat.backend = 'karvex'
   await expect(chat.embedInputUsingRag('Where?')).rejects.toThrow('No documents selected')
   chat.updateFileCheckStatus('b', true)
   await chat.embedInputUsingRag('Where?')
-  expect(host.callsOf('embedInputUsingRag')).toEqual([[{
-    prompt: 'Where?', ragList: [indexed('b', { isChecked: true })], backendBaseUrl: 'http://karvex-backend', embeddingModel: 'e',
-    useGroupRetrieval: false, maxResults, perDocResults,
-  }]])
+  expect(host.callsOf('embedInputUsingRag')).toEqual([
+    [
+      {
+        prompt: 'Where?',
+        ragList: [indexed('b', { isChecked: true })],
+        backendBaseUrl: 'http://karvex-backend',
+        embeddingModel: 'e',
+        useGroupRetrieval: false,
+        maxResults,
+        perDocResults,
+      },
+    ],
+  ])
 })

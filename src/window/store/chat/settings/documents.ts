@@ -4,7 +4,11 @@
  */
 import { computed, shallowRef, type ShallowRef } from 'vue'
 import type {
-  EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument, TrevaneKmIngestConfig,
+  EmbedInquiry,
+  IndexedDocument,
+  RagDocumentSection,
+  RagSourceDocument,
+  TrevaneKmIngestConfig,
 } from '../../../../common/types/rag.ts'
 import { answerOf } from '../../../lib/answerOf.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../fileBackedPreference.ts'
@@ -24,12 +28,18 @@ export function setUpDocuments({ inference }: LiveSettings) {
   /** Replaced whole at every change: their texts are long, and nobody follows single fields. */
   const documents = shallowRef<IndexedDocument[]>([])
   const preference = makeFileBackedPreference({
-    section: SECTION, refs: { ragList: documents }, legacyKey: STORAGE_KEY, legacySlim: true, api: makeDocumentFile(documents),
+    section: SECTION,
+    refs: { ragList: documents },
+    legacyKey: STORAGE_KEY,
+    legacySlim: true,
+    api: makeDocumentFile(documents),
     errorScope: 'rag-documents',
   })
 
   const checked = computed(() => new Set(conversations.getThreadRagHashes(conversations.activeKey)))
-  const ragList = computed(() => documents.value.map((document) => ({ ...document, isChecked: checked.value.has(document.hash) })))
+  const ragList = computed(() =>
+    documents.value.map((document) => ({ ...document, isChecked: checked.value.has(document.hash) })),
+  )
 
   /** In the order of the list; a document that was deleted has left no mark here. */
   function checkedHashes(conversationKey: string): string[] {
@@ -55,13 +65,16 @@ export function setUpDocuments({ inference }: LiveSettings) {
    * go on to another conversation meanwhile; of several files, the later ones are still for the first.
    */
   async function addDocument(
-    document: DocumentToIndex, indexWithWarmup: IndexWithWarmup, conversationKey = conversations.activeKey
+    document: DocumentToIndex,
+    indexWithWarmup: IndexWithWarmup,
+    conversationKey = conversations.activeKey,
   ): Promise<IndexedDocument> {
     const file: IndexedDocument = { splitDB: [], hash: '', ...document }
     const indexed = await indexWithWarmup((config) => hostApi.addDocumentToRAGList(file, config))
     const known = documents.value.find(({ hash }) => hash === indexed.hash)
     const { splitDB, mergedGroups, mergedGroupsMeta } = indexed
-    const entry = known && (known.mergedGroups || !mergedGroups ? known : { ...known, splitDB, mergedGroups, mergedGroupsMeta })
+    const entry =
+      known && (known.mergedGroups || !mergedGroups ? known : { ...known, splitDB, mergedGroups, mergedGroupsMeta })
     if (!entry) documents.value = [...documents.value, indexed]
     else if (entry !== known) replaceDocument(entry)
     if (indexed.isChecked) changeSelection(conversationKey, (chosen) => chosen.add(indexed.hash))
@@ -70,7 +83,10 @@ export function setUpDocuments({ inference }: LiveSettings) {
 
   function updateFileCheckStatus(hash: string, isChecked: boolean): void {
     const isListed = documents.value.some((document) => document.hash === hash)
-    changeSelection(conversations.activeKey, (chosen) => void (isChecked && isListed ? chosen.add(hash) : chosen.delete(hash)))
+    changeSelection(
+      conversations.activeKey,
+      (chosen) => void (isChecked && isListed ? chosen.add(hash) : chosen.delete(hash)),
+    )
   }
 
   /** Other conversations keep their mark on it, which finds nothing any more. */
@@ -101,7 +117,11 @@ export function setUpDocuments({ inference }: LiveSettings) {
     const server = await hostApi.getEmbeddingServerUrl(backendToService[embeddingBackend] ?? '')
     if (!server.success) throw new Error(server.error)
     const inquiry: EmbedInquiry = {
-      prompt, ragList: chosen, backendBaseUrl: server.url, embeddingModel: activeEmbeddingModel, useGroupRetrieval,
+      prompt,
+      ragList: chosen,
+      backendBaseUrl: server.url,
+      embeddingModel: activeEmbeddingModel,
+      useGroupRetrieval,
       ...retrievalSize(runningOnKarvexNpu),
     }
     return hostApi.embedInputUsingRag(inquiry)
@@ -110,10 +130,20 @@ export function setUpDocuments({ inference }: LiveSettings) {
   return {
     /** What the store offers. */
     members: {
-      ragList, embedInputUsingRag, updateFileCheckStatus, deleteFile, deleteAllFiles, checkAllFiles, uncheckAllFiles,
+      ragList,
+      embedInputUsingRag,
+      updateFileCheckStatus,
+      deleteFile,
+      deleteAllFiles,
+      checkAllFiles,
+      uncheckAllFiles,
     },
-    init: preference.init, save: preference.save,
-    documents, replaceDocument, addDocument, checkedHashes,
+    init: preference.init,
+    save: preference.save,
+    documents,
+    replaceDocument,
+    addDocument,
+    checkedHashes,
   }
 }
 

@@ -5,7 +5,10 @@
 import { ksrvMtpRequestFields } from '../../../../common/lib/chat/draftDecoding.ts'
 import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
-  boundMaxOutputTokens, recommendedReasoningEffort, resolveSampling, toRequestBody,
+  boundMaxOutputTokens,
+  recommendedReasoningEffort,
+  resolveSampling,
+  toRequestBody,
 } from '../../../../common/lib/chat/sampling.ts'
 import { npuPromptLen } from '../../../../common/lib/models/choices.ts'
 import type { LlmBackend, ReasoningEffort, SamplingProfile } from '../../../../common/types/models.ts'
@@ -76,7 +79,11 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
   const { backend } = settings
   const model = chosenModel(world.models, backend, settings.selectedModels[backend])
   const embeddingBackend = embeddingBackendFor(backend, world)
-  const embedding = chosenModel(world.embeddingModels, embeddingBackend, settings.selectedEmbeddingModels[embeddingBackend])
+  const embedding = chosenModel(
+    world.embeddingModels,
+    embeddingBackend,
+    settings.selectedEmbeddingModels[embeddingBackend],
+  )
   const service = serviceOf(backend, world)
   const device = service?.devices.find(({ selected }) => selected)
   const runningOnKarvexNpu = backend === 'karvex' && isNpuDevice(device?.id)
@@ -105,7 +112,10 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
     thinkingActive,
     recommendedSampling,
     samplingRequestBody: isLocalBackend(backend)
-      ? { ...toRequestBody(recommendedSampling, backend), ...ksrvMtpRequestFields(modelSupportsMtp, settings.numAssistantTokens) }
+      ? {
+          ...toRequestBody(recommendedSampling, backend),
+          ...ksrvMtpRequestFields(modelSupportsMtp, settings.numAssistantTokens),
+        }
       : {},
     modelSupportsReasoningEffort: recommendedEffort !== undefined,
     effectiveReasoningEffort: recommendedEffort && (settings.reasoningEffort ?? recommendedEffort),
@@ -121,7 +131,10 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
   }
 }
 
-export function serviceOf(backend: LlmBackend, { services }: Pick<ChatWorld, 'services'>): ApiServiceInformation | undefined {
+export function serviceOf(
+  backend: LlmBackend,
+  { services }: Pick<ChatWorld, 'services'>,
+): ApiServiceInformation | undefined {
   const name = backendToService[backend]
   return name && services.find(({ serviceName }) => serviceName === name)
 }
@@ -131,10 +144,13 @@ export function isNpuDevice(id: string | undefined): boolean {
 }
 
 /** The size that is allocated for the one asked for. */
-export function boundContextSize(requested: number, { maxContextSizeFromModel, enforceKmContextFloor }: ChatInference): number {
+export function boundContextSize(
+  requested: number,
+  { maxContextSizeFromModel, enforceKmContextFloor }: ChatInference,
+): number {
   return Math.max(
     Math.min(requested, maxContextSizeFromModel ?? Infinity),
-    enforceKmContextFloor ? TREVANE_KM_CONTEXT_FLOOR : 0
+    enforceKmContextFloor ? TREVANE_KM_CONTEXT_FLOOR : 0,
   )
 }
 
@@ -163,7 +179,7 @@ function knowledgeManager(
   { backend, ragMode }: ChatSettings,
   preset: ChatPreset | null,
   world: ChatWorld,
-  ceiling: number | undefined
+  ceiling: number | undefined,
 ) {
   const kmContextFloorReachable = ceiling === undefined || ceiling >= TREVANE_KM_CONTEXT_FLOOR
   const trevaneKmAvailable =
@@ -185,7 +201,7 @@ function knowledgeManager(
 function endpoints(
   backend: LlmBackend,
   localBackendUrl: string | undefined,
-  { cloudProvider, homeAgentProxyUrl }: ChatWorld
+  { cloudProvider, homeAgentProxyUrl }: ChatWorld,
 ): Pick<ChatInference, 'currentBackendUrl' | 'homeAgentUpstreamUrl' | 'cloud'> {
   if (backend === 'cloud') {
     const upstreamBaseUrl = providerBaseUrl(cloudProvider)

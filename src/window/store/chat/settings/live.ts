@@ -25,9 +25,16 @@ export function setUpLiveSettings(): LiveSettings {
   const presets = usePresets()
   const settings = reactive(initialChatSettings())
   const screenshotWindow = shallowRef<ScreenshotWindow | null>(null)
-  const { backend, selectedModels, maxTokens, contextSize, requestedContextSize, temperature, temperatureFromModel } = toRefs(settings)
+  const { backend, selectedModels, maxTokens, contextSize, requestedContextSize, temperature, temperatureFromModel } =
+    toRefs(settings)
   persistPick(STORAGE_KEY, {
-    backend, selectedModels, maxTokens, contextSize, requestedContextSize, temperature, screenshotWindow,
+    backend,
+    selectedModels,
+    maxTokens,
+    contextSize,
+    requestedContextSize,
+    temperature,
+    screenshotWindow,
     // Without it an adopted temperature would look like the user's after a restart.
     temperatureFromModel,
   })

@@ -12,14 +12,21 @@ test('the main process knows the last local choice, and when it rests', async ()
     await nextTick()
     return host.calls.map(([channel, value]) => [channel, value])
   }
-  expect([await heard({ contextSize: 4096 }), await heard({ backend: 'cloud' }), await heard({ backend: 'llamaCPP' })]).toEqual([
+  expect([
+    await heard({ contextSize: 4096 }),
+    await heard({ backend: 'cloud' }),
+    await heard({ backend: 'llamaCPP' }),
+  ]).toEqual([
     [['rememberChatBackendLoad', { ...small, contextSize: 4096 }]],
     [['setLastChatBackendLoadActive', false]],
-    [['setLastChatBackendLoadActive', true], ['rememberChatBackendLoad', { ...small, contextSize: 4096 }]],
+    [
+      ['setLastChatBackendLoadActive', true],
+      ['rememberChatBackendLoad', { ...small, contextSize: 4096 }],
+    ],
   ])
 })
 
-test('a choice that is taken back isn\'t remembered', async () => {
+test("a choice that is taken back isn't remembered", async () => {
   const { host, chat } = await openChatWindow()
   host.calls.length = 0
   const releases = [chat.pauseChatBackendSelectionMemory(), chat.pauseChatBackendSelectionMemory()]

@@ -14,16 +14,18 @@ import type { LiveSettings } from './live.ts'
 export function chatBackendLoad(
   { backend, contextSize }: Pick<ChatSettings, 'backend' | 'contextSize'>,
   { activeLlmModel, activeEmbeddingModel }: Pick<ChatInference, 'activeLlmModel' | 'activeEmbeddingModel'>,
-  willUseRag: boolean
+  willUseRag: boolean,
 ): ChatReadinessArgs | undefined {
   const serviceName = backendToService[backend]
-  return serviceName && {
-    serviceName,
-    llmModelName: activeLlmModel?.name ?? '',
-    embeddingModelName: willUseRag ? activeEmbeddingModel : undefined,
-    contextSize,
-    modelArgs: backend === 'llamaCPP' ? activeLlmModel?.llamaCppArgs : undefined,
-  }
+  return (
+    serviceName && {
+      serviceName,
+      llmModelName: activeLlmModel?.name ?? '',
+      embeddingModelName: willUseRag ? activeEmbeddingModel : undefined,
+      contextSize,
+      modelArgs: backend === 'llamaCPP' ? activeLlmModel?.llamaCppArgs : undefined,
+    }
+  )
 }
 
 export function setUpLoadMemory({ settings, inference }: LiveSettings, willUseRag: () => boolean) {
@@ -33,15 +35,21 @@ export function setUpLoadMemory({ settings, inference }: LiveSettings, willUseRa
 
   const load = computed(() => chatBackendLoad(settings, inference.value, willUseRag()))
 
-  watch(() => settings.backend, (backend) => {
-    hostApi.setLastChatBackendLoadActive(isLocalBackend(backend)).catch((error: unknown) =>
-      console.warn('Could not update last-chat-load arming:', error))
-  }, { immediate: true })
+  watch(
+    () => settings.backend,
+    (backend) => {
+      hostApi
+        .setLastChatBackendLoadActive(isLocalBackend(backend))
+        .catch((error: unknown) => console.warn('Could not update last-chat-load arming:', error))
+    },
+    { immediate: true },
+  )
 
   watch([pauses, () => JSON.stringify(load.value)], () => {
     if (pauses.value > 0 || !load.value?.llmModelName) return
-    hostApi.rememberChatBackendLoad(load.value).catch((error: unknown) =>
-      console.warn('Could not remember chat backend selection:', error))
+    hostApi
+      .rememberChatBackendLoad(load.value)
+      .catch((error: unknown) => console.warn('Could not remember chat backend selection:', error))
   })
 
   /** For a switch that is taken back; what holds at the last release is remembered. */

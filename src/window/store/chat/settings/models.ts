@@ -30,10 +30,13 @@ export type FavoriteLookup = (pathKey: string, modelName: string) => boolean
 export function offeredChatModels(
   models: readonly ListedModel[],
   provider: CloudProvider | undefined,
-  isFavorite: FavoriteLookup
+  isFavorite: FavoriteLookup,
 ): OfferedModel[] {
   const local = models.flatMap(({ type, ...model }): OfferedModel[] =>
-    isLlmBackend(type) ? [{ ...model, type, downloaded: model.downloaded ?? false, favorite: isMarked(model.name, type) }] : [])
+    isLlmBackend(type)
+      ? [{ ...model, type, downloaded: model.downloaded ?? false, favorite: isMarked(model.name, type) }]
+      : [],
+  )
   if (!provider) return local
   return [...local, ...cloudModelNames(provider).map((name) => cloudModel(name, provider, isFavorite))]
 
@@ -45,14 +48,17 @@ export function offeredChatModels(
 
 export function offeredEmbeddingModels(models: readonly ListedModel[], isFavorite: FavoriteLookup): OfferedModel[] {
   return models.flatMap(({ name, type, backend, downloaded = false }): OfferedModel[] =>
-    type === 'embedding' && backend ? [{ name, type: backend, downloaded, favorite: isFavorite('embedding', name) }] : [])
+    type === 'embedding' && backend
+      ? [{ name, type: backend, downloaded, favorite: isFavorite('embedding', name) }]
+      : [],
+  )
 }
 
 /** The chosen one; when it isn't there, or nothing was chosen, the backend's first. */
 export function chosenModel<Offer extends OfferedModel>(
   models: readonly Offer[],
   backend: LlmBackend,
-  name: string | null | undefined
+  name: string | null | undefined,
 ): Offer | undefined {
   const own = models.filter(({ type }) => type === backend)
   return own.find((model) => model.name === name) ?? own[0]
@@ -64,7 +70,10 @@ export function markChosen(models: readonly OfferedModel[], choices: ModelChoice
 }
 
 function cloudModel(name: string, provider: CloudProvider, isFavorite: FavoriteLookup): OfferedModel {
-  const { supportsToolCalling, supportsVision, supportsReasoning, contextLength } = cloudModelCapabilities(provider, name)
+  const { supportsToolCalling, supportsVision, supportsReasoning, contextLength } = cloudModelCapabilities(
+    provider,
+    name,
+  )
   return {
     name,
     type: 'cloud',

@@ -6,13 +6,28 @@
 import { normalizeNumAssistantTokens } from '../../../../common/lib/chat/draftDecoding.ts'
 import { isAdoptable, recommendedReasoningEffort } from '../../../../common/lib/chat/sampling.ts'
 import { repairChatSettings } from '../../../../common/lib/chat/settingsRepair.ts'
-import { allToolsOff, toolEnablementForPreset, type ToolEnablement } from '../../../../common/lib/chat/toolEnablement.ts'
+import {
+  allToolsOff,
+  toolEnablementForPreset,
+  type ToolEnablement,
+} from '../../../../common/lib/chat/toolEnablement.ts'
 import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
-import { DEFAULT_SYSTEM_PROMPT, DEFAULT_TEMPERATURE, type ChatSettings, type ModelChoices, type SettingsBag } from './chatSettings.ts'
 import {
-  boundContextSize, inferChat, serviceOf, TREVANE_KM_CONTEXT_FLOOR, type ChatInference, type ChatWorld,
+  DEFAULT_SYSTEM_PROMPT,
+  DEFAULT_TEMPERATURE,
+  type ChatSettings,
+  type ModelChoices,
+  type SettingsBag,
+} from './chatSettings.ts'
+import {
+  boundContextSize,
+  inferChat,
+  serviceOf,
+  TREVANE_KM_CONTEXT_FLOOR,
+  type ChatInference,
+  type ChatWorld,
 } from './inference.ts'
 import { readSettingsBag, type SavedSettings } from './savedSettings.ts'
 
@@ -42,11 +57,15 @@ export function settingsOfPreset(
   { preset, saved: bag, isPinned = false }: PresetSource,
   current: ChatSettings,
   world: ChatWorld,
-  defaults: PresetDefaults
+  defaults: PresetDefaults,
 ): PresetSettings {
   const saved = readSettingsBag(bag)
   const repaired = repairChatSettings(
-    { backend: saved.backend, deviceId: saved.selectedDeviceId ?? undefined, deviceUuid: saved.selectedDeviceUuid ?? undefined },
+    {
+      backend: saved.backend,
+      deviceId: saved.selectedDeviceId ?? undefined,
+      deviceUuid: saved.selectedDeviceUuid ?? undefined,
+    },
     {
       presetBackends: isPinned && saved.backend ? [saved.backend] : preset.backends,
       presetPreferredModels: preset.preferredModels,
@@ -54,7 +73,7 @@ export function settingsOfPreset(
       runningBackends: llmBackendTypes.filter((backend) => serviceOf(backend, world)?.status === 'running'),
       devices: (backend) => serviceOf(backend, world)?.devices ?? [],
       models: world.models,
-    }
+    },
   )
   const backend = repaired.backend ?? current.backend
   const models: ChatSettings = {
@@ -70,7 +89,8 @@ export function settingsOfPreset(
     selectedEmbeddingModels: embeddingModels(preset, saved, models, known),
     ...limits(preset, saved, current),
     ...tools(preset, saved, known, defaults),
-    systemPrompt: (preset.advancedMode ? saved.systemPrompt : undefined) ?? (preset.systemPrompt || DEFAULT_SYSTEM_PROMPT),
+    systemPrompt:
+      (preset.advancedMode ? saved.systemPrompt : undefined) ?? (preset.systemPrompt || DEFAULT_SYSTEM_PROMPT),
     metricsEnabled: saved.metricsEnabled ?? false,
     ...temperature(preset, saved, current),
     reasoningEffort: saved.reasoningEffort,
@@ -97,7 +117,7 @@ export function settingsOfPreset(
 export function adoptedRecommendations(
   settings: ChatSettings,
   preset: ChatPreset | null,
-  { recommendedSampling: { temperature }, activeLlmModel }: ChatInference
+  { recommendedSampling: { temperature }, activeLlmModel }: ChatInference,
 ): Partial<ChatSettings> {
   const effort = recommendedReasoningEffort(activeLlmModel?.inferenceDefaults)
   const takesTemperature =
@@ -127,24 +147,33 @@ function embeddingModels(
   preset: ChatPreset,
   { selectedEmbeddingModels: saved }: SavedSettings,
   { backend, selectedEmbeddingModels: current }: ChatSettings,
-  { embeddingBackend }: ChatInference
+  { embeddingBackend }: ChatInference,
 ): ModelChoices {
   if (!saved) return choose(current, embeddingBackend, preset.embeddingModel ?? preset.rag?.embeddingModel)
   if (saved[backend] === undefined) return { ...current, ...saved }
   // Under a cloud model it is the local backend's choice that counts.
-  return { ...current, [backend]: saved[backend], [embeddingBackend]: saved[embeddingBackend] ?? current[embeddingBackend] }
+  return {
+    ...current,
+    [backend]: saved[backend],
+    [embeddingBackend]: saved[embeddingBackend] ?? current[embeddingBackend],
+  }
 }
 
 function limits(
   preset: ChatPreset,
   saved: SavedSettings,
-  current: ChatSettings
+  current: ChatSettings,
 ): Pick<ChatSettings, 'maxTokens' | 'contextSize' | 'requestedContextSize' | 'contextSizeEdited'> {
   const requested = saved.requestedContextSize ?? saved.contextSize ?? preset.contextSize
   const contextSizeEdited = saved.contextSizeEdited === true
   const maxTokens = saved.maxTokens ?? preset.maxNewTokens ?? current.maxTokens
   if (requested === undefined) {
-    return { maxTokens, contextSizeEdited, contextSize: current.contextSize, requestedContextSize: current.requestedContextSize }
+    return {
+      maxTokens,
+      contextSizeEdited,
+      contextSize: current.contextSize,
+      requestedContextSize: current.requestedContextSize,
+    }
   }
   // Stored before the preset asked for more than the smallest size that the knowledge manager works with.
   const isOutdated = !contextSizeEdited && preset.requiresTrevane === true && requested <= TREVANE_KM_CONTEXT_FLOOR
@@ -158,7 +187,7 @@ function limits(
 function temperature(
   preset: ChatPreset,
   saved: SavedSettings,
-  current: ChatSettings
+  current: ChatSettings,
 ): Pick<ChatSettings, 'temperature' | 'temperatureFromModel'> {
   const own = saved.temperature ?? preset.temperature
   return own === undefined
@@ -169,7 +198,8 @@ function temperature(
 function tools(preset: ChatPreset, saved: SavedSettings, known: ChatInference, defaults: PresetDefaults) {
   // Before the models are known none is held to be unable.
   const canCall = known.activeLlmModel === undefined || known.modelSupportsToolCalling
-  const isOn = !defaults.toolsOffByDefault && canCall && (preset.toolsEnabledByDefault ?? preset.requiresToolCalling === true)
+  const isOn =
+    !defaults.toolsOffByDefault && canCall && (preset.toolsEnabledByDefault ?? preset.requiresToolCalling === true)
   return {
     zmbxToolsEnabled: saved.zmbxToolsEnabled ?? isOn,
     mcpToolsEnabled: saved.mcpToolsEnabled ?? isOn,
@@ -177,7 +207,7 @@ function tools(preset: ChatPreset, saved: SavedSettings, known: ChatInference, d
     builtinToolEnablement: toolEnablementForPreset(
       saved.builtinToolEnablement,
       defaults.legacyToolEnablement,
-      defaults.toolsOffByDefault ? allToolsOff() : {}
+      defaults.toolsOffByDefault ? allToolsOff() : {},
     ),
     speakReplies: saved.speakReplies ?? defaultSpeakReplies(preset.name),
     builtinToolPresetEnablement: { ...saved.builtinToolPresetEnablement },
@@ -187,12 +217,13 @@ function tools(preset: ChatPreset, saved: SavedSettings, known: ChatInference, d
 
 function bounds(
   settings: ChatSettings,
-  inference: ChatInference
+  inference: ChatInference,
 ): Pick<ChatSettings, 'contextSize' | 'stashedStandardContextSize'> {
   const { contextSize, stashedStandardContextSize: stash } = settings
   const isRaised = inference.enforceKmContextFloor && contextSize < TREVANE_KM_CONTEXT_FLOOR
   return {
-    contextSize: settings.backend === 'cloud' ? contextSize : boundContextSize(settings.requestedContextSize, inference),
+    contextSize:
+      settings.backend === 'cloud' ? contextSize : boundContextSize(settings.requestedContextSize, inference),
     stashedStandardContextSize: inference.enforceKmContextFloor ? (stash ?? (isRaised ? contextSize : null)) : null,
   }
 }

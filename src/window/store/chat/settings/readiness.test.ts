@@ -52,13 +52,17 @@ test('a turn asks once for everything it lacks, and for a projector only when it
   chat.backend = 'cloud'
   await chat.checkModelAvailability()
   expect(requested).toEqual([
-    [[EYES], undefined], [[EYES, PROJECTOR], { conversationKey: 'here' }], [[EYES, EMBEDDING], undefined],
+    [[EYES], undefined],
+    [[EYES, PROJECTOR], { conversationKey: 'here' }],
+    [[EYES, EMBEDDING], undefined],
   ])
 })
 
 test('a declined download reaches the caller as a cancellation', async () => {
   const { chat } = await open({
-    neighbours: { downloads: { ...aloneWindow().downloads, requestDownload: () => Promise.reject(createCancellation()) } },
+    neighbours: {
+      downloads: { ...aloneWindow().downloads, requestDownload: () => Promise.reject(createCancellation()) },
+    },
   })
   expect(isCancellation(await chat.checkModelAvailability().catch((error: unknown) => error))).toBe(true)
 })
@@ -67,28 +71,38 @@ test('each conversation shows its own preparation, which ends with its own turn'
   const { chat, conversations } = await open()
   const first = conversations.activeKey
   const other = conversations.createConversation()
-  const labels = (key: string) => useActivities().activeItems
-    .filter(({ scope }) => scope.kind === 'chat' && scope.conversationKey === key).map(({ label }) => label)
+  const labels = (key: string) =>
+    useActivities()
+      .activeItems.filter(({ scope }) => scope.kind === 'chat' && scope.conversationKey === key)
+      .map(({ label }) => label)
 
   chat.startBackendPreparation(chat.startTurn(first))
   conversations.activeKey = other
   chat.startBackendPreparation(chat.startTurn(other))
   chat.completeBackendPreparation(first)
   chat.completeBackendPreparation(first)
-  expect([labels(first), labels(other), chat.isPreparingBackend]).toEqual([[], [`Loading ${EYES.repo_id} model...`], true])
+  expect([labels(first), labels(other), chat.isPreparingBackend]).toEqual([
+    [],
+    [`Loading ${EYES.repo_id} model...`],
+    true,
+  ])
 
   chat.completeBackendPreparation(other)
   chat.contextSize = 4096
   const messages = [chat.preparationMessage]
   chat.updateLastUsedConfig()
   messages.push(chat.preparationMessage)
-  expect([messages, chat.isPreparingBackend]).toEqual([['Adjusting context size to 4096...', 'Preparing llamaCPP - GGUF backend...'], false])
+  expect([messages, chat.isPreparingBackend]).toEqual([
+    ['Adjusting context size to 4096...', 'Preparing llamaCPP - GGUF backend...'],
+    false,
+  ])
 })
 
 test('the window can load a model itself, and points out a copy that is too old to draft', async () => {
   const info = service('karvex-backend', { ksrvMtpStaleModel: 'maker/int4' })
   const { host, chat, backends } = await open({
-    presets: [chatPreset('Assistant', { backends: ['karvex'], enableRAG: true })], services: [info],
+    presets: [chatPreset('Assistant', { backends: ['karvex'], enableRAG: true })],
+    services: [info],
     answers: { ensureBackendReadiness: () => ({ success: true, service: info }) },
     neighbours: { developerSettings: { keepModelsLoaded: true } },
   })
@@ -98,14 +112,33 @@ test('the window can load a model itself, and points out a copy that is too old 
     notices.push(useDialogStore().warning?.message ?? null)
     useDialogStore().closeWarningDialog()
   }
-  expect(host.callsOf('ensureBackendReadiness')[0]).toEqual(['karvex-backend', 'maker/int4', undefined, 8192, undefined, true, { remember: false }])
-  expect([notices[0]?.includes('maker/int4'), notices[1], backends.lastUsedBackend, chat.isPreparingBackend]).toEqual([true, null, 'karvex-backend', false])
+  expect(host.callsOf('ensureBackendReadiness')[0]).toEqual([
+    'karvex-backend',
+    'maker/int4',
+    undefined,
+    8192,
+    undefined,
+    true,
+    { remember: false },
+  ])
+  expect([notices[0]?.includes('maker/int4'), notices[1], backends.lastUsedBackend, chat.isPreparingBackend]).toEqual([
+    true,
+    null,
+    'karvex-backend',
+    false,
+  ])
 })
 
 test('a failed load is shown once and ends the preparation', async () => {
-  const { chat } = await open({ answers: { ensureBackendReadiness: () => ({ success: false, error: 'Not enough memory' }) } })
+  const { chat } = await open({
+    answers: { ensureBackendReadiness: () => ({ success: false, error: 'Not enough memory' }) },
+  })
   await expect(chat.prepareBackendIfNeeded()).rejects.toThrow('Not enough memory')
-  expect([vi.mocked(toast.error).mock.calls, chat.isPreparingBackend, useActivities().activeItems]).toEqual([[['Not enough memory']], false, []])
+  expect([vi.mocked(toast.error).mock.calls, chat.isPreparingBackend, useActivities().activeItems]).toEqual([
+    [['Not enough memory']],
+    false,
+    [],
+  ])
 })
 
 test('without a local embedding model a cloud chat goes on without documents', async () => {
@@ -113,5 +146,7 @@ test('without a local embedding model a cloud chat goes on without documents', a
   chat.backend = 'cloud'
   chat.checkAllFiles()
   await chat.prepareBackendIfNeeded()
-  expect(vi.mocked(toast.error).mock.calls).toEqual([['RAG needs a local embedding model. Install one to use documents with Hybrid Cloud.']])
+  expect(vi.mocked(toast.error).mock.calls).toEqual([
+    ['RAG needs a local embedding model. Install one to use documents with Hybrid Cloud.'],
+  ])
 })

@@ -17,7 +17,10 @@ import { useDialogStore } from '../../dialog.ts'
 import { toast } from '../../toast.ts'
 import { useUIStore } from '../../ui.ts'
 import {
-  backendToService, backendToZmbxBackendName, isLocalBackend, textInferenceBackendDisplayName,
+  backendToService,
+  backendToZmbxBackendName,
+  isLocalBackend,
+  textInferenceBackendDisplayName,
 } from '../backends.ts'
 import { chatNeighbours, type ModelReference } from '../neighbours.ts'
 import type { ChatTurnSettings } from '../turns/request/turnSettings.ts'
@@ -41,19 +44,27 @@ type Load = Pick<ChatTurnSettings, 'settings' | 'activeModel' | 'contextSizeSett
 
 const MODEL_FOLDER_TYPES: Record<LocalLlmBackend, string> = { karvex: 'karvexLLM', llamaCPP: 'ggufLLM' }
 
-export function setUpReadiness({ world, settings: liveSettings, inference }: LiveSettings, liveTurn: () => ChatTurnSettings) {
+export function setUpReadiness(
+  { world, settings: liveSettings, inference }: LiveSettings,
+  liveTurn: () => ChatTurnSettings,
+) {
   const activities = useActivities()
   const backends = useBackendServices()
   /** What each backend was last made ready with. */
   const lastUsed = reactive<{ model: ModelChoices; contextSize: Record<LlmBackend, number | null> }>({
-    model: noChoices(), contextSize: { karvex: null, llamaCPP: null, cloud: null },
+    model: noChoices(),
+    contextSize: { karvex: null, llamaCPP: null, cloud: null },
   })
   /** By conversation. */
   const preparations = shallowReactive(new Map<string, { turn: ChatTurnSettings; activityId: string }>())
 
   /* Model files */
 
-  function llmModelRefs(backend: LocalLlmBackend, name: string, { needsVision = false }: ModelNeeds = {}): ModelReference[] {
+  function llmModelRefs(
+    backend: LocalLlmBackend,
+    name: string,
+    { needsVision = false }: ModelNeeds = {},
+  ): ModelReference[] {
     const projector = world.models.find((model) => model.type === backend && model.name === name)?.mmproj
     const place = { type: MODEL_FOLDER_TYPES[backend], backend: backendToZmbxBackendName[backend] }
     return [{ repo_id: name, ...place }, ...(needsVision && projector ? [{ repo_id: projector, ...place }] : [])]
@@ -68,28 +79,46 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
   async function getMissingLlmModels(
     backend: LocalLlmBackend,
     name: string | undefined,
-    needs: ModelNeeds = {}
+    needs: ModelNeeds = {},
   ): Promise<DownloadModelParam[]> {
     return name ? missing(llmModelRefs(backend, name, needs)) : []
   }
 
-  function missingLlm({ settings: { backend }, activeModel }: ChatTurnSettings, needs: ModelNeeds): Promise<DownloadModelParam[]> {
+  function missingLlm(
+    { settings: { backend }, activeModel }: ChatTurnSettings,
+    needs: ModelNeeds,
+  ): Promise<DownloadModelParam[]> {
     return isLocalBackend(backend) ? getMissingLlmModels(backend, activeModel, needs) : Promise.resolve([])
   }
 
-  function missingEmbedding({ activeEmbeddingModel, embeddingBackend }: ChatTurnSettings): Promise<DownloadModelParam[]> {
+  function missingEmbedding({
+    activeEmbeddingModel,
+    embeddingBackend,
+  }: ChatTurnSettings): Promise<DownloadModelParam[]> {
     if (!activeEmbeddingModel) return Promise.resolve([])
-    return missing([{ repo_id: activeEmbeddingModel, type: 'embedding', backend: backendToZmbxBackendName[embeddingBackend] }])
+    return missing([
+      { repo_id: activeEmbeddingModel, type: 'embedding', backend: backendToZmbxBackendName[embeddingBackend] },
+    ])
   }
 
   /** Asks for what is missing, once for everything, and settles when it is there; a refusal rejects as a cancellation. */
   async function requestMissing(lists: DownloadModelParam[][], conversationKey?: string): Promise<void> {
-    const models = lists.flat().filter(({ repo_id: id }, index, all) => all.findIndex(({ repo_id }) => repo_id === id) === index)
-    if (models.length > 0) await chatNeighbours.downloads.requestDownload(models, conversationKey ? { conversationKey } : undefined)
+    const models = lists
+      .flat()
+      .filter(({ repo_id: id }, index, all) => all.findIndex(({ repo_id }) => repo_id === id) === index)
+    if (models.length > 0)
+      await chatNeighbours.downloads.requestDownload(models, conversationKey ? { conversationKey } : undefined)
   }
 
-  async function checkModelAvailability({ conversationKey, turn = liveTurn(), ...needs }: TurnModelNeeds = {}): Promise<void> {
-    await requestMissing([await missingLlm(turn, needs), turn.willUseRag ? await missingEmbedding(turn) : []], conversationKey)
+  async function checkModelAvailability({
+    conversationKey,
+    turn = liveTurn(),
+    ...needs
+  }: TurnModelNeeds = {}): Promise<void> {
+    await requestMissing(
+      [await missingLlm(turn, needs), turn.willUseRag ? await missingEmbedding(turn) : []],
+      conversationKey,
+    )
   }
 
   /** For documents that are read ahead: the embedding model is needed whether or not one is checked. */
@@ -120,7 +149,9 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
     const earlier = preparations.get(conversationKey)
     if (earlier) activities.end(earlier.activityId)
     const activityId = activities.begin({
-      category: 'backend', label: messageFor(turn), scope: { kind: 'chat', conversationKey },
+      category: 'backend',
+      label: messageFor(turn),
+      scope: { kind: 'chat', conversationKey },
     })
     preparations.set(conversationKey, { turn, activityId })
   }
@@ -147,12 +178,21 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
     const serviceName = backendToService[settings.backend]
     if (!serviceName) return
     if (!activeModel) throw new Error('No active LLM model selected')
-    if (willUseRag && !activeEmbeddingModel) throw new Error('No embedding model selected but RAG documents are enabled')
+    if (willUseRag && !activeEmbeddingModel)
+      throw new Error('No embedding model selected but RAG documents are enabled')
     const load = chatBackendLoad(settings, turn, willUseRag)
-    await withToast(() => backends.ensureBackendReadiness(
-      serviceName, activeModel, load?.embeddingModelName, load?.contextSize, load?.modelArgs,
-      // Who keeps models loaded doesn't wait for the GPU either.
-      chatNeighbours.developerSettings.keepModelsLoaded, options))
+    await withToast(() =>
+      backends.ensureBackendReadiness(
+        serviceName,
+        activeModel,
+        load?.embeddingModelName,
+        load?.contextSize,
+        load?.modelArgs,
+        // Who keeps models loaded doesn't wait for the GPU either.
+        chatNeighbours.developerSettings.keepModelsLoaded,
+        options,
+      ),
+    )
     if (settings.backend === 'karvex') offerMtpNotice()
     await startHomeAgent()
   }
@@ -176,7 +216,9 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
     const { activeEmbeddingModel } = turn
     const service = backendToService[turn.embeddingBackend]
     if (activeEmbeddingModel && service) {
-      return showPreparation(turn, () => withToast(() => backends.ensureEmbeddingServerReady(service, activeEmbeddingModel)))
+      return showPreparation(turn, () =>
+        withToast(() => backends.ensureEmbeddingServerReady(service, activeEmbeddingModel)),
+      )
     }
     toast.error(`RAG needs a local embedding model. Install one to use documents with ${HYBRID_CLOUD_NAME}.`)
   }
@@ -209,12 +251,22 @@ export function setUpReadiness({ world, settings: liveSettings, inference }: Liv
   return {
     /** What the store offers. */
     members: {
-      llmModelRefs, getMissingLlmModels, checkModelAvailability, startBackendPreparation, completeBackendPreparation,
-      updateLastUsedConfig, ensureBackendReadiness, prepareBackendIfNeeded, ensureReadyForInference, isPreparingBackend,
+      llmModelRefs,
+      getMissingLlmModels,
+      checkModelAvailability,
+      startBackendPreparation,
+      completeBackendPreparation,
+      updateLastUsedConfig,
+      ensureBackendReadiness,
+      prepareBackendIfNeeded,
+      ensureReadyForInference,
+      isPreparingBackend,
       getDownloadParamsForCurrentModelIfRequired: (kind: 'llm' | 'embedding', needs: ModelNeeds = {}) =>
         kind === 'llm' ? missingLlm(liveTurn(), needs) : missingEmbedding(liveTurn()),
       needsBackendPreparation: computed(() => reasonFor(liveLoad()) !== undefined),
-      preparationReason: computed(() => (isPreparingBackend.value ? (reasonFor(liveLoad()) ?? 'backend-switch') : undefined)),
+      preparationReason: computed(() =>
+        isPreparingBackend.value ? (reasonFor(liveLoad()) ?? 'backend-switch') : undefined,
+      ),
       preparationMessage: computed(() => messageFor(liveLoad())),
     },
     checkWarmupModels,

@@ -11,10 +11,18 @@ type Check<Value> = (value: unknown) => value is Value
 const isText: Check<string> = (value) => typeof value === 'string'
 const isNumber: Check<number> = (value): value is number => typeof value === 'number' && Number.isFinite(value)
 const isSwitch: Check<boolean> = (value) => typeof value === 'boolean'
-const oneOf = <Value extends string>(...values: readonly Value[]): Check<Value> => (value): value is Value => values.some((one) => one === value)
-const orNull = <Value>(isValid: Check<Value>): Check<Value | null> => (value): value is Value | null => value === null || isValid(value)
-const recordOf = <Value>(isValid: Check<Value>): Check<Record<string, Value>> =>
-  (value): value is Record<string, Value> => isRecord(value) && Object.values(value).every(isValid)
+const oneOf =
+  <Value extends string>(...values: readonly Value[]): Check<Value> =>
+  (value): value is Value =>
+    values.some((one) => one === value)
+const orNull =
+  <Value>(isValid: Check<Value>): Check<Value | null> =>
+  (value): value is Value | null =>
+    value === null || isValid(value)
+const recordOf =
+  <Value>(isValid: Check<Value>): Check<Record<string, Value>> =>
+  (value): value is Record<string, Value> =>
+    isRecord(value) && Object.values(value).every(isValid)
 
 const isBackend = oneOf(...llmBackendTypes)
 const isChoices: Check<Partial<ModelChoices>> = (value): value is Partial<ModelChoices> =>
@@ -57,5 +65,7 @@ export type SavedSettings = { [Name in keyof Fields]?: Fields[Name] extends Chec
 
 /** A damaged value counts as never stored, and costs only itself. */
 export function readSettingsBag(bag: SettingsBag): SavedSettings {
-  return Object.fromEntries(Object.entries(fields).flatMap(([name, isValid]) => isValid(bag[name]) ? [[name, bag[name]]] : []))
+  return Object.fromEntries(
+    Object.entries(fields).flatMap(([name, isValid]) => (isValid(bag[name]) ? [[name, bag[name]]] : [])),
+  )
 }

@@ -25,9 +25,20 @@ export interface SessionSettingsBinding {
 }
 
 const SESSION_OWNED_KEYS = new Set([
-  'backend', 'selectedModels', 'selectedDeviceId', 'selectedDeviceUuid', 'selectedEmbeddingModels', 'contextSize',
-  'requestedContextSize', 'contextSizeEdited', 'thinkingEnabled', 'toolDelegationEnabled', 'builtinToolEnablement',
-  'builtinToolPresetEnablement', 'builtinToolDefaultPresets', 'cloudProviderId',
+  'backend',
+  'selectedModels',
+  'selectedDeviceId',
+  'selectedDeviceUuid',
+  'selectedEmbeddingModels',
+  'contextSize',
+  'requestedContextSize',
+  'contextSizeEdited',
+  'thinkingEnabled',
+  'toolDelegationEnabled',
+  'builtinToolEnablement',
+  'builtinToolPresetEnablement',
+  'builtinToolDefaultPresets',
+  'cloudProviderId',
 ])
 
 export function usesSessionSettings(preset: Pick<ChatPreset, 'name' | 'agentPreset' | 'agentTaskId'> | null): boolean {
@@ -39,10 +50,25 @@ export function withoutSessionOwnedKeys(bag: SettingsBag): SettingsBag {
 }
 
 /** A new bag: the session's settings laid over the base. Choices for backends that the session doesn't use stay. */
-export function sessionSettingsToBag(settings: AgentSessionSettings, base: SettingsBag, embeddingBackend?: LocalLlmBackend): SettingsBag {
-  const { backend, model, device, embeddingModel, contextSize, capabilities: _, planningThinkingOnly: _planning, ...sameNames } = settings
+export function sessionSettingsToBag(
+  settings: AgentSessionSettings,
+  base: SettingsBag,
+  embeddingBackend?: LocalLlmBackend,
+): SettingsBag {
+  const {
+    backend,
+    model,
+    device,
+    embeddingModel,
+    contextSize,
+    capabilities: _,
+    planningThinkingOnly: _planning,
+    ...sameNames
+  } = settings
   const embedsOn = backend && backend !== 'cloud' ? backend : embeddingBackend
-  const choose = (key: string, slot: LlmBackend, name: string) => ({ [key]: { ...(isRecord(base[key]) && base[key]), [slot]: name } })
+  const choose = (key: string, slot: LlmBackend, name: string) => ({
+    [key]: { ...(isRecord(base[key]) && base[key]), [slot]: name },
+  })
   return {
     ...base,
     ...Object.fromEntries(Object.entries(sameNames).filter(([, value]) => value !== undefined)),
@@ -71,7 +97,7 @@ export function inferStoredSession(
   bag: SettingsBag,
   preset: ChatPreset | undefined,
   world: ChatWorld,
-  defaults: PresetDefaults
+  defaults: PresetDefaults,
 ): StoredSessionInference {
   const source = { preset: preset ?? anyChatPreset, saved: bag, isPinned: true }
   const { settings, deviceId } = settingsOfPreset(source, initialChatSettings(), world, defaults)
@@ -79,7 +105,11 @@ export function inferStoredSession(
   const { backend, temperature, thinkingEnabled, contextSize, toolDelegationEnabled, builtinToolEnablement } = settings
   return {
     inference: {
-      ...inference, backend, temperature, thinkingEnabled, contextSize,
+      ...inference,
+      backend,
+      temperature,
+      thinkingEnabled,
+      contextSize,
       getCurrentDeviceId: () => inference.device?.id,
       getCurrentDeviceName: () => inference.device?.name,
       llmEmbeddingModels: world.embeddingModels,
@@ -90,7 +120,12 @@ export function inferStoredSession(
 }
 
 const anyChatPreset: ChatPreset = {
-  type: 'chat', name: '', backends: [...llmBackendTypes], displayPriority: 0, tags: [], settings: [],
+  type: 'chat',
+  name: '',
+  backends: [...llmBackendTypes],
+  displayPriority: 0,
+  tags: [],
+  settings: [],
 }
 
 /** As if the service ran on that device. */

@@ -4,8 +4,11 @@ import { asFiles, chatPreset, comfyPreset } from '../../../testing/presets.ts'
 import { openChatWindow } from '../testing.ts'
 
 const presets = [
-  comfyPreset('Draft Image'), chatPreset('Plain'), chatPreset('First', { displayPriority: 9, maxNewTokens: 99 }),
-  chatPreset('Listen', { category: 'audio', sttPreset: true }), chatPreset('Home Agent', { excludeFromChatPresetPicker: true, displayPriority: 99 }),
+  comfyPreset('Draft Image'),
+  chatPreset('Plain'),
+  chatPreset('First', { displayPriority: 9, maxNewTokens: 99 }),
+  chatPreset('Listen', { category: 'audio', sttPreset: true }),
+  chatPreset('Home Agent', { excludeFromChatPresetPicker: true, displayPriority: 99 }),
 ]
 
 test.each([
@@ -15,13 +18,17 @@ test.each([
   ['the Home Agent was active', 'Home Agent', {}, 'First'],
   ['the active preset is gone', 'Gone', { chat: 'Gone' }, 'First'],
   ['a speech preset was active', 'Listen', { chat: 'Plain' }, 'Listen'],
-])('the window starts with a preset of the pickers when %s', async (_, activePresetName, lastUsedPresetName, started) => {
-  const opened = await openChatWindow({
-    presets, stored: { presets: { lastUsedPresetName } },
-    before: () => localStorage.setItem('presets', JSON.stringify({ activePresetName })),
-  })
-  expect(opened.presets.activePresetName).toBe(started)
-})
+])(
+  'the window starts with a preset of the pickers when %s',
+  async (_, activePresetName, lastUsedPresetName, started) => {
+    const opened = await openChatWindow({
+      presets,
+      stored: { presets: { lastUsedPresetName } },
+      before: () => localStorage.setItem('presets', JSON.stringify({ activePresetName })),
+    })
+    expect(opened.presets.activePresetName).toBe(started)
+  },
+)
 
 test('it waits for a chat preset, and decides once', async () => {
   const { host, chat, presets: store } = await openChatWindow({ presets: presets.slice(3, 4) })

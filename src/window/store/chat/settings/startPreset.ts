@@ -30,6 +30,8 @@ export function settleStartPreset(loadSettings: () => void): void {
 export function usualPreset(candidates: readonly ChatPreset[]): string | undefined {
   const last = usePresets().getLastUsedPreset(['chat'])
   const first = candidates.reduce<ChatPreset | undefined>(
-    (best, preset) => (best && best.displayPriority >= preset.displayPriority ? best : preset), undefined)
+    (best, preset) => (best && best.displayPriority >= preset.displayPriority ? best : preset),
+    undefined,
+  )
   return (candidates.find(({ name }) => name === last) ?? first)?.name
 }

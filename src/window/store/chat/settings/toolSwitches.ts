@@ -8,7 +8,7 @@ import { defaultSpeakReplies } from './presetSettings.ts'
 
 export function setUpToolSwitches(
   { settings }: LiveSettings,
-  findSettingsForPreset: (presetName: string) => SettingsBag | undefined
+  findSettingsForPreset: (presetName: string) => SettingsBag | undefined,
 ) {
   const isBuiltinToolEnabled = (toolName: string) => isToolEnabled(settings.builtinToolEnablement, toolName)
 
@@ -17,7 +17,9 @@ export function setUpToolSwitches(
     if (!isBuiltinToolEnabled('synthesizeTextToSpeech')) return false
     if (presetName === undefined) return settings.zmbxToolsEnabled && settings.speakReplies
     const saved = readSettingsBag(findSettingsForPreset(presetName) ?? {})
-    return (saved.zmbxToolsEnabled ?? settings.zmbxToolsEnabled) && (saved.speakReplies ?? defaultSpeakReplies(presetName))
+    return (
+      (saved.zmbxToolsEnabled ?? settings.zmbxToolsEnabled) && (saved.speakReplies ?? defaultSpeakReplies(presetName))
+    )
   }
 
   return {

@@ -13,8 +13,8 @@ let settle: (error?: Error) => Promise<void>
 beforeEach(() => {
   const waiting: ((error?: Error) => void)[] = []
   host = fakeHostApi({
-    warmupKVCacheForDocument: () => new Promise((resolve, reject) =>
-      waiting.push((error) => (error ? reject(error) : resolve({ success: true })))),
+    warmupKVCacheForDocument: () =>
+      new Promise((resolve, reject) => waiting.push((error) => (error ? reject(error) : resolve({ success: true })))),
     cancelKmWarmup: () => ({ success: true }),
   })
   settle = async (error) => {
@@ -24,7 +24,12 @@ beforeEach(() => {
 })
 
 const grouped = (hash: string): IndexedDocument => ({
-  filename: hash, filepath: hash, type: 'txt', hash, isChecked: true, splitDB: [{ pageContent: `text of ${hash}`, metadata: {} }],
+  filename: hash,
+  filepath: hash,
+  type: 'txt',
+  hash,
+  isChecked: true,
+  splitDB: [{ pageContent: `text of ${hash}`, metadata: {} }],
   mergedGroups: [{ groupId: hash, startChunkIdx: 0, endChunkIdx: 0 }],
   mergedGroupsMeta: { chunkSize: 1, chunkOverlap: 0, maxTokensPerGroup: 1, chunkCount: 1 },
 })
@@ -34,7 +39,8 @@ function setUp(fields: Partial<WarmupDeps> = {}) {
   const told: string[] = []
   const warmup = setUpWarmup({
     documents,
-    replaceDocument: (next) => void (documents.value = documents.value.map((document) => (document.hash === next.hash ? next : document))),
+    replaceDocument: (next) =>
+      void (documents.value = documents.value.map((document) => (document.hash === next.hash ? next : document))),
     isInEffect: () => true,
     turnModel: () => ({ modelId: 'm' }),
     activeModel: () => 'm',
@@ -43,11 +49,12 @@ function setUp(fields: Partial<WarmupDeps> = {}) {
     onFailed: (error) => void told.push(String(error)),
     ...fields,
   })
-  const add = (hash: string) => warmup.indexWithKmWarmup(async (config) => {
-    told.push(`${hash} with ${config?.embeddingServerUrl}`)
-    documents.value = [...documents.value, grouped(hash)]
-    return grouped(hash)
-  })
+  const add = (hash: string) =>
+    warmup.indexWithKmWarmup(async (config) => {
+      told.push(`${hash} with ${config?.embeddingServerUrl}`)
+      documents.value = [...documents.value, grouped(hash)]
+      return grouped(hash)
+    })
   return { ...warmup, add, documents, told }
 }
 
@@ -55,13 +62,17 @@ test('documents are read one after the other, each once a model', async () => {
   const { add, documents, told, kmWarmupStatus } = setUp()
   await Promise.all([add('a'), add('b')])
   expect([host.callsOf('warmupKVCacheForDocument'), kmWarmupStatus.value]).toEqual([
-    [[{ groups: [{ groupId: 'a', content: 'text of a' }], modelId: 'm' }]], expect.objectContaining({ phase: 'warming', current: 1, total: 2 }),
+    [[{ groups: [{ groupId: 'a', content: 'text of a' }], modelId: 'm' }]],
+    expect.objectContaining({ phase: 'warming', current: 1, total: 2 }),
   ])
   await settle()
   expect(kmWarmupStatus.value).toMatchObject({ current: 2, total: 2, estimateMs: expect.any(Number) })
   await settle()
-  expect([kmWarmupStatus.value, told, documents.value.map(({ mergedGroupsMeta }) => mergedGroupsMeta?.warmedModels)]).toEqual(
-    [null, ['a with http://embed', 'b with http://embed', 'completed'], [['m'], ['m']]])
+  expect([
+    kmWarmupStatus.value,
+    told,
+    documents.value.map(({ mergedGroupsMeta }) => mergedGroupsMeta?.warmedModels),
+  ]).toEqual([null, ['a with http://embed', 'b with http://embed', 'completed'], [['m'], ['m']]])
 })
 
 test('a failure ends the reading, and is told once', async () => {
@@ -69,7 +80,11 @@ test('a failure ends the reading, and is told once', async () => {
   await Promise.all([add('a'), add('b'), add('c')])
   await settle()
   await settle(new Error('no room'))
-  expect([told.slice(3), kmWarmupBlocking.value, host.callsOf('warmupKVCacheForDocument').length]).toEqual([['Error: no room'], false, 2])
+  expect([told.slice(3), kmWarmupBlocking.value, host.callsOf('warmupKVCacheForDocument').length]).toEqual([
+    ['Error: no room'],
+    false,
+    2,
+  ])
 })
 
 test('a cancel unlocks at once; what was being indexed is kept and not read ahead', async () => {
@@ -97,5 +112,9 @@ test('the line above the prompt counts down once a speed is known', () => {
     kmWarmupLabel({ phase: 'analyzing', since: 0 }, 65_000),
     kmWarmupLabel({ phase: 'warming', current: 2, total: 3, estimateMs: 90_000, since: 0 }, 30_500),
     kmWarmupLabel({ phase: 'warming', current: 1, total: 1, estimateMs: 1000, since: 0 }, 30_000),
-  ]).toEqual(['Analyzing the documents · 1:05 so far', 'Reading document 2 of 3 · 0:59 left', 'Reading document 1 of 1 · 0:00 left'])
+  ]).toEqual([
+    'Analyzing the documents · 1:05 so far',
+    'Reading document 2 of 3 · 0:59 left',
+    'Reading document 1 of 1 · 0:00 left',
+  ])
 })

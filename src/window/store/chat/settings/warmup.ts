@@ -4,7 +4,12 @@
  */
 import { computed, shallowRef, type ShallowRef } from 'vue'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
-import { deriveGroupContent, type IndexedDocument, type TrevaneKmIngestConfig, type WarmupRequest } from '../../../../common/types/rag.ts'
+import {
+  deriveGroupContent,
+  type IndexedDocument,
+  type TrevaneKmIngestConfig,
+  type WarmupRequest,
+} from '../../../../common/types/rag.ts'
 import { t } from '../../../lib/texts.ts'
 
 export interface KmWarmupStatus {
@@ -160,16 +165,25 @@ export function setUpWarmup(deps: WarmupDeps) {
     }
   }
 
-  return { kmWarmupStatus, kmWarmupBlocking: computed(() => kmWarmupStatus.value !== null), indexWithKmWarmup, cancelKmWarmup }
+  return {
+    kmWarmupStatus,
+    kmWarmupBlocking: computed(() => kmWarmupStatus.value !== null),
+    indexWithKmWarmup,
+    cancelKmWarmup,
+  }
 }
 
 /** The line above the prompt while documents are read ahead. */
-export function kmWarmupLabel({ phase, current = 1, total = 1, estimateMs, since }: KmWarmupStatus, now: number): string {
+export function kmWarmupLabel(
+  { phase, current = 1, total = 1, estimateMs, since }: KmWarmupStatus,
+  now: number,
+): string {
   const step = phase === 'analyzing' ? t('KM_WARMUP_ANALYZING') : t('KM_WARMUP_WARMING', { current, total })
   const elapsed = now - since
-  const time = estimateMs === undefined
-    ? t('KM_WARMUP_ELAPSED', { time: clock(elapsed) })
-    : t('KM_WARMUP_REMAINING', { time: clock(estimateMs - elapsed) })
+  const time =
+    estimateMs === undefined
+      ? t('KM_WARMUP_ELAPSED', { time: clock(elapsed) })
+      : t('KM_WARMUP_REMAINING', { time: clock(estimateMs - elapsed) })
   return `${step} · ${time}`
 }
 

@@ -18,19 +18,34 @@ export function setUpWorld(): LiveWorld {
     const { providers, selectedProviderId } = chatNeighbours.cloudMode
     return providers.find(({ id }) => id === selectedProviderId)
   })
-  const modelsWith = (provider: CloudProvider | undefined) => offeredChatModels(chatNeighbours.models.models, provider, isFavorite)
+  const modelsWith = (provider: CloudProvider | undefined) =>
+    offeredChatModels(chatNeighbours.models.models, provider, isFavorite)
   const models = computed(() => modelsWith(chatNeighbours.cloudMode.isFeatureEnabled ? cloudProvider.value : undefined))
   const embeddingModels = computed(() => offeredEmbeddingModels(chatNeighbours.models.models, isFavorite))
 
   return {
-    get models() { return models.value },
-    get embeddingModels() { return embeddingModels.value },
-    get services() { return backends.info },
-    get llamaCppBuildVariant() { return backends.llamaCppBuildVariant },
-    get isCloudOn() { return chatNeighbours.cloudMode.isFeatureEnabled },
-    get cloudProvider() { return cloudProvider.value },
+    get models() {
+      return models.value
+    },
+    get embeddingModels() {
+      return embeddingModels.value
+    },
+    get services() {
+      return backends.info
+    },
+    get llamaCppBuildVariant() {
+      return backends.llamaCppBuildVariant
+    },
+    get isCloudOn() {
+      return chatNeighbours.cloudMode.isFeatureEnabled
+    },
+    get cloudProvider() {
+      return cloudProvider.value
+    },
     get homeAgentProxyUrl() {
-      return chatNeighbours.homeAgent.isHomeAgentActive ? chatNeighbours.homeAgent.homeAgentBaseUrl || undefined : undefined
+      return chatNeighbours.homeAgent.isHomeAgentActive
+        ? chatNeighbours.homeAgent.homeAgentBaseUrl || undefined
+        : undefined
     },
     withProvider(provider) {
       return {

@@ -27,9 +27,15 @@ export function createChatThread({ messages, ...options }: ChatThreadOptions) {
 
   return {
     view,
-    get messages() { return view.messages },
-    set messages(list) { view.messages = list },
-    get error() { return view.error },
+    get messages() {
+      return view.messages
+    },
+    set messages(list) {
+      view.messages = list
+    },
+    get error() {
+      return view.error
+    },
     /** Sends, redoes and resumes turns. */
     async client(): Promise<ChatClient> {
       const { ChatClient } = await loadChatClient()
@@ -55,14 +61,30 @@ function createThreadView(initial: readonly ZmbxUiMessage[]) {
   }
 
   return {
-    get earlier(): readonly ZmbxUiMessage[] { return earlier.value },
-    get newest() { return newest.value },
-    get messages() { return messages.value },
-    set messages(list) { install(list) },
-    get status() { return status.value },
-    set status(value) { status.value = value },
-    get error() { return error.value },
-    set error(value) { error.value = value },
+    get earlier(): readonly ZmbxUiMessage[] {
+      return earlier.value
+    },
+    get newest() {
+      return newest.value
+    },
+    get messages() {
+      return messages.value
+    },
+    set messages(list) {
+      install(list)
+    },
+    get status() {
+      return status.value
+    },
+    set status(value) {
+      status.value = value
+    },
+    get error() {
+      return error.value
+    },
+    set error(value) {
+      error.value = value
+    },
     pushMessage: (message) => install([...messages.value, copyOf(message)]),
     popMessage: () => install(earlier.value),
     replaceMessage(index, message) {

@@ -28,7 +28,10 @@ async function openChat(options: ChatWindowOptions = {}) {
   await flushPromises()
   const key = window.conversations.activeKey
   return {
-    ...window, engine, turns, key,
+    ...window,
+    engine,
+    turns,
+    key,
     /** Asks, and lets the turn run until its answer is finished. */
     async converse(question: string, answer: string, at = key) {
       const turn = turns.generate(question, at === key ? {} : { conversationKey: at })
@@ -44,8 +47,10 @@ async function openChat(options: ChatWindowOptions = {}) {
 
 /** Who says what, in short. */
 function talk(messages: readonly ZmbxUiMessage[] | undefined): string[] {
-  return (messages ?? []).map(({ role, parts }) =>
-    `${role}: ${parts.map((part) => ('text' in part ? part.text : part.type === 'file' ? part.url : '')).join('')}`)
+  return (messages ?? []).map(
+    ({ role, parts }) =>
+      `${role}: ${parts.map((part) => ('text' in part ? part.text : part.type === 'file' ? part.url : '')).join('')}`,
+  )
 }
 
 test('a question gets its answer: composed, sent whole, streamed, kept', async () => {
@@ -56,8 +61,17 @@ test('a question gets its answer: composed, sent whole, streamed, kept', async (
   await flushPromises()
   const [request] = engine.requests
   expect(request).toMatchObject({
-    conversationKey: key, trigger: 'submit-message', model: { backend: 'llamaCPP' }, persist: { meta: { presetName: 'Assistant' } },
-    messages: [{ role: 'user', metadata: { model: 'own/small/small.gguf' }, parts: [{ mediaType: 'audio/wav' }, { type: 'text', text: 'Why?' }] }],
+    conversationKey: key,
+    trigger: 'submit-message',
+    model: { backend: 'llamaCPP' },
+    persist: { meta: { presetName: 'Assistant' } },
+    messages: [
+      {
+        role: 'user',
+        metadata: { model: 'own/small/small.gguf' },
+        parts: [{ mediaType: 'audio/wav' }, { type: 'text', text: 'Why?' }],
+      },
+    ],
   })
   expect([turns.fileInput, talk(turns.messages)]).toEqual([[], ['user: zmbx-media://input/a.wavWhy?']])
 
@@ -68,8 +82,15 @@ test('a question gets its answer: composed, sent whole, streamed, kept', async (
   engine.end(key)
   await turn
   expect([turns.processing, labels(), turns.error, turns.unsentPrompt]).toEqual([false, [], undefined, undefined])
-  expect(turns.messages?.at(-1)).toMatchObject({ id: 'turn1-assistant', role: 'assistant', metadata: { model: 'own/small/small.gguf' } })
-  expect(talk(conversations.conversationList[key])).toEqual(['user: zmbx-media://input/a.wavWhy?', 'assistant: Because so.'])
+  expect(turns.messages?.at(-1)).toMatchObject({
+    id: 'turn1-assistant',
+    role: 'assistant',
+    metadata: { model: 'own/small/small.gguf' },
+  })
+  expect(talk(conversations.conversationList[key])).toEqual([
+    'user: zmbx-media://input/a.wavWhy?',
+    'assistant: Because so.',
+  ])
 })
 
 test('what the model does is told from its chunks', async () => {
@@ -77,13 +98,21 @@ test('what the model does is told from its chunks', async () => {
   void turns.generate('Why?')
   await flushPromises()
   const call = { toolCallId: 'call', toolName: 'browseWeb' }
-  const seen = (['start', 'reasoning', 'reasoning', 'text', 'reasoning', 'tool', 'result', 'text', 'finish'] as const).map((step, index) => {
+  const seen = (
+    ['start', 'reasoning', 'reasoning', 'text', 'reasoning', 'tool', 'result', 'text', 'finish'] as const
+  ).map((step, index) => {
     vi.spyOn(Date, 'now').mockReturnValue(1000 * index)
     const id = `part${index}`
     const chunks: Record<typeof step, ZmbxUiMessageChunk[]> = {
       start: [{ type: 'start', messageId: 'a' }],
-      reasoning: [{ type: 'reasoning-start', id }, { type: 'reasoning-delta', id, delta: '.' }],
-      text: [{ type: 'text-start', id }, { type: 'text-delta', id, delta: '.' }],
+      reasoning: [
+        { type: 'reasoning-start', id },
+        { type: 'reasoning-delta', id, delta: '.' },
+      ],
+      text: [
+        { type: 'text-start', id },
+        { type: 'text-delta', id, delta: '.' },
+      ],
       tool: [{ type: 'tool-input-available', ...call, input: {} }],
       result: [{ type: 'tool-output-available', toolCallId: 'call', output: {} }],
       finish: [{ type: 'finish' }],
@@ -92,25 +121,64 @@ test('what the model does is told from its chunks', async () => {
     return [step, labels().join(), turns.reasoningInProgress && turns.reasoningStartedAt]
   })
   expect(seen).toEqual([
-    ['start', 'Processing prompt…', false], ['reasoning', '', 1000], ['reasoning', '', 1000], ['text', '', false], ['reasoning', '', 4000],
-    ['tool', '', false], ['result', 'Processing results…', false], ['text', '', false], ['finish', '', false],
+    ['start', 'Processing prompt…', false],
+    ['reasoning', '', 1000],
+    ['reasoning', '', 1000],
+    ['text', '', false],
+    ['reasoning', '', 4000],
+    ['tool', '', false],
+    ['result', 'Processing results…', false],
+    ['text', '', false],
+    ['finish', '', false],
   ])
 })
 
-const refusing = (error: unknown) => ({ downloads: { ...aloneWindow().downloads, requestDownload: async () => { throw error } } })
+const refusing = (error: unknown) => ({
+  downloads: {
+    ...aloneWindow().downloads,
+    requestDownload: async () => {
+      throw error
+    },
+  },
+})
 const missingModel: Partial<ChatNeighbours> = {
-  models: { models: localModels, checkModelAlreadyLoaded: async (models) => models.map((model) => ({ ...model, model_path: '', already_loaded: false })) },
+  models: {
+    models: localModels,
+    checkModelAlreadyLoaded: async (models) =>
+      models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
+  },
 }
 
 test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: boolean; told: string[] }>([
-  { when: 'the download is declined', told: [], options: { neighbours: { ...missingModel, ...refusing(createCancellation()) } } },
-  { when: 'the download fails', told: ['inference/preparation-failed'], options: { neighbours: { ...missingModel, ...refusing(new Error('no disk')) } } },
   {
-    when: 'the turn can’t be put together', told: [],
-    options: { neighbours: { developerSettings: { get keepModelsLoaded(): boolean { throw new Error('broken') } } } },
+    when: 'the download is declined',
+    told: [],
+    options: { neighbours: { ...missingModel, ...refusing(createCancellation()) } },
+  },
+  {
+    when: 'the download fails',
+    told: ['inference/preparation-failed'],
+    options: { neighbours: { ...missingModel, ...refusing(new Error('no disk')) } },
+  },
+  {
+    when: 'the turn can’t be put together',
+    told: [],
+    options: {
+      neighbours: {
+        developerSettings: {
+          get keepModelsLoaded(): boolean {
+            throw new Error('broken')
+          },
+        },
+      },
+    },
   },
   { when: 'the main process refuses', refuse: true, told: ['inference/stream-failed'] },
-  { when: 'what runs the model isn’t installed', options: { services: [service('llamacpp-backend', { isSetUp: false })] }, told: ['inference/backend-missing'] },
+  {
+    when: 'what runs the model isn’t installed',
+    options: { services: [service('llamacpp-backend', { isSetUp: false })] },
+    told: ['inference/backend-missing'],
+  },
   { when: 'it is stopped in time', stop: true, told: [] },
 ])('a prompt is back in the field when $when', async ({ options, stop, refuse, told }) => {
   const { turns, host, labels, reports } = await openChat(options)
@@ -120,9 +188,18 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   const turn = turns.generate('Look at this').catch(() => {})
   if (stop) turns.stop()
   await turn
-  expect({ messages: turns.messages, files: turns.fileInput, busy: turns.processing, activities: labels(), told: reports().map(({ code }) => code) })
-    .toEqual({ messages: [], files: [attached], busy: false, activities: [], told })
-  expect([turns.unsentPrompt, turns.restorePrompt('typed since'), turns.unsentPrompt]).toEqual(['Look at this', 'Look at this\n\ntyped since', undefined])
+  expect({
+    messages: turns.messages,
+    files: turns.fileInput,
+    busy: turns.processing,
+    activities: labels(),
+    told: reports().map(({ code }) => code),
+  }).toEqual({ messages: [], files: [attached], busy: false, activities: [], told })
+  expect([turns.unsentPrompt, turns.restorePrompt('typed since'), turns.unsentPrompt]).toEqual([
+    'Look at this',
+    'Look at this\n\ntyped since',
+    undefined,
+  ])
 })
 
 test('a question stays in sight while its model is fetched', async () => {
@@ -176,7 +253,9 @@ test('a second question to a running turn is refused and given back, and the tur
   await flushPromises()
   await turns.generate('Two')
   expect([reports()[0]?.userMessage, turns.processing, turns.unsentPrompt]).toEqual([
-    'Generation failed: A chat turn is already running for this conversation', true, 'Two',
+    'Generation failed: A chat turn is already running for this conversation',
+    true,
+    'Two',
   ])
   engine.say(key, ...answerChunks('turn1', 'Yes'))
   engine.end(key)
@@ -191,7 +270,9 @@ test('conversations don’t disturb each other', async () => {
   const there = turns.generate('From the phone', { conversationKey: remote })
   await flushPromises()
   expect([turns.processing, turns.fileInput.length, engine.requests[0]?.messages[0]?.parts]).toEqual([
-    false, 1, [{ type: 'text', text: 'From the phone' }],
+    false,
+    1,
+    [{ type: 'text', text: 'From the phone' }],
   ])
   const here = turns.generate('From the desk')
   await flushPromises()
@@ -201,14 +282,25 @@ test('conversations don’t disturb each other', async () => {
   engine.say(remote, { type: 'error', errorText: 'vk::DeviceLost: ErrorDeviceLost' })
   engine.end(remote)
   await there
-  expect(reports()).toEqual([{
-    code: 'inference/stream-failed', surface: 'silent',
-    userMessage: expect.stringMatching(/^Generation failed: vk::DeviceLost: ErrorDeviceLost\. The GPU was reset/),
-  }])
-  expect([turns.error, turns.consumeTurnError(remote)?.code, turns.consumeTurnError(remote)]).toEqual([undefined, 'inference/stream-failed', undefined])
+  expect(reports()).toEqual([
+    {
+      code: 'inference/stream-failed',
+      surface: 'silent',
+      userMessage: expect.stringMatching(/^Generation failed: vk::DeviceLost: ErrorDeviceLost\. The GPU was reset/),
+    },
+  ])
+  expect([turns.error, turns.consumeTurnError(remote)?.code, turns.consumeTurnError(remote)]).toEqual([
+    undefined,
+    'inference/stream-failed',
+    undefined,
+  ])
   engine.end(key)
   await converse('Still there?', 'Yes', remote)
-  expect(talk(turns.getMessagesForKey(remote))).toEqual(['user: From the phone', 'user: Still there?', 'assistant: Yes'])
+  expect(talk(turns.getMessagesForKey(remote))).toEqual([
+    'user: From the phone',
+    'user: Still there?',
+    'assistant: Yes',
+  ])
 })
 
 test('an answer is redone from its question; a refusal brings the old one back', async () => {
@@ -216,7 +308,10 @@ test('an answer is redone from its question; a refusal brings the old one back',
   await converse('One', 'Yes')
   const again = turns.regenerate('turn1-assistant')
   await flushPromises()
-  expect([engine.requests[1]?.trigger, talk(engine.requests[1]?.messages)]).toEqual(['regenerate-message', ['user: One']])
+  expect([engine.requests[1]?.trigger, talk(engine.requests[1]?.messages)]).toEqual([
+    'regenerate-message',
+    ['user: One'],
+  ])
   engine.say(key, ...answerChunks('turn2', 'No'))
   engine.end(key)
   await again
@@ -236,8 +331,11 @@ test('a prompt that got no word of an answer can be asked again, or goes alone',
   await turn
   const prompt = turns.messages!.at(-1)!
   const before = ['user: One', 'assistant: Yes']
-  expect([talk(turns.messages), talk(conversations.conversationList[key]), turns.error])
-    .toEqual([[...before, 'user: Two'], [...before, 'user: Two'], 'The server fell over'])
+  expect([talk(turns.messages), talk(conversations.conversationList[key]), turns.error]).toEqual([
+    [...before, 'user: Two'],
+    [...before, 'user: Two'],
+    'The server fell over',
+  ])
 
   const again = turns.regenerate(prompt.id)
   await flushPromises()
@@ -249,15 +347,19 @@ test('a prompt that got no word of an answer can be asked again, or goes alone',
   expect([talk(turns.messages), turns.error]).toEqual([before, undefined])
 })
 
-test.each([['notInstalled', 'is not installed'], ['installing', 'is still being installed']] as const)(
-  'without the program that runs its model a question leads to set-up: %s', async (status, state) => {
+test.each([
+  ['notInstalled', 'is not installed'],
+  ['installing', 'is still being installed'],
+] as const)('without the program that runs its model a question leads to set-up: %s', async (status, state) => {
   const { turns, chat } = await openChat({ services: [service('llamacpp-backend', { isSetUp: false, status })] })
   const openSetup = vi.fn()
   connectUpperStores({ openSetup })
   await turns.generate('Why?')
   const dialog = useDialogStore()
   expect([dialog.warning?.message, turns.unsentPrompt, chat.isPreparingBackend]).toEqual([
-    `Llama.cpp - GGUF ${state}, and this chat needs it. Do you want to open the Zembrix Setup?`, 'Why?', false,
+    `Llama.cpp - GGUF ${state}, and this chat needs it. Do you want to open the Zembrix Setup?`,
+    'Why?',
+    false,
   ])
   dialog.answerWarning(true)
   expect(openSetup).toHaveBeenCalledOnce()
@@ -278,7 +380,11 @@ test('what the user changes during a turn is stored after it, since the turn sto
   await turn
   await flushPromises()
   const final = ['user: Two', 'assistant: Yes', 'user: Three', 'assistant: No']
-  expect([talk(turns.messages), saved.length - before, talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([final, 1, final])
+  expect([talk(turns.messages), saved.length - before, talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([
+    final,
+    1,
+    final,
+  ])
   expect(saved.at(-1)?.messages[0]).toMatchObject({ metadata: { conversationTitle: 'Numbers' } })
   turns.removeMessage('nobody')
   turns.removeMessage(turns.messages![0]!.id)
@@ -297,34 +403,68 @@ test('a conversation that was deleted or cleared during its turn doesn’t come 
     engine.say(key, { type: 'text-delta', id: 'text', delta: 'more' })
     engine.end(key)
     await flushPromises()
-    expect([conversations.conversationList[key] ?? [], saved.findLast(({ id }) => id === key)?.messages]).toEqual([[], []])
+    expect([conversations.conversationList[key] ?? [], saved.findLast(({ id }) => id === key)?.messages]).toEqual([
+      [],
+      [],
+    ])
   }
   expect([conversations.activeKey, host.callsOf('chat:cancelTurn').length, turns.messages]).toEqual([other, 2, []])
 })
 
 test('after a reload a running turn goes on behind its history, and one that ended meanwhile is read again', async () => {
-  const said = (id: string, role: 'user' | 'assistant', text: string): ZmbxUiMessage => ({ id, role, parts: [{ type: 'text', text }] })
+  const said = (id: string, role: 'user' | 'assistant', text: string): ZmbxUiMessage => ({
+    id,
+    role,
+    parts: [{ type: 'text', text }],
+  })
   const thread = [said('u1', 'user', 'One'), said('a1', 'assistant', 'Yes'), said('u2', 'user', 'Two')]
   const chunks = answerChunks('live', 'Half').slice(0, 4)
   let isReadAgain = false
   const { turns, host, conversations } = await openChat({
     answers: {
-      'kernel:getSnapshot': () => kernelSnapshot({ chatTurns: ['live', 'ended'].map((turnId) => ({ conversationKey: turnId, turnId, chunks })) }),
-      'chat:resumeTurn': (key) => key === 'live' ? { success: true, active: true, turnId: 'live', chunks, sequence: 7 } : { success: true, active: false },
+      'kernel:getSnapshot': () =>
+        kernelSnapshot({ chatTurns: ['live', 'ended'].map((turnId) => ({ conversationKey: turnId, turnId, chunks })) }),
+      'chat:resumeTurn': (key) =>
+        key === 'live'
+          ? { success: true, active: true, turnId: 'live', chunks, sequence: 7 }
+          : { success: true, active: false },
       'conversations:bootstrap'() {
         const messages = isReadAgain ? [...thread, said('ended-assistant', 'assistant', 'Done')] : thread
         isReadAgain = true
-        return { status: 'ok', lastMainKey: null, threads: ['ended', 'live'].map((id) => ({ id, meta: null, ragHashes: [], messages })) }
+        return {
+          status: 'ok',
+          lastMainKey: null,
+          threads: ['ended', 'live'].map((id) => ({ id, meta: null, ragHashes: [], messages })),
+        }
       },
     },
   })
   conversations.activeKey = 'live'
   await flushPromises()
-  expect([turns.processing, talk(turns.messages)]).toEqual([true, ['user: One', 'assistant: Yes', 'user: Two', 'assistant: Half']])
-  host.emit({ type: 'chat-chunk', conversationKey: 'live', turnId: 'live', chunk: { type: 'text-delta', id: 'text', delta: ' twice' } }, 7)
-  host.emit({ type: 'chat-chunk', conversationKey: 'live', turnId: 'live', chunk: { type: 'text-delta', id: 'text', delta: ' and half' } })
+  expect([turns.processing, talk(turns.messages)]).toEqual([
+    true,
+    ['user: One', 'assistant: Yes', 'user: Two', 'assistant: Half'],
+  ])
+  host.emit(
+    {
+      type: 'chat-chunk',
+      conversationKey: 'live',
+      turnId: 'live',
+      chunk: { type: 'text-delta', id: 'text', delta: ' twice' },
+    },
+    7,
+  )
+  host.emit({
+    type: 'chat-chunk',
+    conversationKey: 'live',
+    turnId: 'live',
+    chunk: { type: 'text-delta', id: 'text', delta: ' and half' },
+  })
   host.emit({ type: 'chat-turn-done', conversationKey: 'live', turnId: 'live' })
   await flushPromises()
-  expect([turns.processing, talk(conversations.conversationList.live).at(-1), talk(turns.getMessagesForKey('ended')).at(-1)])
-    .toEqual([false, 'assistant: Half and half', 'assistant: Done'])
+  expect([
+    turns.processing,
+    talk(conversations.conversationList.live).at(-1),
+    talk(turns.getMessagesForKey('ended')).at(-1),
+  ]).toEqual([false, 'assistant: Half and half', 'assistant: Done'])
 })

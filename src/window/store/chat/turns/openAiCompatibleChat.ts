@@ -47,7 +47,10 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     return chat
   }
 
-  async function generate(question: string, { conversationKey, clearInputs, files }: GenerateOptions = {}): Promise<void> {
+  async function generate(
+    question: string,
+    { conversationKey, clearInputs, files }: GenerateOptions = {},
+  ): Promise<void> {
     const isSideChannel = conversationKey !== undefined
     const chat = open(conversationKey ?? conversations.activeKey)
     const composed = fileInput.value
@@ -144,7 +147,11 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     },
   })
 
-  watch(() => conversations.activeKey, (key) => void (key && open(key)), { immediate: true })
+  watch(
+    () => conversations.activeKey,
+    (key) => void (key && open(key)),
+    { immediate: true },
+  )
   void resumeTurns(open, mainTurns)
 
   const contextUsage = computed(() => {
@@ -153,14 +160,27 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
   })
 
   return {
-    fileInput, contextUsage, generate, regenerate, removeMessage, keepPrompt, restorePrompt, consumeTurnError, summarizeMessages,
+    fileInput,
+    contextUsage,
+    generate,
+    regenerate,
+    removeMessage,
+    keepPrompt,
+    restorePrompt,
+    consumeTurnError,
+    summarizeMessages,
     messages: computed(() => current.value?.thread.messages),
     /** The same for who draws it: the newest message apart from the earlier ones, which don't change while it grows. */
     thread: computed(() => current.value?.thread.view),
     usedTokens: computed(() => (contextUsage.value?.inputTokens ?? 0) + (contextUsage.value?.outputTokens ?? 0)),
-    canTranscribeAttachments: computed(() =>
-      useProductMode().toolCallingAllowed && settings.modelSupportsToolCalling && settings.zmbxToolsEnabled &&
-      settings.isBuiltinToolEnabled('transcribeAudio') && chatNeighbours.speech.transcriptionAvailable),
+    canTranscribeAttachments: computed(
+      () =>
+        useProductMode().toolCallingAllowed &&
+        settings.modelSupportsToolCalling &&
+        settings.zmbxToolsEnabled &&
+        settings.isBuiltinToolEnabled('transcribeAudio') &&
+        chatNeighbours.speech.transcriptionAvailable,
+    ),
     processing: computed(() => current.value?.isBusy.value ?? false),
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),

@@ -76,8 +76,10 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** Whatever the turn left behind: a status line that stands still, a question that nobody waits for. */
   function settle(): void {
     observer.settle()
-    activities.endScope(({ scope: of, category }) =>
-      of.kind === 'chat' && of.conversationKey === key && (category === 'inference' || category === 'tools'))
+    activities.endScope(
+      ({ scope: of, category }) =>
+        of.kind === 'chat' && of.conversationKey === key && (category === 'inference' || category === 'tools'),
+    )
     useConfirmations().cancelForConversation(key, false)
   }
 
@@ -170,7 +172,19 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   return {
-    key, thread, isBusy, turnError, waitingPrompt, unsentPrompt, operate, converse, keepResult, edit, stop, beginRagActivity, endRagActivity,
+    key,
+    thread,
+    isBusy,
+    turnError,
+    waitingPrompt,
+    unsentPrompt,
+    operate,
+    converse,
+    keepResult,
+    edit,
+    stop,
+    beginRagActivity,
+    endRagActivity,
     /** Picks up the turn that the main process still runs. */
     resume: (signal: AbortSignal) => stream(signal, async () => (await thread.client()).resumeStream()),
     reasoningInProgress: observer.reasoningInProgress,

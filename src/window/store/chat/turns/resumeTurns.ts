@@ -12,27 +12,33 @@ import { useConversations } from '../conversations.ts'
 import type { followMainTurns } from './mainTurns.ts'
 import type { OpenChat } from './openChat.ts'
 
-export async function resumeTurns(open: (key: string) => OpenChat, mainTurns: ReturnType<typeof followMainTurns>): Promise<void> {
+export async function resumeTurns(
+  open: (key: string) => OpenChat,
+  mainTurns: ReturnType<typeof followMainTurns>,
+): Promise<void> {
   const snapshot = await hostApi.getKernelSnapshot().catch(() => undefined)
   const turns = snapshot?.state.chatTurns ?? []
   if (turns.length === 0) return
   await useConversations().init()
   for (const turn of turns) {
     mainTurns.began(turn.conversationKey, turn.turnId)
-    resume(open(turn.conversationKey), turn).catch((failure: unknown) => useErrors().report(failure, {
-      category: 'inference',
-      code: 'inference/chat-resume-failed',
-      userMessage: `Could not resume the interrupted chat turn: ${extractMessage(failure)}`,
-      surface: 'silent',
-      context: { conversationKey: turn.conversationKey },
-    }))
+    resume(open(turn.conversationKey), turn).catch((failure: unknown) =>
+      useErrors().report(failure, {
+        category: 'inference',
+        code: 'inference/chat-resume-failed',
+        userMessage: `Could not resume the interrupted chat turn: ${extractMessage(failure)}`,
+        surface: 'silent',
+        context: { conversationKey: turn.conversationKey },
+      }),
+    )
   }
 }
 
 async function resume(chat: OpenChat, { turnId }: ChatTurnSnapshot): Promise<void> {
   const { thread, key } = chat
   const stored = useConversations().conversationList[key] ?? []
-  if (stored.length > 0) thread.messages = thread.messages.length > 0 ? restoreMissingHistory(stored, thread.messages) : stored
+  if (stored.length > 0)
+    thread.messages = thread.messages.length > 0 ? restoreMissingHistory(stored, thread.messages) : stored
   await chat.operate(async (signal) => {
     await chat.resume(signal)
     if (thread.messages.at(-1)?.id === `${turnId}-assistant`) return chat.keepResult()

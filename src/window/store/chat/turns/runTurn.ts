@@ -36,7 +36,10 @@ interface Exchange {
 
 /** `onSent` is called when the prompt stands in the transcript. Answers whether it stays there. */
 export async function ask(
-  chat: OpenChat, signal: AbortSignal, { question, files, isSideChannel }: TurnInput, onSent: () => void
+  chat: OpenChat,
+  signal: AbortSignal,
+  { question, files, isSideChannel }: TurnInput,
+  onSent: () => void,
 ): Promise<boolean> {
   const { thread } = chat
   const surface = isSideChannel ? 'silent' : 'toast'
@@ -51,9 +54,14 @@ export async function ask(
     parts: [...files, { type: 'text', text: question }],
   }
   chat.waitingPrompt.value = prompt
-  const endWait = () => { if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined }
+  const endWait = () => {
+    if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined
+  }
   const isStored = await exchange(chat, signal, {
-    turn, question, messages: [...thread.messages, prompt], surface,
+    turn,
+    question,
+    messages: [...thread.messages, prompt],
+    surface,
     async start(client, extras) {
       endWait()
       onSent()
@@ -79,7 +87,10 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   const messages = before.slice(0, before[index]!.role === 'user' ? index + 1 : index)
   const prompt = messages.findLast(({ role }) => role === 'user')
   const isStored = await exchange(chat, signal, {
-    turn, question: prompt ? textOf(prompt) : '', messages, surface: 'toast',
+    turn,
+    question: prompt ? textOf(prompt) : '',
+    messages,
+    surface: 'toast',
     start: (client, extras) => client.regenerate({ messageId, body: extras }),
   })
   if (isStored) chat.keepResult()
@@ -96,7 +107,9 @@ function beginTurn({ key }: OpenChat, surface: 'toast' | 'silent'): ChatTurnSett
 
 /** Answers whether the main process has taken the turn. */
 async function exchange(
-  chat: OpenChat, signal: AbortSignal, { turn, question, messages, surface, start }: Exchange
+  chat: OpenChat,
+  signal: AbortSignal,
+  { turn, question, messages, surface, start }: Exchange,
 ): Promise<boolean> {
   const settings = useTextInference()
   // Before gigabytes of a model are asked for that nothing here could run.

@@ -16,7 +16,7 @@ const DEVICE_LOST = /device[ _]?lost/i
 export function inferenceFailureHint(message: string): string | undefined {
   return DEVICE_LOST.test(message)
     ? 'The GPU was reset during generation. Update your GPU drivers to the latest version; ' +
-      'if it keeps happening, reduce the context size or try a smaller model.'
+        'if it keeps happening, reduce the context size or try a smaller model.'
     : undefined
 }
 
@@ -32,7 +32,11 @@ export function reportStreamFailure(failure: unknown, conversationKey: string): 
   })
 }
 
-export function reportPreparationFailure(failure: unknown, conversationKey: string, surface: AppErrorSurface): AppError {
+export function reportPreparationFailure(
+  failure: unknown,
+  conversationKey: string,
+  surface: AppErrorSurface,
+): AppError {
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/preparation-failed',
@@ -43,35 +47,52 @@ export function reportPreparationFailure(failure: unknown, conversationKey: stri
 }
 
 /** Who sits here is offered to install it; that is no failure, and the prompt waits in the field meanwhile. */
-export function refuseWithoutBackend(service: BackendServiceName, conversationKey: string, surface: AppErrorSurface): AppError {
+export function refuseWithoutBackend(
+  service: BackendServiceName,
+  conversationKey: string,
+  surface: AppErrorSurface,
+): AppError {
   const isOnItsWay = useBackendServices().find(service)?.status === 'installing'
-  const message = t(isOnItsWay ? 'CHAT_BACKEND_INSTALLING' : 'CHAT_BACKEND_MISSING', { name: mapServiceNameToDisplayName(service) })
+  const message = t(isOnItsWay ? 'CHAT_BACKEND_INSTALLING' : 'CHAT_BACKEND_MISSING', {
+    name: mapServiceNameToDisplayName(service),
+  })
   if (surface === 'toast' && upperStores.openSetup) {
     useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, upperStores.openSetup)
     return createCancellation({ technicalMessage: message })
   }
-  return useErrors().report(createAppError({
-    category: 'backend', code: 'inference/backend-missing', userMessage: message, surface, context: { conversationKey },
-  }))
+  return useErrors().report(
+    createAppError({
+      category: 'backend',
+      code: 'inference/backend-missing',
+      userMessage: message,
+      surface,
+      context: { conversationKey },
+    }),
+  )
 }
 
 /** Document pre-reading holds the model that the question would need. */
 export function refuseDuringWarmup(conversationKey: string, surface: AppErrorSurface): AppError {
-  return useErrors().report(createAppError({
-    category: 'validation',
-    code: 'inference/km-warmup-in-progress',
-    severity: 'warning',
-    userMessage: t('KM_WARMUP_BLOCKED'),
-    surface,
-    context: { conversationKey },
-  }))
+  return useErrors().report(
+    createAppError({
+      category: 'validation',
+      code: 'inference/km-warmup-in-progress',
+      severity: 'warning',
+      userMessage: t('KM_WARMUP_BLOCKED'),
+      surface,
+      context: { conversationKey },
+    }),
+  )
 }
 
 export function refuseImages(conversationKey: string): AppError {
-  return useErrors().report(createAppError({
-    category: 'validation',
-    code: 'inference/vision-unsupported',
-    userMessage: 'The selected model does not support image inputs. Please remove the images or select a vision-capable model.',
-    context: { conversationKey },
-  }))
+  return useErrors().report(
+    createAppError({
+      category: 'validation',
+      code: 'inference/vision-unsupported',
+      userMessage:
+        'The selected model does not support image inputs. Please remove the images or select a vision-capable model.',
+      context: { conversationKey },
+    }),
+  )
 }

@@ -90,7 +90,10 @@ test.for([
   {
     record: { err_type: 'not_enough_disk_space', requires_space: '5.00G', free_space: '1.00G' },
     error: {
-      errType: 'not_enough_disk_space', retryable: false, requiresSpace: '5.00G', freeSpace: '1.00G',
+      errType: 'not_enough_disk_space',
+      retryable: false,
+      requiresSpace: '5.00G',
+      freeSpace: '1.00G',
       message: 'Not enough disk space (requires 5.00G, 1.00G free).',
     },
   },
@@ -113,7 +116,8 @@ test('the stop that follows an error never hits the next download', async () => 
   const answer = Promise.withResolvers<Response>()
   const { fetch } = globalThis
   vi.stubGlobal('fetch', (address: string, options: RequestInit) =>
-    (address.endsWith('/api/stopDownloadModel') ? answer.promise : fetch(address, options)))
+    address.endsWith('/api/stopDownloadModel') ? answer.promise : fetch(address, options),
+  )
   await ai.say({ type: 'error', err_type: 'runtime_error' })
   await ended
   await begin()

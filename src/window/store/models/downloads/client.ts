@@ -31,7 +31,11 @@ export interface ModelDownloadProgress {
 }
 
 export type ModelDownloadErrorType =
-  | 'not_enough_disk_space' | 'repositories_not_found' | 'download_exception' | 'runtime_error' | 'unknown_exception'
+  | 'not_enough_disk_space'
+  | 'repositories_not_found'
+  | 'download_exception'
+  | 'runtime_error'
+  | 'unknown_exception'
 
 export interface ModelDownloadError {
   errType: ModelDownloadErrorType
@@ -79,9 +83,14 @@ export async function runModelDownload(
   { hfToken, signal, onProgress, onModelCompleted, onError }: ModelDownloadOptions = {},
 ): Promise<void> {
   await lateStop
-  const response = await postToAiBackend('/api/downloadModel', { data: models }, {
-    signal, headers: bearer(hfToken),
-  })
+  const response = await postToAiBackend(
+    '/api/downloadModel',
+    { data: models },
+    {
+      signal,
+      headers: bearer(hfToken),
+    },
+  )
   const total = models.length
   let completed = 0
   const standing = () => ({
@@ -94,8 +103,12 @@ export async function runModelDownload(
     const repoId = textOf(record.repo_id) ?? ''
     if (record.type === 'download_model_progress') {
       onProgress?.({
-        repoId, percent: Number(record.percent) || 0, ...standing(),
-        downloadSize: textOf(record.download_size), totalSize: textOf(record.total_size), speed: textOf(record.speed),
+        repoId,
+        percent: Number(record.percent) || 0,
+        ...standing(),
+        downloadSize: textOf(record.download_size),
+        totalSize: textOf(record.total_size),
+        speed: textOf(record.speed),
       })
     } else if (record.type === 'download_model_completed') {
       completed += 1
@@ -122,17 +135,24 @@ export async function stopModelDownload(): Promise<void> {
 }
 
 function classify(record: Record<string, unknown>): ModelDownloadError {
-  const failure = (errType: ModelDownloadErrorType, message: string): ModelDownloadError =>
-    ({ errType, message, retryable: errType === 'download_exception' })
+  const failure = (errType: ModelDownloadErrorType, message: string): ModelDownloadError => ({
+    errType,
+    message,
+    retryable: errType === 'download_exception',
+  })
   switch (record.err_type) {
     case 'not_enough_disk_space': {
       const [requiresSpace, freeSpace] = [textOf(record.requires_space), textOf(record.free_space)]
       const message = `Not enough disk space (requires ${requiresSpace ?? ''}, ${freeSpace ?? ''} free).`
       return { ...failure(record.err_type, message), requiresSpace, freeSpace }
     }
-    case 'repositories_not_found': return failure(record.err_type, 'The model repository could not be found.')
-    case 'download_exception': return failure(record.err_type, 'The download failed. It can be resumed.')
-    case 'runtime_error': return failure(record.err_type, 'A runtime error occurred.')
-    default: return failure('unknown_exception', 'An unknown error occurred during download.')
+    case 'repositories_not_found':
+      return failure(record.err_type, 'The model repository could not be found.')
+    case 'download_exception':
+      return failure(record.err_type, 'The download failed. It can be resumed.')
+    case 'runtime_error':
+      return failure(record.err_type, 'A runtime error occurred.')
+    default:
+      return failure('unknown_exception', 'An unknown error occurred during download.')
   }
 }

@@ -38,7 +38,10 @@ export function downloadPercent(progress: ModelDownloadProgress | undefined): nu
   return Math.min(((progress.completed + current) / progress.total) * 100, 100)
 }
 
-interface RateSample { at: number; perSecond: number }
+interface RateSample {
+  at: number
+  perSecond: number
+}
 
 /** Time left, by the mean of the speeds measured lately. A value that doesn't grow starts the estimate over. */
 export class EtaEstimator {

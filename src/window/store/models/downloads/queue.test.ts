@@ -9,8 +9,12 @@ import {
   type ModelDownloadWaiter,
 } from './queue.ts'
 
-const model = (name: string, backend: DownloadModelParam['backend'] = 'llama_cpp'): DownloadModelParam =>
-  ({ repo_id: `own/${name}`, type: 'ggufLLM', backend, model_path: '/m' })
+const model = (name: string, backend: DownloadModelParam['backend'] = 'llama_cpp'): DownloadModelParam => ({
+  repo_id: `own/${name}`,
+  type: 'ggufLLM',
+  backend,
+  model_path: '/m',
+})
 const [X, Y, Z] = ['x', 'y', 'z'].map((name) => model(name))
 
 type Run = ModelDownloadCallbacks & { names: string; signal: AbortSignal; finish(): void; fail(error: Error): void }
@@ -28,16 +32,18 @@ beforeEach(() => {
   runs = []
   starts = []
   downloader = {
-    download: (models, options) => new Promise((resolve, reject) => {
-      const names = models.map(({ repo_id: id }) => id.slice(4)).join('+')
-      log.push(names)
-      options.signal.addEventListener('abort', () => log.push(`${names} aborted`))
-      runs.push({ ...options, names, finish: resolve, fail: reject })
-    }),
-    stop: () => new Promise((resolve) => {
-      log.push('stop')
-      stopped = resolve
-    }),
+    download: (models, options) =>
+      new Promise((resolve, reject) => {
+        const names = models.map(({ repo_id: id }) => id.slice(4)).join('+')
+        log.push(names)
+        options.signal.addEventListener('abort', () => log.push(`${names} aborted`))
+        runs.push({ ...options, names, finish: resolve, fail: reject })
+      }),
+    stop: () =>
+      new Promise((resolve) => {
+        log.push('stop')
+        stopped = resolve
+      }),
   }
   queue = createModelDownloadQueue({
     downloader: () => downloader,
@@ -68,12 +74,20 @@ test('downloads run one after another, and whoever waits sees how it stands', as
   const report = { repoId: 'own/x', percent: 42, taskPercent: 0, completed: 0, total: 1, speed: '1M/s' }
   runs[0].onProgress?.(report)
   expect([shown('a'), shown('b'), queue.snapshot('a')?.progress, first.waiter.id, first.download]).toEqual([
-    'downloading x', 'queued y', report, 'w-1', 'md-2',
+    'downloading x',
+    'queued y',
+    report,
+    'w-1',
+    'md-2',
   ])
   runs[0].finish()
   await flushPromises()
   expect([log, first.outcome, shown('a'), shown('b'), second.outcome.state]).toEqual([
-    ['x', 'x aborted', 'y'], { state: 'done' }, undefined, 'downloading y', 'waits',
+    ['x', 'x aborted', 'y'],
+    { state: 'done' },
+    undefined,
+    'downloading y',
+    'waits',
   ])
 })
 

@@ -181,21 +181,24 @@ export function createModelDownloadQueue({ downloader, onStart }: ModelDownloadQ
     download.status = 'downloading'
     tell(id, (listener) => listener.onStart?.())
     let detail: ModelDownloadError | undefined
-    service.download(models, {
-      signal,
-      onProgress(progress) {
-        if (signal.aborted) return
-        download.progress = progress
-        tell(id, (listener) => listener.onProgress?.(progress))
-      },
-      onModelCompleted: () => service.onModelCompleted?.(),
-      onError: (error) => void (detail = error),
-    }).then(
-      () => settleDownload(id, { state: 'done' }),
-      (failure: unknown) => {
-        const error = failure instanceof Error ? failure : new Error(String(failure))
-        settleDownload(id, { state: 'failed', error, ...(detail && { detail }) })
+    service
+      .download(models, {
+        signal,
+        onProgress(progress) {
+          if (signal.aborted) return
+          download.progress = progress
+          tell(id, (listener) => listener.onProgress?.(progress))
+        },
+        onModelCompleted: () => service.onModelCompleted?.(),
+        onError: (error) => void (detail = error),
       })
+      .then(
+        () => settleDownload(id, { state: 'done' }),
+        (failure: unknown) => {
+          const error = failure instanceof Error ? failure : new Error(String(failure))
+          settleDownload(id, { state: 'failed', error, ...(detail && { detail }) })
+        },
+      )
   }
 
   function tell(id: string, call: (listener: ModelDownloadListener) => void): void {
@@ -240,7 +243,12 @@ export function createModelDownloadQueue({ downloader, onStart }: ModelDownloadQ
     }
 
     return {
-      id, group, settled, attach, start, release,
+      id,
+      group,
+      settled,
+      attach,
+      start,
+      release,
       detach: () => settleWaiter(id, { state: 'cancelled' }),
       downloads: () => downloads.filter(({ waiters: waiting }) => waiting.includes(id)),
     }
@@ -274,7 +282,11 @@ export function createModelDownloadQueue({ downloader, onStart }: ModelDownloadQ
 
   return {
     downloads: downloads as readonly ModelDownload[],
-    split, waiter, detachGroup, watchDownload, snapshot,
+    split,
+    waiter,
+    detachGroup,
+    watchDownload,
+    snapshot,
     /** Ends the download for everybody who waits for it. */
     cancel: (id: string) => settleDownload(id, { state: 'cancelled' }),
   }

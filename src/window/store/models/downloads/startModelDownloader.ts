@@ -11,8 +11,11 @@ export function startModelDownloader(): void {
     download: (wanted, options) =>
       runModelDownload(wanted, { ...options, hfToken: models.hfTokenIsValid ? models.hfToken : undefined }),
     // The next download starts in any case.
-    stop: () => stopModelDownload().catch((failure: unknown) =>
-      void errors.report(failure, { code: 'model/stop-failed', category: 'model', surface: 'silent' })),
+    stop: () =>
+      stopModelDownload().catch(
+        (failure: unknown) =>
+          void errors.report(failure, { code: 'model/stop-failed', category: 'model', surface: 'silent' }),
+      ),
     onModelCompleted: () => void models.refreshModels(),
   })
 }

@@ -20,16 +20,28 @@ export interface ModelLibraryFilters {
 }
 
 export const DEFAULT_FILTERS: Readonly<ModelLibraryFilters> = {
-  search: '', useCase: 'all', backend: 'all', capabilities: [], downloadState: 'all', fitsOnly: false,
+  search: '',
+  useCase: 'all',
+  backend: 'all',
+  capabilities: [],
+  downloadState: 'all',
+  fitsOnly: false,
 }
 
 export type ModelSortKey = 'name' | 'size' | 'modified'
-export interface ModelSort { key: ModelSortKey; direction: 'asc' | 'desc' }
+export interface ModelSort {
+  key: ModelSortKey
+  direction: 'asc' | 'desc'
+}
 export const DEFAULT_SORT: Readonly<ModelSort> = { key: 'name', direction: 'asc' }
 
 /** Names of products: nobody translates them. In the order in which they are offered. */
 export const BACKEND_LABELS: Readonly<Record<ModelServiceBackend, string>> = {
-  llama_cpp: 'Llama.cpp', karvex: 'Karvex', comfyui: 'ComfyUI', qwen3_tts: 'Qwen3-TTS', whisper: 'Whisper',
+  llama_cpp: 'Llama.cpp',
+  karvex: 'Karvex',
+  comfyui: 'ComfyUI',
+  qwen3_tts: 'Qwen3-TTS',
+  whisper: 'Whisper',
 }
 
 export interface FilterOptions {
@@ -51,13 +63,16 @@ export function filterEntries(
 ): ModelEntry[] {
   const { search, useCase, backend, capabilities, downloadState, fitsOnly } = filters
   const tooLarge = (entry: ModelEntry) => ['over', 'unknown'].includes(vramLevel?.(entry) ?? '')
-  return entries.filter((entry) => alwaysInclude?.has(entry.id) || (
-    !(fitsOnly && tooLarge(entry)) &&
-    isInCategory(entry, useCase) &&
-    (backend === 'all' || entry.serviceBackend === backend) &&
-    (downloadState === 'all' || entry.downloaded === (downloadState === 'downloaded')) &&
-    matchesSearch(entry, search) &&
-    modelPassesCapabilityFilters(entry.capabilities, capabilities)))
+  return entries.filter(
+    (entry) =>
+      alwaysInclude?.has(entry.id) ||
+      (!(fitsOnly && tooLarge(entry)) &&
+        isInCategory(entry, useCase) &&
+        (backend === 'all' || entry.serviceBackend === backend) &&
+        (downloadState === 'all' || entry.downloaded === (downloadState === 'downloaded')) &&
+        matchesSearch(entry, search) &&
+        modelPassesCapabilityFilters(entry.capabilities, capabilities)),
+  )
 }
 
 function isInCategory({ useCase, favorite }: ModelEntry, category: ModelCategory): boolean {
@@ -87,13 +102,17 @@ export function entriesForProductMode(entries: ModelEntry[], isVoridu: boolean):
 }
 
 const SERVICES: Readonly<Record<ModelServiceBackend, BackendServiceName>> = {
-  llama_cpp: 'llamacpp-backend', karvex: 'karvex-backend', comfyui: 'comfyui-backend', qwen3_tts: 'qwen3-tts-backend',
+  llama_cpp: 'llamacpp-backend',
+  karvex: 'karvex-backend',
+  comfyui: 'comfyui-backend',
+  qwen3_tts: 'qwen3-tts-backend',
   whisper: 'whisper-backend',
 }
 
 /** Nobody should download what nothing here can run; what lies on disk can always be deleted. */
 export function entriesWithService(
-  entries: ModelEntry[], isOffered: (service: BackendServiceName) => boolean,
+  entries: ModelEntry[],
+  isOffered: (service: BackendServiceName) => boolean,
 ): ModelEntry[] {
   return entries.filter(({ downloaded, serviceBackend }) => downloaded || isOffered(SERVICES[serviceBackend]))
 }

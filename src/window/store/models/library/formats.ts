@@ -14,8 +14,13 @@ export const USE_CASE_LABEL_KEYS = {
 
 /** As model cards and requests write them. */
 const SAMPLING_LABELS: Record<keyof SamplingProfile, string> = {
-  temperature: 'temperature', topP: 'top_p', topK: 'top_k', minP: 'min_p', presencePenalty: 'presence_penalty',
-  frequencyPenalty: 'frequency_penalty', repetitionPenalty: 'repetition_penalty',
+  temperature: 'temperature',
+  topP: 'top_p',
+  topK: 'top_k',
+  minP: 'min_p',
+  presencePenalty: 'presence_penalty',
+  frequencyPenalty: 'frequency_penalty',
+  repetitionPenalty: 'repetition_penalty',
 }
 
 /** The decimal goes where the number has two digits before it. */

@@ -60,7 +60,9 @@ test('a category resets the filters that it cannot offer, and no action reaches 
   ])
   library.setFilters({ useCase: 'llm', fitsOnly: true })
   expect([library.filters, [...library.selection], library.fitFilterAvailable]).toMatchObject([
-    { backend: 'all', downloadState: 'downloaded', fitsOnly: true }, [], true,
+    { backend: 'all', downloadState: 'downloaded', fitsOnly: true },
+    [],
+    true,
   ])
   library.setFilters({ useCase: 'speech' })
   expect([library.filters.fitsOnly, library.filters.downloadState, library.useCaseCounts.llm]).toEqual([

@@ -85,7 +85,10 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     if (useCase !== 'llm' || serviceBackend !== 'llama_cpp') return undefined
     const known = chatModels.value.get(normalizeModelKey(name))
     return {
-      name: known?.name ?? name, downloaded, mmproj: known?.mmproj, llamaCppArgs: known?.llamaCppArgs ?? llamaCppArgs,
+      name: known?.name ?? name,
+      downloaded,
+      mmproj: known?.mmproj,
+      llamaCppArgs: known?.llamaCppArgs ?? llamaCppArgs,
       maxContextSize: known?.maxContextSize,
     }
   }
@@ -106,10 +109,14 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
         scanned.value = scan.models
         failedPathKeys.value = scan.failedPathKeys
         if (scan.failedPathKeys.length > 0) {
-          errors.report(createAppError({
-            category: 'model', code: 'model/scan-failed', severity: 'warning',
-            userMessage: `Some model folders could not be read: ${scan.failedPathKeys.join(', ')}.`,
-          }))
+          errors.report(
+            createAppError({
+              category: 'model',
+              code: 'model/scan-failed',
+              severity: 'warning',
+              userMessage: `Some model folders could not be read: ${scan.failedPathKeys.join(', ')}.`,
+            }),
+          )
         }
       }
       await models.refreshModels()
@@ -202,11 +209,22 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
 
   return {
     ...shown,
-    entries, useCaseCounts: computed(() => countByUseCase(entries.value)),
-    scanning: computed(() => refreshes.value > 0), deleting, failedPathKeys,
+    entries,
+    useCaseCounts: computed(() => countByUseCase(entries.value)),
+    scanning: computed(() => refreshes.value > 0),
+    deleting,
+    failedPathKeys,
     readOnly: computed(() => useGlobalSetup().state.modelFolderReadOnly),
-    byId, fitTargetFor, refresh, setFavorite: preferences.setFavorite, saveCapabilities, resetCapabilities,
-    revealInFolder, removeFromList, deleteFromDisk, download,
+    byId,
+    fitTargetFor,
+    refresh,
+    setFavorite: preferences.setFavorite,
+    saveCapabilities,
+    resetCapabilities,
+    revealInFolder,
+    removeFromList,
+    deleteFromDisk,
+    download,
     downloadOne: (id: string) => download([byId(id)].filter((entry) => entry !== undefined)),
     downloadSelected: () => download(shown.selectedDownloadable.value),
   }

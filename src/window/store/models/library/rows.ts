@@ -96,7 +96,9 @@ export function buildEntries({
     if (entries.has(id)) return
     const preference = preferences[id]
     entries.set(id, {
-      ...row, id, label: modelLabel(row.name),
+      ...row,
+      id,
+      label: modelLabel(row.name),
       capabilities: mergeCapabilities(capabilities, preference?.capabilities),
       hasCapabilityOverrides: hasCapabilityOverrides(preference?.capabilities),
       favorite: preference?.favorite === true,
@@ -109,10 +111,21 @@ export function buildEntries({
     if (!placement) continue
     const { name, downloaded, inferenceDefaults, llamaCppArgs, reasoningParser, enableMtp } = model
     const id = modelEntryId(placement.pathKey, name)
-    add(id, {
-      ...placement, name, downloaded, source: sourceOf(model), ...placeOnDisk(onDisk.get(id)),
-      inferenceDefaults, llamaCppArgs, reasoningParser, enableMtp,
-    }, model)
+    add(
+      id,
+      {
+        ...placement,
+        name,
+        downloaded,
+        source: sourceOf(model),
+        ...placeOnDisk(onDisk.get(id)),
+        inferenceDefaults,
+        llamaCppArgs,
+        reasoningParser,
+        enableMtp,
+      },
+      model,
+    )
   }
 
   // The catalogue lists every language and embedding model on disk already.
@@ -121,7 +134,8 @@ export function buildEntries({
     const [need, voice] = [required.get(id), speech.get(id)]
     add(id, {
       name: need?.model ?? voice?.name ?? readableModelName(found.name),
-      useCase: found.useCase, pathKey: canonicalPathKey(found.pathKey),
+      useCase: found.useCase,
+      pathKey: canonicalPathKey(found.pathKey),
       // The speech folders hold the models of several services.
       serviceBackend: voice?.serviceBackend ?? found.serviceBackend,
       source: need || voice ? 'catalog' : 'disk',

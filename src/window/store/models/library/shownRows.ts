@@ -26,7 +26,8 @@ export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, opti
   const backendOptions = computed(() => availableBackends(categoryEntries.value))
   const downloadStateOptions = computed(() => availableDownloadStates(categoryEntries.value))
   const fitFilterAvailable = computed(() =>
-    categoryEntries.value.some(({ useCase, serviceBackend }) => useCase === 'llm' && serviceBackend === 'llama_cpp'))
+    categoryEntries.value.some(({ useCase, serviceBackend }) => useCase === 'llm' && serviceBackend === 'llama_cpp'),
+  )
 
   /** Sorted first: a search then only has to leave rows out. */
   const sortedEntries = computed(() => sortEntries(entries.value, sort.value))

@@ -1,5 +1,8 @@
 import {
-  QWEN3_TTS_MODEL_REPOS, SPEECHT5_MODEL_NAME, WHISPER_KSRV_MODELS, WHISPER_STANDALONE_MODELS,
+  QWEN3_TTS_MODEL_REPOS,
+  SPEECHT5_MODEL_NAME,
+  WHISPER_KSRV_MODELS,
+  WHISPER_STANDALONE_MODELS,
 } from '../../../../common/lib/speech/speechModels.ts'
 import type { SpeechModelInput } from './rows.ts'
 
@@ -8,8 +11,12 @@ import type { SpeechModelInput } from './rows.ts'
  */
 export function speechModels(isVoridu: boolean): SpeechModelInput[] {
   const onModelServer: SpeechModelInput[] = [
-    ...WHISPER_KSRV_MODELS.map(({ repo, label }): SpeechModelInput => (
-      { name: repo, pathKey: 'STT', usedBy: `Speech To Text (Karvex ${label})`, serviceBackend: 'karvex' })),
+    ...WHISPER_KSRV_MODELS.map(({ repo, label }): SpeechModelInput => ({
+      name: repo,
+      pathKey: 'STT',
+      usedBy: `Speech To Text (Karvex ${label})`,
+      serviceBackend: 'karvex',
+    })),
     { name: SPEECHT5_MODEL_NAME, pathKey: 'TTS', usedBy: 'Text To Speech', serviceBackend: 'karvex' },
   ]
   const qwen = { pathKey: 'TTS', serviceBackend: 'qwen3_tts' } as const
@@ -17,7 +24,11 @@ export function speechModels(isVoridu: boolean): SpeechModelInput[] {
     ...(isVoridu ? [] : onModelServer),
     { ...qwen, name: QWEN3_TTS_MODEL_REPOS.customVoice, usedBy: 'Text To Speech (Qwen3-TTS custom voice)' },
     { ...qwen, name: QWEN3_TTS_MODEL_REPOS.voiceDesign, usedBy: 'Text To Speech (Qwen3-TTS voice design)' },
-    ...WHISPER_STANDALONE_MODELS.map(({ repo, label }): SpeechModelInput => (
-      { name: repo, pathKey: 'STT', usedBy: `Speech To Text (standalone ${label})`, serviceBackend: 'whisper' })),
+    ...WHISPER_STANDALONE_MODELS.map(({ repo, label }): SpeechModelInput => ({
+      name: repo,
+      pathKey: 'STT',
+      usedBy: `Speech To Text (standalone ${label})`,
+      serviceBackend: 'whisper',
+    })),
   ]
 }

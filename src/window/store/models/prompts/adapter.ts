@@ -67,7 +67,9 @@ async function handle(
 }
 
 async function resultOf(
-  prompt: Exclude<PermissionsPromptPayload, { kind: 'drop' }>, progress: PromptProgress, drop: () => void,
+  prompt: Exclude<PermissionsPromptPayload, { kind: 'drop' }>,
+  progress: PromptProgress,
+  drop: () => void,
 ): Promise<unknown> {
   switch (prompt.kind) {
     case 'is-remote': {
@@ -121,11 +123,15 @@ let lastWarning: Promise<unknown> = Promise.resolve()
 
 /** One after another: the dialog holds a single warning, and whatever replaces it counts as a no. */
 function askAboutMemory({ presetName, message }: Prompt<'vram-warning'>): Promise<VramWarningAnswer> {
-  const answer = lastWarning.then(() => new Promise<VramWarningAnswer>((resolve) => {
-    useDialogStore().showWarningDialog(message, (remember = false) => resolve({ confirmed: true, remember }), {
-      dontShowAgainKey: presetName, onCancel: () => resolve({ confirmed: false, remember: false }),
-    })
-  }))
+  const answer = lastWarning.then(
+    () =>
+      new Promise<VramWarningAnswer>((resolve) => {
+        useDialogStore().showWarningDialog(message, (remember = false) => resolve({ confirmed: true, remember }), {
+          dontShowAgainKey: presetName,
+          onCancel: () => resolve({ confirmed: false, remember: false }),
+        })
+      }),
+  )
   lastWarning = answer
   return answer
 }

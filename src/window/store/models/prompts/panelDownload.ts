@@ -7,9 +7,12 @@ import { modelDownloads, throwUnlessDone } from '../downloads/modelDownloads.ts'
 import { askOnDesktop } from './desktopQuestion.ts'
 import { declined, without, type PromptProgress } from './turnDownload.ts'
 
-export async function downloadForPanel(
-  { models, requestId, signal, answered }: PromptProgress & { models: DownloadModelParam[]; requestId: string },
-): Promise<void> {
+export async function downloadForPanel({
+  models,
+  requestId,
+  signal,
+  answered,
+}: PromptProgress & { models: DownloadModelParam[]; requestId: string }): Promise<void> {
   const group = `panel:${requestId}`
   const waiter = modelDownloads().waiter(group)
   const uncovered = waiter.attach(models)

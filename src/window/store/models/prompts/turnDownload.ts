@@ -9,7 +9,11 @@ import { holdOpenDownloadQuestion, modelDownloads, throwUnlessDone } from '../do
 import { modelKey, type ModelDownloadOutcome, type ModelDownloadWaiter } from '../downloads/queue.ts'
 import { askOnDesktop } from './desktopQuestion.ts'
 import {
-  answerDownloadSession, isAgentSessionTurn, remoteTurnPort, sessionAnswerOrigin, type DownloadChannelQuestion,
+  answerDownloadSession,
+  isAgentSessionTurn,
+  remoteTurnPort,
+  sessionAnswerOrigin,
+  type DownloadChannelQuestion,
 } from './ports.ts'
 
 export interface PromptProgress {
@@ -84,7 +88,10 @@ async function askAndStart(
 
 /** Only sessions are asked about in a channel: whoever chats sits at the computer. */
 function askInChannel(
-  models: DownloadModelParam[], alreadyDownloading: DownloadModelParam[], key: string, label: string,
+  models: DownloadModelParam[],
+  alreadyDownloading: DownloadModelParam[],
+  key: string,
+  label: string,
 ): DownloadChannelQuestion | undefined {
   const concernsSession = answerDownloadSession(key) !== undefined || isAgentSessionTurn(key)
   if (!concernsSession || !remoteTurnPort().canAskChannelQuestion()) return undefined

@@ -11,7 +11,8 @@ let host: FakeHostApi
 let page: VueWrapper
 
 beforeEach(() => {
-  for (const kind of ['success', 'warning'] as const) vi.spyOn(toast, kind).mockImplementation(() => ({ hide: () => {} }))
+  for (const kind of ['success', 'warning'] as const)
+    vi.spyOn(toast, kind).mockImplementation(() => ({ hide: () => {} }))
   for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
 })
 afterEach(() => page.unmount())
@@ -30,11 +31,17 @@ async function open(answers: Answers = {}) {
 }
 
 const press = async (text: string) => {
-  await page.findAll('button').find((button) => button.text() === text)!.trigger('click')
+  await page
+    .findAll('button')
+    .find((button) => button.text() === text)!
+    .trigger('click')
   await flushPromises()
 }
 const field = (label: string) => {
-  const id = page.findAll('label').find((element) => element.text() === label)!.attributes('for')
+  const id = page
+    .findAll('label')
+    .find((element) => element.text() === label)!
+    .attributes('for')
   return page.get(`[id="${id}"]`)
 }
 
@@ -55,18 +62,28 @@ test('a key that is not stored never reads as saved, and stays in its field', as
   await field('API Key').setValue('secret')
   await press('Save')
   await press('Done')
-  expect([page.text().includes('The disk is full.'), page.text().includes('✓'), page.emitted('done')]).toEqual([true, false, undefined])
+  expect([page.text().includes('The disk is full.'), page.text().includes('✓'), page.emitted('done')]).toEqual([
+    true,
+    false,
+    undefined,
+  ])
   expect((field('API Key').element as HTMLInputElement).value).toBe('secret')
   expect(toast.success).not.toHaveBeenCalled()
 })
 
 test('without a keyring the user decides whether the key is stored', async () => {
-  await open({ 'safeStorage:isEncryptionAvailable': () => false, 'safeStorage:enablePlainTextEncryption': () => ({ success: true }) })
+  await open({
+    'safeStorage:isEncryptionAvailable': () => false,
+    'safeStorage:enablePlainTextEncryption': () => ({ success: true }),
+  })
   await field('API Key').setValue('secret')
   await press('Save')
   useDialogStore().answerWarning(false)
   await flushPromises()
-  expect([host.callsOf('cloudProvider:saveKey'), page.text().includes('The API key was not saved.')]).toEqual([[], true])
+  expect([host.callsOf('cloudProvider:saveKey'), page.text().includes('The API key was not saved.')]).toEqual([
+    [],
+    true,
+  ])
   await press('Save')
   useDialogStore().answerWarning(true)
   await flushPromises()
@@ -78,8 +95,9 @@ test('another provider is edited with its own values, and the last one can not b
   await open()
   await field('Name').setValue('Mine')
   await press('Add provider')
-  expect([useCloudMode().providers.map(({ name }) => name), (field('Name').element as HTMLInputElement).value])
-    .toEqual([['Mine', 'New provider'], 'New provider'])
+  expect([useCloudMode().providers.map(({ name }) => name), (field('Name').element as HTMLInputElement).value]).toEqual(
+    [['Mine', 'New provider'], 'New provider'],
+  )
   await press('Remove provider')
   const remove = page.findAll('button').find((button) => button.text() === 'Remove provider')!
   expect([(field('Name').element as HTMLInputElement).value, remove.attributes('disabled')]).toEqual(['Mine', ''])

@@ -15,9 +15,21 @@ import { toast } from '../../../store/toast.ts'
 export function useProviderForm() {
   const cloud = useCloudMode()
   const selectedId = ref(cloud.selectedProviderId)
-  const form = reactive({ name: '', baseUrl: '', authStyle: 'bearer' as NonNullable<CloudProvider['authStyle']>, apiKey: '' })
+  const form = reactive({
+    name: '',
+    baseUrl: '',
+    authStyle: 'bearer' as NonNullable<CloudProvider['authStyle']>,
+    apiKey: '',
+  })
   /** What happened to this provider since it was chosen. */
-  const fresh = () => ({ presetKey: '', hasStoredKey: false, keyError: '', fetchError: '', fetched: 0, justSaved: false })
+  const fresh = () => ({
+    presetKey: '',
+    hasStoredKey: false,
+    keyError: '',
+    fetchError: '',
+    fetched: 0,
+    justSaved: false,
+  })
   const told = reactive(fresh())
   const busy = ref<'fetching' | 'saving' | null>(null)
 
@@ -35,7 +47,9 @@ export function useProviderForm() {
 
   function apply(): void {
     cloud.updateProvider(selectedId.value, {
-      name: form.name.trim() || 'Custom', baseUrl: form.baseUrl.trim(), authStyle: form.authStyle,
+      name: form.name.trim() || 'Custom',
+      baseUrl: form.baseUrl.trim(),
+      authStyle: form.authStyle,
     })
   }
 
@@ -45,7 +59,8 @@ export function useProviderForm() {
     told.keyError = ''
     if (!key) return true
     try {
-      if (await ensureSecretStorageReady(t('CLOUD_INSECURE_STORAGE')) === 'cancelled') throw new Error(t('CLOUD_KEY_NOT_STORED'))
+      if ((await ensureSecretStorageReady(t('CLOUD_INSECURE_STORAGE'))) === 'cancelled')
+        throw new Error(t('CLOUD_KEY_NOT_STORED'))
       const answer = await cloud.saveApiKey(selectedId.value, key)
       if (!answer.success) throw new Error(answer.error)
       form.apiKey = ''
@@ -113,13 +128,18 @@ export function useProviderForm() {
 
   async function saveAndSay(): Promise<void> {
     told.justSaved = false
-    if (!await save()) return
+    if (!(await save())) return
     told.justSaved = true
     toast.success(t('CLOUD_PROVIDER_SAVED'))
   }
 
   void load(selectedId.value)
-  watch(() => cloud.selectedProviderId, (id) => { if (id !== selectedId.value) void load(id) })
+  watch(
+    () => cloud.selectedProviderId,
+    (id) => {
+      if (id !== selectedId.value) void load(id)
+    },
+  )
 
   return { selectedId, form, told, busy, select, add, remove, prefill, fetchModels, save, saveAndSay }
 }

@@ -24,15 +24,21 @@ interface VersionRule {
 export const VERSION_RULES: Record<TunableBackend, VersionRule> = {
   'comfyui-backend': {
     pattern: /^([0-9a-f]{7,40}|v\d+\.\d+\.\d+)$/,
-    message: 'BACKEND_VERSION_INVALID_COMFYUI', hint: 'BACKEND_VERSION_DESCRIPTION_COMFYUI', placeholder: 'v1.0.0 or abc1234',
+    message: 'BACKEND_VERSION_INVALID_COMFYUI',
+    hint: 'BACKEND_VERSION_DESCRIPTION_COMFYUI',
+    placeholder: 'v1.0.0 or abc1234',
   },
   'llamacpp-backend': {
     pattern: /^b\d+$/,
-    message: 'BACKEND_VERSION_INVALID_LLAMACPP', hint: 'BACKEND_VERSION_DESCRIPTION_LLAMACPP', placeholder: 'b6048',
+    message: 'BACKEND_VERSION_INVALID_LLAMACPP',
+    hint: 'BACKEND_VERSION_DESCRIPTION_LLAMACPP',
+    placeholder: 'b6048',
   },
   'karvex-backend': {
     pattern: /^\d+\.\d+\.\d+(\.\d+)?$/,
-    message: 'BACKEND_VERSION_INVALID_KARVEX', hint: 'BACKEND_VERSION_DESCRIPTION_KARVEX', placeholder: '2026.1.0',
+    message: 'BACKEND_VERSION_INVALID_KARVEX',
+    hint: 'BACKEND_VERSION_DESCRIPTION_KARVEX',
+    placeholder: '2026.1.0',
   },
 }
 
@@ -45,13 +51,17 @@ type Backends = ReturnType<typeof useBackendServices>
 export function readForm(backend: TunableBackend, backends: Backends): LaunchForm {
   const { uiOverride, installed, target } = backends.versionState[backend]
   const { version = '', releaseTag = '' } = uiOverride ?? installed ?? target ?? {}
-  const parameters = backend === 'comfyui-backend'
-    ? backends.effectiveComfyUiParameters
-    : (backends.llamaCppParameters ?? backends.llamaCppDefaultParameters)
+  const parameters =
+    backend === 'comfyui-backend'
+      ? backends.effectiveComfyUiParameters
+      : (backends.llamaCppParameters ?? backends.llamaCppDefaultParameters)
   return { version, releaseTag, parameters, kvCacheU4: backends.karvexKvCacheU4 }
 }
 
-export function checkForm(backend: TunableBackend, { version, releaseTag }: LaunchForm): { version?: string; releaseTag?: string } {
+export function checkForm(
+  backend: TunableBackend,
+  { version, releaseTag }: LaunchForm,
+): { version?: string; releaseTag?: string } {
   const { pattern, message } = VERSION_RULES[backend]
   const isTagValid = backend !== 'karvex-backend' || /^([0-9a-f]{6,40})?$/.test(releaseTag)
   return {
@@ -61,7 +71,11 @@ export function checkForm(backend: TunableBackend, { version, releaseTag }: Laun
 }
 
 /** The version becomes the user's pick on every save. Parameters like the default follow later changes of the default. */
-export function applyForm(backend: TunableBackend, { version, releaseTag, parameters, kvCacheU4 }: LaunchForm, backends: Backends): void {
+export function applyForm(
+  backend: TunableBackend,
+  { version, releaseTag, parameters, kvCacheU4 }: LaunchForm,
+  backends: Backends,
+): void {
   backends.versionState[backend].uiOverride = { version, ...(releaseTag && { releaseTag }) }
   const own = (defaults: string) => (parameters === '' || parameters === defaults ? null : parameters)
   if (backend === 'comfyui-backend') backends.comfyUiParameters = own(backends.comfyUiDefaultParameters)
@@ -70,9 +84,11 @@ export function applyForm(backend: TunableBackend, { version, releaseTag, parame
 }
 
 export function hasOverride(backend: TunableBackend, backends: Backends): boolean {
-  return backends.versionState[backend].uiOverride !== undefined ||
+  return (
+    backends.versionState[backend].uiOverride !== undefined ||
     (backend === 'comfyui-backend' && backends.comfyUiParameters !== null) ||
     (backend === 'llamacpp-backend' && backends.llamaCppParameters !== null)
+  )
 }
 
 export function clearOverride(backend: TunableBackend, backends: Backends): void {

@@ -46,8 +46,15 @@ test('parameters like the default follow later defaults, all others are kept as 
   backends.llamaCppDefaultParameters = '--fast'
   const form = readForm('llamacpp-backend', backends)
   expect(form.parameters).toBe('--fast')
-  for (const [typed, stored] of [['--fast ', '--fast '], ['--fast', null], ['', null]] as const) {
+  for (const [typed, stored] of [
+    ['--fast ', '--fast '],
+    ['--fast', null],
+    ['', null],
+  ] as const) {
     applyForm('llamacpp-backend', { ...form, version: 'b1', parameters: typed }, backends)
-    expect([backends.llamaCppParameters, backends.versionState['llamacpp-backend'].uiOverride]).toEqual([stored, { version: 'b1' }])
+    expect([backends.llamaCppParameters, backends.versionState['llamacpp-backend'].uiOverride]).toEqual([
+      stored,
+      { version: 'b1' },
+    ])
   }
 })

@@ -6,7 +6,10 @@ import type { BackendVersion, VersionState } from '../../../store/backends/launc
 export type VersionAction = 'update' | 'downgrade' | 'change'
 
 /** The version that the backend should have, if that isn't the one it has. */
-export function wantedVersion(backend: BackendServiceName, { uiOverride, target, installed }: VersionState): BackendVersion | undefined {
+export function wantedVersion(
+  backend: BackendServiceName,
+  { uiOverride, target, installed }: VersionState,
+): BackendVersion | undefined {
   const wanted = uiOverride ?? target
   if (backend === 'ai-backend' || !wanted || !installed) return undefined
   if (comparable(backend, wanted) !== comparable(backend, installed)) return wanted
@@ -14,7 +17,11 @@ export function wantedVersion(backend: BackendServiceName, { uiOverride, target,
   return sameBuild ? undefined : wanted
 }
 
-export function versionAction(backend: BackendServiceName, installed: BackendVersion | undefined, wanted: BackendVersion): VersionAction {
+export function versionAction(
+  backend: BackendServiceName,
+  installed: BackendVersion | undefined,
+  wanted: BackendVersion,
+): VersionAction {
   if (!installed?.version || !wanted.version) return 'change'
   const order = compareVersions(comparable(backend, installed), comparable(backend, wanted))
   if (order === 0) return 'change'

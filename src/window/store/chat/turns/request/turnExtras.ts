@@ -25,7 +25,10 @@ export interface TurnContext {
   messages: readonly Pick<ZmbxUiMessage, 'role'>[]
 }
 
-export async function buildTurnExtras(turn: ChatTurnSettings, { ragQuery, messages }: TurnContext): Promise<ChatTurnExtras> {
+export async function buildTurnExtras(
+  turn: ChatTurnSettings,
+  { ragQuery, messages }: TurnContext,
+): Promise<ChatTurnExtras> {
   const { conversationKey, settings, screenshotWindow } = turn
   const { chatTools, developerSettings, speech } = chatNeighbours
   const conversations = useConversations()
@@ -33,7 +36,8 @@ export async function buildTurnExtras(turn: ChatTurnSettings, { ragQuery, messag
 
   const tools = await useActivities().track(
     { category: 'tools', label: t('COM_ACTIVITY_PREPARING_TOOLS'), scope: { kind: 'chat', conversationKey } },
-    () => resolveTurnTools(turn))
+    () => resolveTurnTools(turn),
+  )
   const offers = (name: string) => tools.some((tool) => tool.name === name)
   const meta = conversations.getThreadMeta(conversationKey)
 
@@ -41,10 +45,13 @@ export async function buildTurnExtras(turn: ChatTurnSettings, { ragQuery, messag
     model: buildChatModelConfig(turn),
     systemPrompt: withResponseLanguageAtStart(settings.systemPrompt, useI18N().langName, messages),
     tools,
-    repairData: tools.length === 0 ? undefined : {
-      comfyUI: offers('comfyUI') ? chatTools.createToolRepairData(settings) : undefined,
-      comfyUiImageEdit: offers('comfyUiImageEdit') ? chatTools.createEditToolRepairData(settings) : undefined,
-    },
+    repairData:
+      tools.length === 0
+        ? undefined
+        : {
+            comfyUI: offers('comfyUI') ? chatTools.createToolRepairData(settings) : undefined,
+            comfyUiImageEdit: offers('comfyUiImageEdit') ? chatTools.createEditToolRepairData(settings) : undefined,
+          },
     rag: ragQuery ? buildChatRagRequest(ragQuery, turn) : undefined,
     keepModelsLoaded: developerSettings.keepModelsLoaded,
     mediaAgent: offers('media') ? chatTools.serializeMediaAgentInner(settings) : undefined,

@@ -10,11 +10,20 @@ afterEach(() => void vi.restoreAllMocks())
 async function openDesktop() {
   const opened = await openChatWindow({
     presets: [
-      chatPreset('Assistant', { displayPriority: 9, systemPrompt: 'Assist.', enableRAG: true }), chatPreset('Writer', { systemPrompt: 'Write.' }),
-      chatPreset('Home Agent', { systemPrompt: 'Answer from home.', enableRAG: true, excludeFromChatPresetPicker: true, temperature: 0.1 }),
+      chatPreset('Assistant', { displayPriority: 9, systemPrompt: 'Assist.', enableRAG: true }),
+      chatPreset('Writer', { systemPrompt: 'Write.' }),
+      chatPreset('Home Agent', {
+        systemPrompt: 'Answer from home.',
+        enableRAG: true,
+        excludeFromChatPresetPicker: true,
+        temperature: 0.1,
+      }),
     ],
     answers: {
-      'ragDocuments:read': () => ({ success: true, section: { ragList: ['plans', 'diary'].map((hash) => ({ hash, isChecked: true })) } }),
+      'ragDocuments:read': () => ({
+        success: true,
+        section: { ragList: ['plans', 'diary'].map((hash) => ({ hash, isChecked: true })) },
+      }),
     },
   })
   const remoteKey = opened.conversations.createConversation({ kind: 'homeAgent', presetName: 'Home Agent' })
@@ -37,12 +46,26 @@ test('turns side by side keep to their own preset and documents, whatever the us
   chat.setBuiltinToolEnabled('browseWeb', false)
   chat.uncheckAllFiles()
 
-  const taken = [desktop, remote].map(({ preset, settings, documentHashes }) => [preset?.name, settings.systemPrompt, settings.temperature, documentHashes])
-  expect(taken).toEqual([['Assistant', 'Assist.', 0.9, ['diary']], ['Home Agent', 'Answer from home.', 0.1, ['plans']]])
+  const taken = [desktop, remote].map(({ preset, settings, documentHashes }) => [
+    preset?.name,
+    settings.systemPrompt,
+    settings.temperature,
+    documentHashes,
+  ])
+  expect(taken).toEqual([
+    ['Assistant', 'Assist.', 0.9, ['diary']],
+    ['Home Agent', 'Answer from home.', 0.1, ['plans']],
+  ])
   expect([desktop, remote].map(({ settings }) => settings.builtinToolEnablement)).toEqual([{}, {}])
   // The phone's turn left the desktop where it was, and both threads know what they ran on.
-  expect([presets.activePresetName, conversations.getThreadMeta(remoteKey), conversations.getThreadMeta(desktopKey)]).toEqual([
-    'Assistant', { presetName: 'Home Agent', variant: null, kind: 'homeAgent' }, { presetName: 'Assistant', variant: null, kind: 'main' },
+  expect([
+    presets.activePresetName,
+    conversations.getThreadMeta(remoteKey),
+    conversations.getThreadMeta(desktopKey),
+  ]).toEqual([
+    'Assistant',
+    { presetName: 'Home Agent', variant: null, kind: 'homeAgent' },
+    { presetName: 'Assistant', variant: null, kind: 'main' },
   ])
 })
 
@@ -58,7 +81,16 @@ test('opening a conversation brings its preset back; one without a preset leaves
     seen.push(presets.activePresetName)
   }
   // The Home Agent isn't in the picker: leaving its thread for a new conversation brings the last chat preset back.
-  expect(seen).toEqual(['Writer', 'Writer', 'Assistant', 'Assistant', 'Home Agent', 'Assistant', 'Home Agent', 'Assistant'])
+  expect(seen).toEqual([
+    'Writer',
+    'Writer',
+    'Assistant',
+    'Assistant',
+    'Home Agent',
+    'Assistant',
+    'Home Agent',
+    'Assistant',
+  ])
 })
 
 test('a turn in the thread on screen runs on what is shown, even before the window has followed', async () => {

@@ -28,8 +28,12 @@ export interface ChatTurnSettings extends ChatInference {
 export function setUpTurns(
   { settings, activePreset, world, screenshotWindow }: LiveSettings,
   { settingsForPreset }: PresetSettingsPart,
-  { resolvePresetForConversation, ensureGlobalsMatchConversation, stampMetaForConversation }: ReturnType<typeof setUpCoupling>,
-  checkedHashes: (conversationKey: string) => string[]
+  {
+    resolvePresetForConversation,
+    ensureGlobalsMatchConversation,
+    stampMetaForConversation,
+  }: ReturnType<typeof setUpCoupling>,
+  checkedHashes: (conversationKey: string) => string[],
 ) {
   const conversations = useConversations()
 
@@ -38,7 +42,11 @@ export function setUpTurns(
     const documentHashes = preset?.enableRAG ? checkedHashes(conversationKey) : []
     return {
       ...inferChat(copy, preset, world),
-      conversationKey, preset, settings: copy, documentHashes, willUseRag: documentHashes.length > 0,
+      conversationKey,
+      preset,
+      settings: copy,
+      documentHashes,
+      willUseRag: documentHashes.length > 0,
       screenshotWindow: screenshotWindow.value,
     }
   }

@@ -57,7 +57,7 @@ function offeredTools({ settings, modelSupportsVision, screenshotWindow }: ChatT
 async function mcpTools(): Promise<ChatToolSpec[]> {
   const servers = await attempt('Failed to list MCP servers:', () => hostApi.mcp.listServers())
   const tools: ChatToolSpec[] = []
-  for (const server of servers ?? []) tools.push(...await toolsOfServer(server))
+  for (const server of servers ?? []) tools.push(...(await toolsOfServer(server)))
   return tools
 }
 
