@@ -22,7 +22,7 @@ async function openWindow(answers: Answers) {
   document.body.innerHTML = '<div id="app"></div>'
   freshWindow(answers)
   await import('./main.ts')
-  await vi.waitUntil(() => document.querySelector('#app button'))
+  await expect.poll(() => document.querySelector('#app button')).toBeTruthy()
   await flushPromises()
   const texts = (selector: string) => [...document.querySelectorAll(selector)].map((element) => element.textContent)
   return { buttons: texts('#app button'), toasts: texts('.zmbx-toast') }

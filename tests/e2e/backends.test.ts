@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { SetupProgress } from '../../src/common/types/services.ts'
 import { llamaCppArchive, startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
@@ -53,9 +53,7 @@ async function install(serviceName: SetupProgress['serviceName']): Promise<strin
 }
 
 test('the required service is installed from the Python of the machine, started and stopped', async () => {
-  await vi.waitFor(async () =>
-    expect(await serviceStates()).toMatchObject({ 'ai-backend': 'notInstalled', 'llamacpp-backend': 'notInstalled' }),
-  )
+  await expect.poll(serviceStates).toMatchObject({ 'ai-backend': 'notInstalled', 'llamacpp-backend': 'notInstalled' })
   expect((await install('ai-backend')).at(-1)).toBe('end success: service set up completely')
   expect(await app.hostApi.startService('ai-backend')).toBe('running')
   expect(await app.hostApi.getBackendAuthToken('ai-backend')).toMatch(/^[0-9a-f]{64}$/)
@@ -94,12 +92,8 @@ async function beginToLoad() {
   const loadsSoFar = () => app.output().split('loading model').length
   const before = loadsSoFar()
   const answer = app.hostApi.ensureBackendReadiness('llamacpp-backend', slow)
-  const pid = await vi.waitFor(() => {
-    expect(loadsSoFar()).toBeGreaterThan(before)
-    const [server] = running('LlamaCPP')
-    return server!
-  }, 10_000)
-  return { pid, answer }
+  await expect.poll(loadsSoFar).toBeGreaterThan(before)
+  return { pid: running('LlamaCPP')[0], answer }
 }
 
 test('a model can be stopped while it loads', async () => {

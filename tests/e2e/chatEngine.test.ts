@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ChatModelConfig, ChatTurnRequest } from '../../src/common/types/chat.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
@@ -159,7 +161,8 @@ describe.each<[string, () => ChatModelConfig]>([
   })
 
   test('goes on while the window reloads, which picks its answer up again', async () => {
-    const turnId = await submit(ask('reload', '!say Before\n!wait 1500\n!say after'))
+    const signal = join(app.folders.temporary, `${place} may go on`)
+    const turnId = await submit(ask('reload', `!say Before\n!until ${signal}\n!say after`))
     await heard(turnId, 'Before')
     await app.page.reload()
     await collectEvents()
@@ -167,6 +170,7 @@ describe.each<[string, () => ChatModelConfig]>([
     expect(resumed).toMatchObject({ success: true, active: true, turnId })
     const replayed = resumed.active ? resumed.chunks : []
     expect(replayed.flatMap((chunk) => (chunk.type === 'text-delta' ? [chunk.delta] : []))).toEqual(['Before'])
+    await writeFile(signal, '')
     expect(await finished(turnId)).toMatchObject({ last: 'finish', text: 'after' })
     expect(await storedAnswer(`${place}-reload`)).toBe('Beforeafter')
   })

@@ -1,6 +1,6 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { encodeGgufMetadata } from '../../src/common/lib/vram/ggufWriter.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import { startGgufHub } from '../fakes/ggufHub.ts'
@@ -70,7 +70,7 @@ test.skipIf(!hasXServer)(
       }),
     ).toBe(true)
     await screen.press(ALT, SHIFT, C)
-    await vi.waitFor(async () => expect(await presses()).toBe(1))
+    await expect.poll(presses).toBe(1)
     await hostApi.cameraCapture.unregisterShortcut()
   },
 )

@@ -44,7 +44,7 @@ async function newDocument(change: () => Promise<unknown>) {
   await field().waitFor()
 }
 
-/** Everything that the application has stored below the user's folder, by file. What it is writing just now lies beside its place. */
+/** Everything that the application has stored below the user's folder, by file, without what it is just writing. */
 async function storedFiles(): Promise<Record<string, string>> {
   const entries = await readdir(app.folders.userData, { recursive: true, withFileTypes: true })
   const paths = entries

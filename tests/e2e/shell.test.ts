@@ -200,7 +200,7 @@ test('the user is asked before the window closes, and other addresses open elsew
   ])
 
   window.close()
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+  await expect.poll(() => asked).toHaveBeenCalledOnce()
   expect(await inPage(`setTimeout(() => location.reload()); return 'kept open'`)).toBe('kept open')
   expect(await nextAnswer()).toBe('ready')
   expect(asked).toHaveBeenCalledOnce()
@@ -257,7 +257,7 @@ test('a browser that dies tells its windows, and dies with the process that star
   await once(child.stdout, 'data')
   expect(browserProcesses(profileFolder).length).toBeGreaterThan(0)
   child.kill('SIGKILL')
-  await vi.waitFor(() => expect(browserProcesses(profileFolder)).toEqual([]), 5000)
+  await expect.poll(() => browserProcesses(profileFolder)).toEqual([])
 })
 
 test.skipIf(!hasXServer)('on an X desktop the window has no frame of the system from the start', async () => {

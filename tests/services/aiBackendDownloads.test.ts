@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
 import { temporaryFolder, writeTree } from '../fakes/tree.ts'
 import { collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
@@ -103,7 +103,7 @@ describe('goes on where it stopped', () => {
 
 describe('a stop', () => {
   const slow = 'maker/slow/slow.bin'
-  const hasEnded = () => vi.waitFor(() => expect(hub.sending).not.toContain(slow), 4000)
+  const hasEnded = () => expect.poll(() => hub.sending).not.toContain(slow)
 
   beforeAll(() => hub.behave(slow, { bytesPerSecond: 1_000_000 }))
 
@@ -131,7 +131,7 @@ describe('a stop', () => {
     const arrivesAtTheHub = async (requests: number) => {
       const records = service.download([model(slow)])
       await records.next()
-      await vi.waitFor(() => expect(ranges()).toHaveLength(requests), 4000)
+      await expect.poll(ranges).toHaveLength(requests)
       return records
     }
     const first = await arrivesAtTheHub(1)

@@ -89,7 +89,7 @@ test('another panel takes over every observation; none does nothing', async () =
   await nextTick()
   expect(targets()).toEqual([second, second.firstElementChild])
   const added = second.appendChild(document.createElement('p'))
-  await vi.waitFor(() => expect(targets()).toContain(added))
+  await expect.poll(targets).toContain(added)
 
   panel.value = null
   await nextTick()

@@ -34,6 +34,8 @@ const actions = {
   '!call': (text) => ({ call: { name: text.split(' ', 1)[0], arguments: text.slice(text.indexOf(' ') + 1) } }),
   /** A pause in milliseconds. */
   '!wait': (text) => ({ wait: Number(text) }),
+  /** A pause until this file is there. */
+  '!until': (file) => ({ until: file }),
   /** The reason the answer ends for, such as "length". */
   '!finish': (text) => ({ finish: text }),
   /** An error inside the stream. */
@@ -53,6 +55,10 @@ function* writingTimes(count) {
   for (let written = 0; written < count; written += 1) yield { content: `${Date.now()} ` }
 }
 const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+async function waitForFile(file, response) {
+  const { existsSync } = await import('node:fs')
+  while (!existsSync(file) && !response.destroyed) await wait(10)
+}
 const countTokens = (text) => pieces(text).length
 const received = []
 let loaded = false
@@ -239,6 +245,7 @@ async function complete(body, response, server) {
   for (const action of script) {
     if (response.destroyed) return
     if (action.wait) await wait(action.wait)
+    if (action.until) await waitForFile(action.until, response)
     if (action.finish) finish = action.finish
     if (action.hang) return
     if (action.crash) process.exit(139)

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
 import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
@@ -38,7 +38,7 @@ async function createService() {
   const service = new AiBackendService(await findFreePort(59000, 59999), host)
   service.healthPolling.everyMs = 20
   onTestFinished(async () => void (await service.stop()))
-  await vi.waitFor(() => expect(host.published).toHaveLength(1))
+  await expect.poll(() => host.published).toHaveLength(1)
   return service
 }
 
@@ -180,7 +180,7 @@ test('a crash is told at once, and the service can be started again', async () =
   const service = await installed()
   await service.start()
   process.kill(service.ownedPids()[0]!, 'SIGKILL')
-  await vi.waitFor(() => expect(statuses().at(-1)).toBe('failed'))
+  await expect.poll(() => statuses().at(-1)).toBe('failed')
   expect(await service.start()).toBe('running')
 })
 
@@ -201,10 +201,8 @@ test('a stop cancels a start that is under way, which is no failure', async () =
   await writeServer(server('time.sleep(60)'))
   const service = await installed()
   const start = service.start()
-  const [pid] = await vi.waitFor(() => {
-    expect(service.ownedPids()).toHaveLength(1)
-    return service.ownedPids()
-  })
+  await expect.poll(() => service.ownedPids()).toHaveLength(1)
+  const [pid] = service.ownedPids()
   const stop = service.stop()
   await expect(service.start()).rejects.toThrow('Server currently stopping. Cannot start it.')
   expect([await stop, await start]).toEqual<BackendStatus[]>(['stopped', 'stopped'])

@@ -96,7 +96,7 @@ test('starts what is installed, enabled and not on demand', async () => {
   const registry = registryOf(...Object.values(services))
   registry.setDisabledBackends(['comfyui-backend'])
   await registry.startAllSetUpServices()
-  await vi.waitFor(() => expect(services.installed.start).toHaveBeenCalled())
+  await expect.poll(() => services.installed.start).toHaveBeenCalled()
 
   const started = Object.entries(services).filter(([, service]) => vi.mocked(service.start).mock.calls.length > 0)
   expect(started.map(([name]) => name)).toEqual(['installed'])

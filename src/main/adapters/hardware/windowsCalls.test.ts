@@ -58,7 +58,7 @@ describe.skipIf(!library)("calls into Windows' libraries, over a stand-in with t
     const onPress = vi.fn()
     expect(await register('Alt+Shift+X', onPress)).toBe(false)
     expect(await register('Alt+Shift+C', onPress)).toBe(true)
-    await vi.waitFor(() => expect(onPress).toHaveBeenCalledOnce())
+    await expect.poll(() => onPress).toHaveBeenCalledOnce()
     expect(await register('Alt+Shift+C', onPress)).toBe(true)
     await release('Alt+Shift+C')
     await release('Alt+Shift+C')

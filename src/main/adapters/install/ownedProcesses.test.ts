@@ -25,14 +25,14 @@ test('a server is ended with everything it started', async () => {
   const { child, grandchild } = await startTree()
   expect(ownedPids('tree')).toEqual([child.pid])
   await terminateProcessTree(child, { name: 'tree', log })
-  await vi.waitFor(() => expect([child.pid!, grandchild].filter(isRunning)).toEqual([]))
+  await expect.poll(() => [child.pid!, grandchild].filter(isRunning)).toEqual([])
   expect(ownedPids('tree')).toEqual([])
 })
 
 test('what a server leaves behind when it ends by itself is ended too', async () => {
   const { child, grandchild } = await startTree('exit 3')
   if (child.exitCode === null) await once(child, 'exit')
-  await vi.waitFor(() => expect(isRunning(grandchild)).toBe(false))
+  await expect.poll(() => isRunning(grandchild)).toBe(false)
 })
 
 test('servers end with the application when it exits without a shutdown', async () => {
@@ -44,7 +44,7 @@ test('servers end with the application when it exits without a shutdown', async 
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   const [text] = (await once(application.stdout, 'data')) as [Buffer]
-  await vi.waitFor(() => expect(isRunning(Number(text))).toBe(false))
+  await expect.poll(() => isRunning(Number(text))).toBe(false)
 })
 
 test('once the application closes no server can be started', async () => {
@@ -71,7 +71,7 @@ test('a command that hangs is killed with its children when its time is over', a
     (error: ProcessError) => error.result,
   )
   expect(failure).toMatchObject({ stderr: '\nProcess timeout after 100ms', exitCode: -1 })
-  await vi.waitFor(() => expect(isRunning(Number((failure as { stdout: string }).stdout))).toBe(false))
+  await expect.poll(() => isRunning(Number((failure as { stdout: string }).stdout))).toBe(false)
 })
 
 test('output that is cut inside a letter arrives whole', async () => {

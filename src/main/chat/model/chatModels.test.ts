@@ -1,5 +1,5 @@
 import { streamText } from 'ai'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import { localModel } from '../testWorld.ts'
@@ -81,17 +81,17 @@ test('a request counts from before it waits for the GPU until its answer is read
   })
   const [first, second] = [new AbortController(), new AbortController()]
   const answers = [ask(localModel(), first.signal), ask(localModel(), second.signal)]
-  await vi.waitFor(() => expect(open()).toBe(2))
+  await expect.poll(open).toBe(2)
   expect(endpoint.requests).toEqual([])
   giveGpu()
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(2))
+  await expect.poll(() => endpoint.requests).toHaveLength(2)
   expect(open()).toBe(2)
   first.abort()
   await answers[0]
-  await vi.waitFor(() => expect(open()).toBe(1))
+  await expect.poll(open).toBe(1)
   second.abort()
   await answers[1]
-  await vi.waitFor(() => expect(open()).toBe(0))
+  await expect.poll(open).toBe(0)
 })
 
 test("a turn of the Home Agent names its server, and reads the service's token again when it has changed", async () => {

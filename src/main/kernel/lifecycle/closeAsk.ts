@@ -4,7 +4,11 @@
  */
 import { randomUUID } from 'node:crypto'
 import type {
-  CloseAnswer, CloseAnswerPayload, CloseChoice, CloseQuestion, InFlightWorkItem,
+  CloseAnswer,
+  CloseAnswerPayload,
+  CloseChoice,
+  CloseQuestion,
+  InFlightWorkItem,
 } from '../../../common/types/lifecycle.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
 import { typedSend } from '../ipc.ts'
@@ -30,7 +34,9 @@ export function createCloseAsk(setRendererWork: (work: InFlightWorkItem[]) => vo
     window = created
     crashed = false
     created.on('pageDestroyed', () => setRendererWork([]))
-    created.on('loaded', () => { crashed = false })
+    created.on('loaded', () => {
+      crashed = false
+    })
     created.on('crashed', () => {
       crashed = true
       open?.settle('no-window')
@@ -76,7 +82,8 @@ export function createCloseAsk(setRendererWork: (work: InFlightWorkItem[]) => vo
     },
 
     handleCloseAnswer(payload: CloseAnswerPayload) {
-      if (open && payload?.requestId === open.requestId && Object.hasOwn(CHOICES, payload.answer)) open.settle(payload.answer)
+      if (open && payload?.requestId === open.requestId && Object.hasOwn(CHOICES, payload.answer))
+        open.settle(payload.answer)
     },
 
     handleCloseBridgeReady(sender: ShellWindow) {

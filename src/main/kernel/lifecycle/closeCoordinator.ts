@@ -61,7 +61,9 @@ export function createCloseCoordinator({ listInFlightWork, closeAsk, quit }: Clo
   return {
     /** A close while the user is being asked joins that question. */
     requestClose(): Promise<CloseOutcome> {
-      decision ??= decide().finally(() => { decision = undefined })
+      decision ??= decide().finally(() => {
+        decision = undefined
+      })
       return decision
     },
   }

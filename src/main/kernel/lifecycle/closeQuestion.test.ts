@@ -16,9 +16,11 @@ beforeEach(() => {
   vi.useFakeTimers()
   work = [turn('Holiday')]
   log = []
-  closeAsk = createCloseAsk(report => void log.push(['report', report]))
+  closeAsk = createCloseAsk((report) => void log.push(['report', report]))
   requestClose = createCloseCoordinator({
-    listInFlightWork: async () => work, closeAsk, quit: () => void log.push('quit'),
+    listInFlightWork: async () => work,
+    closeAsk,
+    quit: () => void log.push('quit'),
   }).requestClose
 })
 
@@ -37,7 +39,7 @@ function createWindow(id = 1) {
 
 /** The question as the window got it last. */
 function asked(): CloseAskPayload {
-  return log.flatMap(entry => Array.isArray(entry) && entry[0] === 'askClose' ? [entry[1]] : []).at(-1)
+  return log.flatMap((entry) => (Array.isArray(entry) && entry[0] === 'askClose' ? [entry[1]] : [])).at(-1)
 }
 
 const answer = (choice: CloseChoice) => closeAsk.handleCloseAnswer({ requestId: asked().requestId, answer: choice })
@@ -59,7 +61,9 @@ test.for<{ choice: CloseChoice; outcome: string; after: unknown[] }>([
   await settle()
   const { requestId } = asked()
   expect(log).toEqual([
-    ['holdSchedules', true], 'focus', ['askClose', { requestId, items: [turn('Holiday')], more: 0 }],
+    ['holdSchedules', true],
+    'focus',
+    ['askClose', { requestId, items: [turn('Holiday')], more: 0 }],
   ])
   closeAsk.handleCloseAnswer({ requestId, answer: 'later' as CloseChoice })
   closeAsk.handleCloseAnswer({ requestId: 'another', answer: 'quit' })
@@ -108,7 +112,9 @@ test('a page that reloads is asked again, with the list as it was shown last', a
   closeAsk.handleCloseBridgeReady(createWindow(2).window)
   closeAsk.handleCloseBridgeReady(window)
   expect(log).toEqual([
-    ['report', []], ['holdSchedules', true], ['askClose', { requestId, items: [turn('Work')], more: 0 }],
+    ['report', []],
+    ['holdSchedules', true],
+    ['askClose', { requestId, items: [turn('Work')], more: 0 }],
   ])
   answer('quit')
   expect(await closed).toBe('quit')
@@ -118,30 +124,37 @@ test.for([
   { what: 'no window', prepare: () => {} },
   { what: 'a destroyed window', prepare: () => closeAsk.attachWindow({ ...createWindow().window, destroyed: true }) },
   {
-    what: 'a page that crashed before', prepare: () => {
+    what: 'a page that crashed before',
+    prepare: () => {
       const { window, tell } = createWindow()
       closeAsk.attachWindow(window)
       tell('crashed')
     },
   },
   {
-    what: 'a page that crashes while it is asked', prepare: () => {
+    what: 'a page that crashes while it is asked',
+    prepare: () => {
       const { window, tell } = createWindow()
       closeAsk.attachWindow(window)
       setTimeout(() => tell('crashed'), 500)
     },
   },
   {
-    what: 'a window that refuses the question', prepare: () => {
+    what: 'a window that refuses the question',
+    prepare: () => {
       const { window } = createWindow()
-      closeAsk.attachWindow(Object.assign(window, {
-        push: (channel: string) => { if (channel === 'lifecycle:askClose') throw new Error('Render frame was disposed') },
-      }))
+      closeAsk.attachWindow(
+        Object.assign(window, {
+          push: (channel: string) => {
+            if (channel === 'lifecycle:askClose') throw new Error('Render frame was disposed')
+          },
+        }),
+      )
     },
   },
 ])('with nobody to ask the application quits: $what', async ({ prepare }) => {
   prepare()
   const closed = requestClose()
   await vi.advanceTimersByTimeAsync(500)
-  expect([await closed, log.filter(entry => entry === 'quit')]).toEqual(['quit', ['quit']])
+  expect([await closed, log.filter((entry) => entry === 'quit')]).toEqual(['quit', ['quit']])
 })

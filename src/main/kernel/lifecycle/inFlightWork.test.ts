@@ -5,12 +5,18 @@ import { collectInFlightWork, createInFlightWork, type InFlightWorkSources } fro
 const marker = { sessionId: 's-1', stepIndex: 2, stepCount: 4 }
 const markedTask = { id: 't-1', name: 'Weekly report', activeRun: marker }
 const reportedRun: InFlightWorkItem = {
-  kind: 'task-run', taskId: 't-1', sessionId: 's-1', name: 'Weekly report', state: { status: 'step', index: 3, count: 4 },
+  kind: 'task-run',
+  taskId: 't-1',
+  sessionId: 's-1',
+  name: 'Weekly report',
+  state: { status: 'step', index: 3, count: 4 },
 }
 
 const cases: { what: string; given: Partial<InFlightWorkSources>; work: InFlightWorkItem[] }[] = [
   {
-    what: 'a Task without a run is none', given: { tasks: [{ id: 't-2', name: 'Idle' }] }, work: [],
+    what: 'a Task without a run is none',
+    given: { tasks: [{ id: 't-2', name: 'Idle' }] },
+    work: [],
   },
   {
     what: 'a run is known by its marker on disk',
@@ -19,19 +25,27 @@ const cases: { what: string; given: Partial<InFlightWorkSources>; work: InFlight
   },
   {
     what: "the window's report wins over the marker",
-    given: { tasks: [markedTask], rendererWork: [reportedRun, { kind: 'home-agent-turn', state: { status: 'running' } }] },
+    given: {
+      tasks: [markedTask],
+      rendererWork: [reportedRun, { kind: 'home-agent-turn', state: { status: 'running' } }],
+    },
     work: [reportedRun],
   },
   {
     what: 'turns tell where they stand; a title summary says nothing about its conversation',
     given: {
-      agentTurns: [{ sessionId: 'a', name: 'Fix the build' }, { sessionId: 'b', name: '' }],
+      agentTurns: [
+        { sessionId: 'a', name: 'Fix the build' },
+        { sessionId: 'b', name: '' },
+      ],
       chatTurns: [
-        { conversationKey: 'c', homeAgent: false, title: 'Holiday' }, { conversationKey: 'd', homeAgent: true, title: 'Telegram' },
+        { conversationKey: 'c', homeAgent: false, title: 'Holiday' },
+        { conversationKey: 'd', homeAgent: true, title: 'Telegram' },
       ],
       textRequests: [
         { conversationKey: 'a', work: 'agent', state: 'paused' },
-        { conversationKey: 'c', work: 'summary', state: 'running' }, { conversationKey: 'c', work: 'chat', state: 'queued' },
+        { conversationKey: 'c', work: 'summary', state: 'running' },
+        { conversationKey: 'c', work: 'chat', state: 'queued' },
       ],
     },
     work: [
@@ -45,8 +59,10 @@ const cases: { what: string; given: Partial<InFlightWorkSources>; work: InFlight
     what: 'media runs that wait are counted by mode',
     given: {
       artifactRuns: [
-        { mode: 'imageGen', executing: false }, { mode: 'video', executing: false },
-        { mode: 'imageGen', executing: true }, { mode: 'imageGen', executing: false },
+        { mode: 'imageGen', executing: false },
+        { mode: 'video', executing: false },
+        { mode: 'imageGen', executing: true },
+        { mode: 'imageGen', executing: false },
       ],
     },
     work: [
@@ -63,7 +79,9 @@ test.for(cases)('$what', ({ given, work }) => {
 })
 
 test('files that cannot be read cost a name or the Task Runs, not the list; a report replaces the one before', async () => {
-  const unreadable = async () => { throw new Error('unreadable') }
+  const unreadable = async () => {
+    throw new Error('unreadable')
+  }
   const work = createInFlightWork({
     openAgentTurnSessionIds: () => ['s-1'],
     readAgentSessionTitle: unreadable,

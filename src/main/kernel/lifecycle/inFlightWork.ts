@@ -45,9 +45,12 @@ export function createInFlightWork(deps: InFlightWorkCollaborators) {
 
     /** Never fails: what can't be read only lacks its name, or its Task Runs. */
     async list(): Promise<InFlightWorkItem[]> {
-      const agentTurns = await Promise.all(deps.openAgentTurnSessionIds().map(async sessionId => ({
-        sessionId, name: await deps.readAgentSessionTitle(sessionId).catch(() => ''),
-      })))
+      const agentTurns = await Promise.all(
+        deps.openAgentTurnSessionIds().map(async (sessionId) => ({
+          sessionId,
+          name: await deps.readAgentSessionTitle(sessionId).catch(() => ''),
+        })),
+      )
       const tasks = await deps.readAgentTasks().catch(() => [])
       return collectInFlightWork({
         agentTurns,
@@ -65,15 +68,22 @@ export function collectInFlightWork(sources: InFlightWorkSources): InFlightWorkI
   const { agentTurns, chatTurns, textRequests, artifactRuns, tasks, rendererWork } = sources
   const stepRuns = collectStepRuns(tasks, rendererWork)
   const sessionsOfRuns = new Set(stepRuns.map(({ sessionId }) => sessionId))
-  const stateOf = (key: string, otherwise: 'queued' | 'running'): InFlightWorkState =>
-    ({ status: textRequests.find(({ conversationKey, work }) => conversationKey === key && work !== 'summary')?.state ?? otherwise })
+  const stateOf = (key: string, otherwise: 'queued' | 'running'): InFlightWorkState => ({
+    status:
+      textRequests.find(({ conversationKey, work }) => conversationKey === key && work !== 'summary')?.state ??
+      otherwise,
+  })
 
   return [
     ...stepRuns,
     // A Step is an agent turn too; its run already names it.
-    ...agentTurns.filter(({ sessionId }) => !sessionsOfRuns.has(sessionId)).map(({ sessionId, name }) => (
-      { kind: 'agent-turn' as const, ...(name && { name }), state: stateOf(sessionId, 'queued') }
-    )),
+    ...agentTurns
+      .filter(({ sessionId }) => !sessionsOfRuns.has(sessionId))
+      .map(({ sessionId, name }) => ({
+        kind: 'agent-turn' as const,
+        ...(name && { name }),
+        state: stateOf(sessionId, 'queued'),
+      })),
     ...chatTurns.map(({ conversationKey, homeAgent, title }) => {
       const state = stateOf(conversationKey, 'running')
       return homeAgent
@@ -85,28 +95,39 @@ export function collectInFlightWork(sources: InFlightWorkSources): InFlightWorkI
 }
 
 function collectStepRuns(tasks: InFlightWorkSources['tasks'], rendererWork: InFlightWorkItem[]) {
-  const reported = rendererWork.filter(item => item.kind === 'task-run' || item.kind === 'prompt-run')
+  const reported = rendererWork.filter((item) => item.kind === 'task-run' || item.kind === 'prompt-run')
   // A marker lags its run by one write, so the report wins.
-  const reportedTasks = new Set(reported.map(item => item.kind === 'task-run' && item.taskId))
-  const marked = tasks.flatMap(({ id, name, activeRun }) => !activeRun || reportedTasks.has(id) ? [] : [{
-    kind: 'task-run' as const,
-    taskId: id,
-    sessionId: activeRun.sessionId,
-    name,
-    state: { status: 'step' as const, index: activeRun.stepIndex, count: activeRun.stepCount },
-  }])
+  const reportedTasks = new Set(reported.map((item) => item.kind === 'task-run' && item.taskId))
+  const marked = tasks.flatMap(({ id, name, activeRun }) =>
+    !activeRun || reportedTasks.has(id)
+      ? []
+      : [
+          {
+            kind: 'task-run' as const,
+            taskId: id,
+            sessionId: activeRun.sessionId,
+            name,
+            state: { status: 'step' as const, index: activeRun.stepIndex, count: activeRun.stepCount },
+          },
+        ],
+  )
   return [...marked, ...reported]
 }
 
 /** One item for each run that executes, and one for all that wait in a mode. */
 function collectMediaRuns(runs: OpenArtifactRun[]): InFlightWorkItem[] {
-  const waiting = Map.groupBy(runs.filter(({ executing }) => !executing), ({ mode }) => mode)
+  const waiting = Map.groupBy(
+    runs.filter(({ executing }) => !executing),
+    ({ mode }) => mode,
+  )
   return [
-    ...runs.filter(({ executing }) => executing).map(({ mode }) => (
-      { kind: 'media-run' as const, mode, state: { status: 'running' as const } }
-    )),
-    ...waiting.entries().map(([mode, { length: count }]) => (
-      { kind: 'media-run' as const, mode, state: { status: 'queued' as const, count } }
-    )),
+    ...runs
+      .filter(({ executing }) => executing)
+      .map(({ mode }) => ({ kind: 'media-run' as const, mode, state: { status: 'running' as const } })),
+    ...waiting.entries().map(([mode, { length: count }]) => ({
+      kind: 'media-run' as const,
+      mode,
+      state: { status: 'queued' as const, count },
+    })),
   ]
 }

@@ -88,7 +88,7 @@ test('an installation pushes its records up to the last one, and a second reques
   }
   const rows = build(service)
   const registered = rows.setUpService(context, 'llamacpp-backend')
-  await vi.waitFor(() => expect(pushed).toHaveLength(1))
+  await expect.poll(() => pushed).toHaveLength(1)
   await rows.setUpService(context, 'llamacpp-backend')
   expect(lines.at(-1)).toBe('Ignoring set up request for llamacpp-backend: an installation is already in progress')
   installing.resolve()
@@ -111,7 +111,7 @@ test('to stop a service that is being installed stops its installation', async (
   }
   const rows = build(service)
   const registered = rows.setUpService(context, 'llamacpp-backend')
-  await vi.waitFor(() => expect(pushed).toHaveLength(1))
+  await expect.poll(() => pushed).toHaveLength(1)
   expect(await rows.stopService(context, 'llamacpp-backend')).toBe('notInstalled')
   await registered
   expect([pushed.at(-1), stop.mock.calls]).toEqual([step('failed', 'stopped'), []])

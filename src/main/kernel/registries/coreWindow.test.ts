@@ -84,11 +84,11 @@ test('a picture is saved whole, and a failed download leaves the old file alone'
     dialogs: { showSaveDialog: async () => ({ canceled: false, filePath: target }) },
   })
   handlers.saveImage(context, 'zmbx-media://media/sub/x.png')
-  await vi.waitFor(() => expect(readTree(join(target, '..'))).toEqual({ 'mine.png': 'picture' }))
+  await expect.poll(() => readTree(join(target, '..'))).toEqual({ 'mine.png': 'picture' })
 
   vi.stubGlobal('fetch', async () => new Response('<h1>Not found</h1>', { status: 404 }))
   handlers.saveImage(context, 'https://example.org/gone.png')
-  await vi.waitFor(() => expect(errors).toHaveLength(1))
+  await expect.poll(() => errors).toHaveLength(1)
   vi.unstubAllGlobals()
   expect(readTree(join(target, '..'))).toEqual({ 'mine.png': 'picture' })
 })
@@ -104,7 +104,7 @@ test.each([
     const createWindow = async (options: WindowOptions) => (opened.push(options), window)
     const { handlers, context } = sends({ createWindow, workArea: async () => ({ width: 1920, height: 1040 }) })
     handlers.openImageWin(context, 'zmbx-media://media/x.png', 'x', width, height)
-    await vi.waitFor(() => expect(calls).toEqual([['load', 'zmbx-media://media/x.png']]))
+    await expect.poll(() => calls).toEqual([['load', 'zmbx-media://media/x.png']])
     expect(opened).toEqual([
       { title: 'x', width: outerWidth, height: outerHeight, frame: true, bridge: false, icon: '/res/app-ico.svg' },
     ])

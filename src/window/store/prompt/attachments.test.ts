@@ -112,7 +112,7 @@ test('a picture becomes the reference of an image mode, which then edits it', as
   const prompt = usePromptStore()
   prompt.setModeOnly('imageGen')
   expect(attachments.paste([png('a.png'), png('b.png')])).toBe(true)
-  await vi.waitFor(() => expect(gallery).toHaveLength(1))
+  await expect.poll(() => gallery).toHaveLength(1)
   const url = 'zmbx-media://media/input/1.png'
   expect([input.current, prompt.currentMode]).toEqual([url, 'imageEdit'])
   expect(gallery).toMatchObject([

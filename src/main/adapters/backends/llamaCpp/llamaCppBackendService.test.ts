@@ -69,7 +69,7 @@ describe('installing', () => {
     const service = createService()
     await service.updateSettings({ serviceName: service.name, version: 'b10666' })
     const stages = await install(service)
-    await vi.waitFor(() => expect(service.get_info().installedVersion).toEqual({ version: 'b10666' }))
+    await expect.poll(() => service.get_info().installedVersion).toEqual({ version: 'b10666' })
 
     expect(stages).toEqual([
       'start executing: starting to set up LlamaCPP service',
@@ -204,7 +204,9 @@ describe('serving models', () => {
     await placeModel(chatModel, { loadMs: 60_000, grandchild: true })
     const load = service.ensureBackendReadiness(chatModel)
     const queued = service.ensureBackendReadiness(otherModel)
-    const grandchild = await vi.waitFor(() => Number(/worker (\d+)/.exec(host.lines.join('\n'))![1]))
+    const workers = () => /worker (\d+)/.exec(host.lines.join('\n'))
+    await expect.poll(workers).not.toBeNull()
+    const grandchild = Number(workers()![1])
     const pids = [...service.ownedPids(), grandchild]
 
     await Promise.all([
@@ -212,7 +214,7 @@ describe('serving models', () => {
       expect(load).rejects.toThrow('Loading the model was stopped'),
       expect(queued).rejects.toThrow('Loading the model was stopped'),
     ])
-    await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]))
+    await expect.poll(() => pids.filter(isRunning)).toEqual([])
     expect(service.currentStatus).toBe('stopped')
   })
 
@@ -287,12 +289,13 @@ test('a server that an earlier run left behind is ended, one of this run stays',
   // The shell is gone at once, so the server has no parent that could be this process.
   const left = `setsid ${server} --model ${model} --port 0 >/dev/null 2>&1 & echo $!`
   const leftover = Number(execFileSync('sh', ['-c', left], { encoding: 'utf8' }))
-  await vi.waitFor(() => expect(isRunning(leftover)).toBe(true))
+  await expect.poll(() => isRunning(leftover)).toBe(true)
   const group = { name: service.name, signatures: service.orphanSignatures() }
-  await vi.waitFor(async () => {
+  const isLeft = async () => {
     await killStaleProcesses([group], { log: host.log, excludePids: service.ownedPids() })
-    expect(isRunning(leftover)).toBe(false)
-  })
+    return isRunning(leftover)
+  }
+  await expect.poll(isLeft).toBe(false)
   expect(service.ownedPids().filter(isRunning)).toHaveLength(1)
 })
 

@@ -237,7 +237,7 @@ test.skipIf(process.platform === 'win32')(
       vi.useRealTimers()
       await hanging
       expect(metrics.computeMetricsProbeReport().voridu.lastError).toBe('exit -1: Process timeout after 2500ms')
-      await vi.waitFor(() => expect(ownedPids('voridu-smi')).toEqual([]))
+      await expect.poll(() => ownedPids('voridu-smi')).toEqual([])
     } finally {
       vi.unstubAllEnvs()
     }
