@@ -22,7 +22,7 @@ const buildInfo = JSON.stringify({
   productVersion: JSON.parse(await readFile(join(root, 'package.json'), 'utf8')).version,
   gitCommit: git('rev-parse', 'HEAD'),
   gitTag: git('describe', '--tags', '--exact-match'),
-  platformTitle: process.env.ZMBX_PLATFORM_TITLE ?? '',
+  platformTitle: process.env.ZMBX_PLATFORM_TITLE || undefined,
   debugToolsEnabled: process.env.ZMBX_DEBUG_TOOLS === 'true',
 })
 

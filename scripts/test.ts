@@ -1,11 +1,13 @@
 /**
  * Everything that must hold before a change lands: types, lint, unit tests, then the end-to-end tests in the real
- * browser. The last line counts them; types and lint count as one test each.
+ * browser. The last line counts them; types and lint count as one test each. Nothing of a run remains, also when it is
+ * broken off: its temporary files lie in one folder, and its programs are ended before that goes.
  */
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { installRequirements } from './requirements.ts'
 
@@ -15,8 +17,13 @@ interface Outcome {
 }
 
 const root = join(import.meta.dirname, '..')
-const reports = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
+const temporary = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
 const tool = (name: string, file: string) => join(root, 'node_modules', name, file)
+const running = new Set<ChildProcess>()
+let isBrokenOff = false
+
+process.on('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void breakOff())
 
 installRequirements()
 await buildIfChanged()
@@ -29,7 +36,6 @@ const outcomes: Outcome[] = await Promise.all([
 ])
 outcomes.push(await tests('unit', '--project', 'main', '--project', 'window'))
 outcomes.push(await tests('end-to-end', '--project', 'e2e'))
-rmSync(reports, { recursive: true, force: true })
 
 const passed = outcomes.reduce((sum, outcome) => sum + outcome.passed, 0)
 const failed = outcomes.reduce((sum, outcome) => sum + outcome.failed, 0)
@@ -44,7 +50,7 @@ async function check(name: string, ...command: string[]): Promise<Outcome> {
 }
 
 async function tests(name: string, ...projects: string[]): Promise<Outcome> {
-  const report = join(reports, `${name}.json`)
+  const report = join(temporary, `${name}.json`)
   const { code } = await run(
     [
       tool('vitest', 'vitest.mjs'),
@@ -68,8 +74,12 @@ function run(command: string[], show: boolean): Promise<{ code: number; output: 
   return new Promise((resolve) => {
     const child = spawn(process.execPath, command, {
       cwd: root,
+      env: { ...process.env, TMPDIR: temporary, TEMP: temporary, TMP: temporary },
+      // Together with all that it starts, it can then be ended as one group.
+      detached: process.platform !== 'win32',
       stdio: ['ignore', show ? 'inherit' : 'pipe', show ? 'inherit' : 'pipe'],
     })
+    running.add(child)
     let output = ''
     child.stdout?.on('data', (data) => {
       output += data
@@ -77,6 +87,31 @@ function run(command: string[], show: boolean): Promise<{ code: number; output: 
     child.stderr?.on('data', (data) => {
       output += data
     })
-    child.on('close', (code) => resolve({ code: code ?? 1, output: output.trim() }))
+    child.on('close', (code) => {
+      if (isBrokenOff) return
+      running.delete(child)
+      resolve({ code: code ?? 1, output: output.trim() })
+    })
   })
+}
+
+async function breakOff() {
+  if (isBrokenOff) return
+  isBrokenOff = true
+  const groups = [...running]
+  const patience = performance.now() + 10_000
+  groups.forEach((child) => signalGroup(child, 'SIGTERM'))
+  while (groups.some((child) => signalGroup(child, 0)) && performance.now() < patience) await delay(50)
+  groups.forEach((child) => signalGroup(child, 'SIGKILL'))
+  process.exit(1)
+}
+
+/** False when nothing of the group runs any more. */
+function signalGroup(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
+  if (process.platform === 'win32') return child.exitCode === null && child.kill(signal)
+  try {
+    return process.kill(-child.pid!, signal)
+  } catch {
+    return false
+  }
 }

@@ -6,17 +6,17 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
-import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../shell/index.ts'
-import { showErrorBox } from '../shell/system/dialogs.ts'
+import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
+import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
 import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
 import { isPackaged } from './kernel/buildInfo.ts'
+import { closeWindows } from './kernel/closeWindows.ts'
 import { setDeveloperModeSettings } from './kernel/developerMode.ts'
 import { emitFailure } from './kernel/eventBus.ts'
-import { typedSend } from './kernel/ipc.ts'
-import { createMainWindow } from './kernel/mainWindow.ts'
+import { createMainWindow, fitToScreen } from './kernel/mainWindow.ts'
 import { applyLinuxPlaintextStorageOptIn } from './kernel/plainTextSecrets.ts'
 import { createQuitPaths } from './kernel/quitPaths.ts'
 import { externalResourcesDir, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
@@ -26,18 +26,20 @@ import { appShutdown } from './kernel/shutdown.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
 import { readPreferenceSection } from './persist/preferencesFile.ts'
-import { demoWipeSteps } from './persist/userDataStores.ts'
-import { startBackends, stopBackends } from './wiring/backends.ts'
+import { demoWipeSteps, finishUserDataWrites } from './persist/userDataStores.ts'
+import { startBackends, startServices, stopBackends } from './wiring/backends.ts'
 import { cancelConversationTurn } from './wiring/chat.ts'
 import { registerHandlers } from './wiring/handlers.ts'
 import { releaseCameraShortcut, startSampling } from './wiring/hardware.ts'
 import { retrievalWorker } from './wiring/retrieval.ts'
 import { createSharedUse } from './wiring/sharedUse.ts'
 import { createUserFolders, wireStores } from './wiring/userData.ts'
-import { createClose, followWindow } from './wiring/work.ts'
+import { createClose, endWork, followWindow } from './wiring/work.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
 const OPENING_MS = 500
+/** An answer that is cut off is stored in a moment. What takes longer must not keep the backends from being stopped. */
+const WORK_ENDS_MS = 1000
 
 export async function startApplication(started: Shell, shellOptions: ShellOptions, instance: InstanceLock) {
   log.writeTo(writableConfigRoot(), appDataFolder())
@@ -50,7 +52,6 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
   setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
   const secrets = createSecrets(appDataFolder())
-  const secretsChecked = applyLinuxPlaintextStorageOptIn(secrets, settings, log)
 
   let shell = started
   if (isKioskWindow(settings)) {
@@ -59,25 +60,31 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     shell = await startShell({ ...shellOptions, kiosk: true })
   }
 
+  /** Whoever loses the window learns why before the application is gone, too. */
+  let crashRead = Promise.resolve()
   const { requestClose } = createClose(() => quit.quitApp())
   const quit = createQuitPaths({
     shutdown: appShutdown.shutdown,
     requestClose,
     releaseInstance: instance.release,
-    exit: (code) => process.exit(code),
+    exit: (code) => void crashRead.then(() => process.exit(code)),
   })
   const teardown = [
     { name: 'task runs', run: settleTaskRunsOnQuit },
+    { name: 'running work', run: () => endWork('The application ends', WORK_ENDS_MS) },
     { name: 'backend services', run: stopBackends },
-    { name: 'retrieval worker', run: retrievalWorker.kill },
+    { name: 'retrievalWorker', run: retrievalWorker.kill },
     ...demoWipeSteps,
     { name: 'camera capture shortcut', run: releaseCameraShortcut },
-    { name: 'windows', run: () => shell.close() },
+    { name: 'helper windows', run: () => closeWindows(shell) },
+    { name: 'user data', run: finishUserDataWrites },
   ]
   for (const step of teardown) appShutdown.register(step)
-  quit.listenToSignals()
 
   announce('initializing event handlers')
+  // It waits for other programs most of the time.
+  const backendsStarted = startBackends(machineSettings)
+  backendsStarted.catch(() => {})
   createUserFolders()
   await wireStores(settings, { tellUser: startFailures.tell, cancelConversationTurn })
   registerHandlers(shell, {
@@ -90,9 +97,10 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   })
 
   announce('initializing service registry')
-  await startBackends(machineSettings)
+  await backendsStarted
   // A key ring may ask the user for its password first. Only plain text has to be chosen before anything reads secrets.
-  if (settings.allowPlaintextSecretStorage) await secretsChecked
+  const chooseSecretStorage = () => applyLinuxPlaintextStorageOptIn(secrets, settings, log)
+  if (settings.allowPlaintextSecretStorage) await chooseSecretStorage()
 
   // Nothing else may come between: the window has nothing to show before its document.
   announce('creating window')
@@ -109,7 +117,12 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     },
     isDevelopment: !isPackaged(),
     openExternal: sharedUse.waysOut.openExternal,
-    showErrorBox,
+    showCrash(title, message) {
+      // Without a display the log has to do.
+      crashRead = showErrorBox(title, message).catch(() => {})
+    },
+    showMessageBox,
+    quit: quit.quitApp,
   })
   window.on('closed', quit.quitApp)
   window.on('pageDestroyed', sharedUse.documentGone)
@@ -117,23 +130,18 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   announce('loading app window')
   await window.load(shell.documentUrl)
+  if (shellOptions.developmentServer) log.info(`load url:${shell.documentUrl}`, 'host-backend')
 
   // The document is there, and its stores still ask: starting programs would hold up their answers.
   await delay(OPENING_MS)
   if (appShutdown.isShuttingDown()) return
+  startServices()
+  if (!settings.allowPlaintextSecretStorage) void chooseSecretStorage()
   startSampling()
   onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')
   retrievalWorker.spawnRetrievalUtilityProcess()
   announce('ready')
-}
-
-/** After any change of the screens the window covers the one it is on. */
-function fitToScreen(window: ShellWindow, area: { width: number; height: number }) {
-  if (window.destroyed) return
-  const failed = (error: unknown) => log.warn(`Could not fit the window: ${error}`, 'host-backend')
-  window.setBounds({ x: 0, y: 0, ...area }).catch(failed)
-  typedSend(window, 'display-metrics-changed', area)
 }
 
 /** Written to the file at once: the last of these lines names the step that a failed start got to. */

@@ -5,7 +5,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { BrowserMissingError, startShell, type ShellOptions } from '../shell/index.ts'
+import { BrowserMissingError, startShell, WindowClosedError, type ShellOptions } from '../shell/index.ts'
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { isAdministrator } from './kernel/administrator.ts'
 import { appDataFolder } from './kernel/appDataFolder.ts'
@@ -14,6 +14,7 @@ import { builtFiles } from './kernel/builtFiles.ts'
 import { getKernelEventWindow } from './kernel/events/stream.ts'
 import { choosePasswordStore } from './kernel/linuxPasswordStore.ts'
 import { configureProxyFromEnv } from './kernel/proxy.ts'
+import { listenToSignals } from './kernel/quitPaths.ts'
 import { appShutdown } from './kernel/shutdown.ts'
 import { webRequestPolicy } from './kernel/webRequestPolicy.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
@@ -29,6 +30,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 // One forgotten failure doesn't take the user's other work with it.
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${describe(reason)}`, SOURCE, true))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${describe(error)}`, SOURCE, true))
+listenToSignals({ shutdown: appShutdown.shutdown, exit: (code) => process.exit(code) })
 
 start().catch(giveUp)
 
@@ -91,6 +93,10 @@ async function refuse(title: string, reason: string) {
 /** A start that failed half-way would keep the next one from running, without any window to tell why. */
 async function giveUp(error: unknown) {
   if (appShutdown.isShuttingDown()) return
+  if (error instanceof WindowClosedError) {
+    await appShutdown.shutdown('quit')
+    process.exit(0)
+  }
   if (!log.pathToLogFiles) log.writeTo(appDataFolder(), appDataFolder())
   log.error(`Start failed: ${describe(error)}`, SOURCE, true)
   const message = error instanceof Error ? error.message : String(error)

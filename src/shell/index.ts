@@ -14,6 +14,7 @@ import { createWorkArea } from './windows/workArea.ts'
 import { dropFrame } from './x11/dropFrame.ts'
 
 export { BrowserMissingError } from './browser/findBrowser.ts'
+export { WindowClosedError } from './windows/windows.ts'
 export type * from './types.ts'
 
 const FIRST_WINDOW = { number: 1, width: 1440, height: 951 }

@@ -2,13 +2,14 @@
  * Matches what windows ask with who answers it. A failure reaches the page as text that names the channel, because the
  * window shows or strips exactly that text.
  */
-import type { PageDocument } from './windows/pageWire.ts'
+import type { ToPage } from './page/messages.ts'
 import type { Ipc, RequestContext } from './types.ts'
 
 type Handler = Parameters<Ipc['handle']>[1]
 
 export interface IpcSwitchboard extends Ipc {
-  answer(asker: PageDocument, context: RequestContext, id: number, channel: string, args: unknown[]): Promise<void>
+  /** What the page is told under the number of its question: the answer, or why there is none. */
+  answer(context: RequestContext, id: number, channel: string, args: unknown[]): Promise<ToPage>
   hear(context: RequestContext, channel: string, args: unknown[]): void
 }
 
@@ -24,13 +25,13 @@ export function createIpc(reportFailure: (message: string) => void): IpcSwitchbo
     on(channel, listener) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
     },
-    async answer(asker, context, id, channel, args) {
+    async answer(context, id, channel, args) {
       try {
         const handler = handlers.get(channel)
         if (!handler) throw new Error(`No handler registered for '${channel}'`)
-        asker.tell(['answer', id, await handler(context, ...args)])
+        return ['answer', id, await handler(context, ...args)]
       } catch (error) {
-        asker.tell(['failure', id, `Error invoking remote method '${channel}': ${error}`])
+        return ['failure', id, `Error invoking remote method '${channel}': ${error}`]
       }
     },
     hear(context, channel, args) {

@@ -2,21 +2,13 @@
  * What the desktop shell offers the main process. Everything behind these interfaces knows the browser, the window
  * system and the operating system; everything in front of them doesn't.
  */
+import type { EnvVars } from '../common/types/bridge.ts'
 
 export interface Rectangle {
   x: number
   y: number
   width: number
   height: number
-}
-
-/** What the document reads as `window.envVars`. */
-export interface EnvVars {
-  platformTitle?: string
-  debugToolsEnabled: boolean
-  productVersion: string
-  gitCommit: string
-  gitTag: string
 }
 
 export interface ShellOptions {
@@ -77,8 +69,8 @@ export interface WindowOptions {
   /** Only the application's own document gets the bridge. */
   bridge: boolean
   /**
-   * Channels that every document asks first, without arguments. The bridge asks them before the document's scripts have
-   * loaded, and hands the answers over when they do.
+   * Channels that every document asks first, without arguments. They are answered while the browser is still busy with
+   * the page, so that no script has to wait. Before the window is there their handlers can't know who asks.
    */
   firstQuestions?: readonly string[]
   /** A picture's path. */
@@ -100,6 +92,8 @@ export interface ShellWindowEvents {
   /** The page is gone: reloaded, navigated away, crashed or closed. */
   pageDestroyed: []
   crashed: [details: { reason: string; exitCode: number }]
+  /** The page hasn't reacted for half a minute; fires again as long as it doesn't. Nobody can close its window. */
+  unresponsive: []
   closed: []
 }
 

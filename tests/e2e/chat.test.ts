@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -20,14 +20,17 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const answers = () => page.getByRole('article', { name: 'Assistant response' })
 const newest = () => answers().last()
 
+/** Gives where its answer will be. */
 async function send(question: string) {
+  const answer = answers().nth(await answers().count())
   await field().fill(question)
   await field().press('Enter')
+  return answer
 }
 
 async function ask(question: string) {
-  await send(question)
-  await button('Stop generating').waitFor()
+  const answer = await send(question)
+  await answer.waitFor()
   await button('Send').waitFor()
 }
 
@@ -45,10 +48,12 @@ test('a first question is answered, and the code of the answer can be copied', a
 })
 
 test('the model is seen thinking, and its thoughts can be read afterwards', async () => {
-  await send(`!think ${'Hmm. '.repeat(60)}\n!say Yes.`)
+  const thoughtsSeen = join(app.folders.temporary, 'thoughts seen')
+  await send(`!think Hmm. Hmm.\n!until ${thoughtsSeen}\n!say Yes.`)
   await newest()
     .getByRole('button', { name: /^Reasoning for \d+\.\d seconds$/ })
     .waitFor()
+  await writeFile(thoughtsSeen, '')
   await newest().getByText('Yes.').waitFor()
   await newest()
     .getByRole('button', { name: /^Done Reasoning after \d+\.\d seconds$/ })
@@ -109,29 +114,26 @@ test('what a model writes is shown and never run', async () => {
 })
 
 test('an answer is stopped where it is, and redone', async () => {
-  await send('!clock 2000')
-  await newest()
-    .getByText(/\d{13} \d{13}/)
-    .waitFor()
+  const answer = await send('!clock 2000')
+  await answer.getByText(/\d{13} \d{13}/).waitFor()
   await button('Stop generating').click()
   await button('Send').waitFor()
   const stopped = await newest().innerText()
   // At once, while the main process still ends the stopped turn.
-  await ask('!say Next.')
-  await newest().getByText('Next.').waitFor()
+  await ask('!clock 1')
   expect(await answers().nth(-2).innerText()).toContain(stopped.match(/\d{13} \d{13}/)![0])
-  const count = await answers().count()
+  const reply = () => newest().getByRole('region').innerText()
+  const [count, first] = [await answers().count(), await reply()]
   await newest().getByRole('button', { name: 'Regenerate' }).click()
-  await button('Stop generating').waitFor()
+  await expect.poll(reply).not.toBe(first)
   await button('Send').waitFor()
-  expect([await answers().count(), await newest().getByRole('region').innerText()]).toEqual([count, 'Next.'])
+  expect([await answers().count(), await reply()]).toEqual([count, expect.stringMatching(/^\d{13}$/)])
 })
 
 test('a reload in the middle of an answer loses none of it', async () => {
-  await send('!clock 300')
-  await newest()
-    .getByText(/\d{13}/)
-    .waitFor()
+  const pageIsBack = join(app.folders.temporary, 'page is back')
+  const answer = await send(`!clock 300\n!until ${pageIsBack}\n!clock 20`)
+  await answer.getByText(/\d{13}/).waitFor()
   await page.reload()
   await button('History').click()
   await page
@@ -140,13 +142,14 @@ test('a reload in the middle of an answer loses none of it', async () => {
     .first()
     .click()
   await button('Stop generating').waitFor()
+  await writeFile(pageIsBack, '')
   await button('Send').waitFor()
   const written = (await newest().getByRole('region').innerText()).trim().split(/\s+/).map(Number)
-  expect([written.length, written]).toEqual([300, written.toSorted((one, other) => one - other)])
+  expect([written.length, written]).toEqual([320, written.toSorted((one, other) => one - other)])
 })
 
 test('after a restart the conversation is there as it was', async () => {
-  const before = await answers().allInnerTexts()
+  const before = await newest().innerText()
   app = await app.restart()
   page = app.page
   await field().waitFor()
@@ -156,8 +159,7 @@ test('after a restart the conversation is there as it was', async () => {
     .getByRole('button', { name: /^Look:/ })
     .first()
     .click()
-  await newest().waitFor()
-  expect((await answers().allInnerTexts()).length).toBe(before.length)
+  await expect.poll(() => newest().innerText()).toBe(before)
   await ask('!say Still here.')
   await newest().getByText('Still here.').waitFor()
 })

@@ -4,7 +4,12 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ChatModelConfig, ChatTurnRequest } from '../../src/common/types/chat.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
-import { installLocalModel, startLlamaServer, type RunningLlamaServer } from '../fakes/llama-server/start.ts'
+import {
+  installLocalModel,
+  placeLocalModel,
+  startLlamaServer,
+  type RunningLlamaServer,
+} from '../fakes/llama-server/start.ts'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../fakes/modelEndpoint.ts'
 import { startApp, type App } from './app.ts'
 
@@ -176,6 +181,16 @@ describe.each<[string, () => ChatModelConfig]>([
   })
 })
 
+test('who stops a question while its large model loads needn’t wait for that model with the next one', async () => {
+  const large = 'maker/large-GGUF/large.gguf'
+  await placeLocalModel(app.folders.resources, large, { loadMs: 600_000 })
+  const model: ChatModelConfig = { ...local, readiness: { serviceName: 'llamacpp-backend', llmModelName: large } }
+  const stopped = await submit(request('large', 'Hello', { model }))
+  await app.printed('large.gguf --port')
+  await app.hostApi.chat.cancelTurn('large', stopped)
+  expect(await finished(await submit(request('small', 'Hello')))).toMatchObject({ text: 'You said: Hello', errors: [] })
+})
+
 test('a provider answers beside the local model, with the key that was saved for it', async () => {
   // A test machine has no key ring.
   await app.hostApi.safeStorage.enablePlainTextEncryption()
@@ -192,7 +207,13 @@ test('a provider answers beside the local model, with the key that was saved for
   expect(app.output()).not.toContain('sk-secret')
 })
 
-test('the conversations are there after a restart', async () => {
+test('the conversations are there after a restart, also an answer that it cut off', async () => {
+  const model = providerModel(cloud.baseUrl)
+  await heard(await submit(request('cut-off', '!say So far\n!hang', { model })), 'far')
   app = await app.restart()
-  expect(await Promise.all(['local-stop', 'cloud-stop'].map(storedAnswer))).toEqual(['Far far away', 'Far far away'])
+  expect(await Promise.all(['local-stop', 'cloud-stop', 'cut-off'].map(storedAnswer))).toEqual([
+    'Far far away',
+    'Far far away',
+    'So far',
+  ])
 })

@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { cp, mkdir, readdir, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
-import { startApp, type App, type AppFolders } from './app.ts'
+import { temporaryFolder } from '../fakes/tree.ts'
+import { hasXServer, startXServer } from '../fakes/xServer.ts'
+import { startApp, startMain, type App, type AppFolders } from './app.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -145,13 +147,25 @@ async function waitUntilGone(folders: AppFolders) {
   return processesOf(folders)
 }
 
-test('SIGTERM stops everything the application started', async () => {
+test('SIGTERM stops everything the application started, and what the window still saves is kept', async () => {
   app = await startApp()
   expect(processesOf(app.folders)).not.toEqual([])
+  await app.page.evaluate(() => {
+    const { hostApi } = globalThis as unknown as { hostApi: HostApi }
+    addEventListener('beforeunload', () => void hostApi.preferences.write('last', 'change'))
+  })
   app.process.kill('SIGTERM')
 
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.output()).toMatch(/Received SIGTERM, stopping backends[^]*Teardown finished/)
+  expect(await waitUntilGone(app.folders)).toEqual([])
+  const { sections } = JSON.parse(await readFile(join(app.folders.userData, 'preferences.json'), 'utf8'))
+  expect(sections.last).toBe('change')
+
+  const halfStarted = startMain(app.folders)
+  await halfStarted.printed('startup:')
+  halfStarted.process.kill('SIGTERM')
+  expect(await halfStarted.exited).toEqual({ code: 0, signal: null })
   expect(await waitUntilGone(app.folders)).toEqual([])
 })
 
@@ -162,13 +176,37 @@ test('a main process that is killed takes its browser with it', async () => {
   expect(await waitUntilGone(app.folders)).toEqual([])
 })
 
-test('a browser that dies is reported, and the application ends', async () => {
-  app = await startApp()
+function killBrowser() {
   const browser = processesOf(app.folders).find(
     (line) => line.includes('--user-data-dir=') && !line.includes('--type='),
   )
   process.kill(Number(browser?.split(' ')[0]), 'SIGKILL')
+}
+
+test('a browser that dies is reported, and the application ends', async () => {
+  app = await startApp()
+  killBrowser()
 
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.output()).toContain('render-process-gone: reason=')
+})
+
+test.skipIf(!hasXServer)('who loses the window with its browser can read why', async () => {
+  const { display } = await startXServer()
+  const tools = temporaryFolder()
+  const shown = join(tools, 'shown')
+  const read = join(tools, 'read')
+  const dialog = `#!/bin/sh
+[ "$1" = --version ] && exit
+echo "$*" > '${shown}'
+until [ -e '${read}' ]; do sleep 0.05; done`
+  await writeFile(join(tools, 'zenity'), dialog, { mode: 0o755 })
+  app = await startApp({ env: { DISPLAY: display, PATH: `${tools}:${process.env.PATH}` } })
+  killBrowser()
+
+  await expect.poll(() => readFile(shown, 'utf8').catch(() => '')).toContain('Reason: browser-ended')
+  await app.printed('Teardown finished')
+  expect(app.process.exitCode).toBe(null)
+  await writeFile(read, '')
+  expect(await app.exited).toEqual({ code: 0, signal: null })
 })

@@ -98,14 +98,26 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
 
 test('a chat asks for the model that it lacks, shows its download, and answers when it is there', async () => {
   await choose('second.gguf', 'first.gguf')
-  hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: 16 * MB })
-  await page.getByRole('textbox', { name: 'Prompt' }).fill('Hello')
-  await page.keyboard.press('Enter')
+  hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: MB })
+  const field = () => page.getByRole('textbox', { name: 'Prompt' })
+  const card = () => page.getByRole('region', { name: 'Model download' })
+  await field().fill('Hello')
+  await field().press('Enter')
   await agree()
-  const card = page.getByRole('region', { name: 'Model download' })
-  await card.getByText('first.gguf · 22.89M').waitFor()
-  await card.getByText(/^\d+% · /).waitFor()
-  await card.waitFor({ state: 'detached' })
+  await card().getByText('first.gguf · 22.89M').waitFor()
+  await card()
+    .getByText(/^\d+% · /)
+    .waitFor()
+
+  // The question waits for hours with a real model. Who ends the application meanwhile finds it in the field again.
+  app = await app.restart()
+  page = app.page
+  await expect.poll(() => field().inputValue()).toBe('Hello')
+  hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: 16 * MB })
+  await field().press('Enter')
+  await agree()
+  await card().waitFor()
+  await card().waitFor({ state: 'detached' })
   await page.getByRole('main').getByText('You said: Hello').waitFor()
 })
 

@@ -1,16 +1,23 @@
 /** The desktop shell with a document of the test's own, which runs what the test sends it. */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openBrowserPage } from '../../src/shell/browser/browserPage.ts'
-import { startShell, type Shell, type ShellOptions, type ShellWindow } from '../../src/shell/index.ts'
+import {
+  startShell,
+  WindowClosedError,
+  type Shell,
+  type ShellOptions,
+  type ShellWindow,
+} from '../../src/shell/index.ts'
 import { ask, connectX11 } from '../../src/shell/x11/display.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
+import { connectToBrowser } from './app.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'zembrix-shell-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
@@ -45,8 +52,8 @@ const options: ShellOptions = {
   log: () => {},
 }
 
-async function open(frame = false) {
-  shell = await startShell(options)
+async function open(frame = false, changes: Partial<ShellOptions> = {}) {
+  shell = await startShell({ ...options, ...changes })
   answers = Promise.withResolvers()
   shell.ipc.on('openUrl', (_context, value) => answers.resolve(value))
   window = await shell.createWindow({ title: 'Test', width: 1000, height: 700, frame, bridge: true })
@@ -179,7 +186,7 @@ test('the user is asked before the window closes, and other addresses open elsew
   let mayClose = false
   const asked = vi.fn(() => mayClose)
   const wanted = vi.fn(({ url }: { url: string }): 'allow' | 'refuse' =>
-    url.startsWith(shell.documentUrl) ? 'allow' : 'refuse',
+    url === shell.documentUrl ? 'allow' : 'refuse',
   )
   window.setCloseHandler(asked)
   window.setNavigationHandler(wanted)
@@ -187,6 +194,7 @@ test('the user is asked before the window closes, and other addresses open elsew
   expect(
     await inPage(`
     location.href = 'https://example.org/a'
+    location.href = '/README.md'
     window.open('https://example.org/b')
     const link = Object.assign(document.createElement('a'), { href: 'https://example.org/c', target: '_blank' })
     document.body.append(link)
@@ -195,6 +203,7 @@ test('the user is asked before the window closes, and other addresses open elsew
   ).toBe('still here')
   expect(wanted.mock.calls).toEqual([
     [{ url: 'https://example.org/a', newWindow: false }],
+    [{ url: 'https://zembrix.localhost/README.md', newWindow: false }],
     [{ url: 'https://example.org/b', newWindow: true }],
     [{ url: 'https://example.org/c', newWindow: true }],
   ])
@@ -212,6 +221,15 @@ test('the user is asked before the window closes, and other addresses open elsew
   expect([window.destroyed, shell.windows()]).toEqual([true, []])
 })
 
+test('a window that is closed while it is still empty is nothing to open a document in', async () => {
+  shell = await startShell({ ...options, debuggingPort: '0' })
+  const browser = await vi.waitFor(() => connectToBrowser(options.profileFolder), { timeout: 5000 })
+  const [page] = browser.contexts()[0].pages()
+  await page.close()
+  const opening = shell.createWindow({ title: 'Test', width: 800, height: 600, frame: false, bridge: true })
+  await expect(opening).rejects.toThrow(WindowClosedError)
+})
+
 test('a proxy gets its password from the window, and nobody can read it in the list of processes', async () => {
   const { promise: signedIn, resolve } = Promise.withResolvers<string>()
   const proxy = createServer(({ headers }, response) => {
@@ -227,6 +245,20 @@ test('a proxy gets its password from the window, and nobody can read it in the l
   await window.load('http://models.example/')
   expect(await signedIn).toBe(`Basic ${btoa('user:s3cret')}`)
   expect(execFileSync('ps', ['-Awwo', 'args='], { encoding: 'utf8' })).not.toContain('s3cret')
+})
+
+test('a long path to the folder for temporary files keeps no window from opening', async () => {
+  const temporary = join(folder, 'long'.repeat(20))
+  mkdirSync(temporary)
+  vi.stubEnv('TMPDIR', temporary)
+  await open()
+})
+
+test('what a killed browser leaves behind keeps no window from opening, also when the computer was renamed', async () => {
+  const profileFolder = join(folder, 'left')
+  mkdirSync(profileFolder)
+  symlinkSync('another-name-4242', join(profileFolder, 'SingletonLock'))
+  await open(false, { profileFolder })
 })
 
 test('a browser that dies tells its windows, and dies with the process that started it', async () => {
@@ -268,9 +300,12 @@ test.skipIf(!hasXServer)('on an X desktop the window has no frame of the system 
   const { children } = await ask<{ children: number[] }>((done) => client.QueryTree(root, done))
   const titled = await Promise.all(children.map(async (id) => ({ id, title: String(await property(id, 'WM_NAME')) })))
   const { id } = titled.find(({ title }) => title === 'Test')!
-  const hints = await property(id, '_MOTIF_WM_HINTS')
+  const hints = async () => {
+    const { buffer, byteOffset } = await property(id, '_MOTIF_WM_HINTS')
+    return [...new Uint32Array(buffer.slice(byteOffset, byteOffset + 20))]
+  }
+  await expect.poll(hints).toEqual([2, 0, 0, 0, 0])
   close()
-  expect([...new Uint32Array(hints.buffer.slice(hints.byteOffset, hints.byteOffset + 20))]).toEqual([2, 0, 0, 0, 0])
 })
 
 test('an unseen page reads the web and gives nothing away', async () => {

@@ -155,5 +155,6 @@ test('a conversation that is deleted while its answer still runs is gone for goo
   await expect.poll(async () => (await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
   app = await app.restart()
   expect(await app.hostApi.conversations.bootstrap()).toMatchObject({ threads: [] })
-  expect(conversations()).toEqual(['index.json'])
+  // The new window writes the index as well.
+  await expect.poll(conversations).toEqual(['index.json'])
 })

@@ -12,3 +12,14 @@ export interface BridgePort {
   /** The path on disk of a file that the user dropped or picked. */
   getFilePath(file: object): Promise<string>
 }
+
+/** Facts about the build, which the document finds beside `hostApi` as `envVars`. */
+export interface EnvVars {
+  /** Stands in the title bar after the product's name. */
+  platformTitle?: string
+  debugToolsEnabled: boolean
+  productVersion: string
+  /** Empty for a build from a tree without history; `gitTag` also without a release tag. */
+  gitCommit: string
+  gitTag: string
+}

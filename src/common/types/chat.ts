@@ -237,41 +237,48 @@ export const ChatTurnRequestSchema = z.object({
 })
 export type ChatTurnRequest = z.infer<typeof ChatTurnRequestSchema>
 
-export interface ChatTurnSubmitResult {
-  turnId: string
-}
+export const ChatTurnSubmitResultSchema = z.object({ turnId: z.string() })
+export type ChatTurnSubmitResult = z.infer<typeof ChatTurnSubmitResultSchema>
 
 /** A live turn's chunks so far; only events above `sequence` are to be applied on top. */
-export interface ChatTurnResume {
-  turnId: string
-  chunks: ZmbxUiMessageChunk[]
-  sequence: number
-}
+export const ChatTurnResumeSchema = z.object({
+  turnId: z.string(),
+  chunks: z.array(openRecord.pipe(z.custom<ZmbxUiMessageChunk>())),
+  sequence: z.number(),
+})
+export type ChatTurnResume = z.infer<typeof ChatTurnResumeSchema>
 
-export type ChatTurnResumeResult = { success: true; active: false } | ({ success: true; active: true } & ChatTurnResume)
+const succeeded = z.literal(true)
+export const ChatTurnResumeResultSchema = z.discriminatedUnion('active', [
+  z.object({ success: succeeded, active: z.literal(false) }),
+  ChatTurnResumeSchema.extend({ success: succeeded, active: z.literal(true) }),
+])
+export type ChatTurnResumeResult = z.infer<typeof ChatTurnResumeResultSchema>
 
 export const ChatSummarizeRequestSchema = z.object({ messagesText: z.string(), model: ChatModelConfigSchema })
 export type ChatSummarizeRequest = z.infer<typeof ChatSummarizeRequestSchema>
 
 /** One run of the nested media specialist; made and used inside the main process. */
-export interface MediaAgentRunRequest extends MediaAgentCatalog {
+export const MediaAgentRunRequestSchema = MediaAgentCatalogSchema.extend({
   /** The delegating tool call's id. */
-  runKey: string
+  runKey: z.string().min(1),
   /** The parent turn's conversation or agent session, within which the run nests. */
-  conversationKey?: string
+  conversationKey: z.string().optional(),
   /** Absent counts as `renderer` with a `conversationKey`, else as `agent`. */
-  origin?: 'renderer' | 'agent'
-  request: string
+  origin: z.enum(['renderer', 'agent']).optional(),
+  request: z.string(),
   /** A data URI. */
-  sourceImage?: string
-  keepModelsLoaded?: boolean
-  model: ChatModelConfig
-}
+  sourceImage: z.string().optional(),
+  keepModelsLoaded: z.boolean().optional(),
+  model: ChatModelConfigSchema,
+})
+export type MediaAgentRunRequest = z.infer<typeof MediaAgentRunRequestSchema>
 
-export interface MediaAgentRunResult {
-  text: string
-  steps: { toolName: string; input: unknown; output: unknown }[]
-}
+export const MediaAgentRunResultSchema = z.object({
+  text: z.string(),
+  steps: z.array(z.object({ toolName: z.string(), input: z.unknown(), output: z.unknown() })),
+})
+export type MediaAgentRunResult = z.infer<typeof MediaAgentRunResultSchema>
 
 /** One request to a speech server that the main process makes for the window. */
 export interface SpeechSynthesisRequest {

@@ -74,7 +74,7 @@ export interface EmbedInquiry {
   embeddingModel: string
   /** Standard retrieval: chunks over all documents, 6 when absent. */
   maxResults?: number
-  useGroupRetrieval?: boolean
+  useGroupRetrieval: boolean
   /** KM retrieval: chunks of each document, 2 when absent. */
   perDocResults?: number
 }

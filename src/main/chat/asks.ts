@@ -65,7 +65,7 @@ export function createChatAsks({ getWindow, send, whileRendererAnswers }: ChatAs
 
   /** A late answer finds no question and changes nothing. */
   function handleChatAnswer(payload: ChatAnswerPayload) {
-    const question = open.get(payload.requestId)
+    const question = open.get(payload?.requestId)
     if (!question) return
     if ('progress' in payload) {
       if (payload.phase) question.onPhase?.(payload.phase)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { KernelInferenceProfile } from '../../common/types/kernel.ts'
+import { abortable } from '../kernel/orchestrator/abortable.ts'
 import { createChatReadiness, type ChatReadinessCollaborators } from './readiness.ts'
 
 const llama = (llmModelName: string): ChatReadinessArgs => ({ serviceName: 'llamacpp-backend', llmModelName })
@@ -136,4 +137,31 @@ test('two models are loaded one after the other, and not at all for a turn that 
   await expect(stopped).rejects.toThrow()
   await Promise.all([first, last])
   expect(loads).toEqual(['a', 'c'])
+})
+
+test.each([
+  ['makes way for another model', 'b', ['a', 'ended', 'b']],
+  ['goes on for the next question, which mostly needs the same', 'a', ['a', 'loaded', 'a']],
+])('a load whose turn was stopped %s', async (_, next, expected) => {
+  const loads: string[] = []
+  const { promise: loaded, resolve: finish } = Promise.withResolvers<void>()
+  const { ensureChatBackendReady, steps } = world({
+    getService: () => ({
+      baseUrl: '',
+      async ensureBackendReadiness(model, _embeddingModel, _contextSize, _modelArgs, unwanted) {
+        loads.push(model)
+        if (loads.length > 1) return
+        await abortable(loaded, unwanted, '').finally(() => loads.push(unwanted?.aborted ? 'ended' : 'loaded'))
+      },
+    }),
+  })
+  const turn = new AbortController()
+  const stopped = ensureChatBackendReady(llama('a'), { skipGpuAdmission: true, abortSignal: turn.signal })
+  await expect.poll(() => loads).toEqual(['a'])
+  turn.abort()
+  const ready = ensureChatBackendReady(llama(next), { skipGpuAdmission: true })
+  finish()
+  await Promise.allSettled([stopped, ready])
+  expect(loads).toEqual(expected)
+  expect(steps.filter((step) => step.startsWith('backend/'))).toEqual([])
 })

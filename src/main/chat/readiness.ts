@@ -17,6 +17,8 @@ export interface ChatBackendHandle {
     embeddingModelName?: string,
     contextSize?: number,
     modelArgs?: string,
+    /** Ends the load. */
+    unwanted?: AbortSignal,
   ): Promise<void>
   /** Whether the model's file is on disk. */
   hasModel?(llmModelName: string): boolean
@@ -42,7 +44,7 @@ export interface ChatReadinessCollaborators {
 export interface ChatReadinessOptions {
   /** The caller has waited for the GPU already. */
   skipGpuAdmission?: boolean
-  /** Ends the wait for the GPU; a load that has begun goes on. */
+  /** Ends the wait for the GPU; a load that has begun goes on, unless somebody waits for another model. */
   abortSignal?: AbortSignal
   /** Only false keeps the load from being remembered. */
   remember?: boolean
@@ -61,6 +63,8 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   let pin: { load: ChatReadinessArgs; holder: string | null } | undefined
   /** Not the service of `lastLoad`: that may be a choice that was never loaded. */
   let loadedService: string | undefined
+  /** The one under way, then those that wait. */
+  const loads: { args: ChatReadinessArgs; abortSignal: AbortSignal | undefined; unwanted: AbortController }[] = []
   let previousLoad: Promise<unknown> = Promise.resolve()
 
   async function ensureChatBackendReady(args: ChatReadinessArgs, options: ChatReadinessOptions = {}): Promise<void> {
@@ -79,7 +83,7 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     try {
       const needsChatWindow = !options.skipGpuAdmission && CHAT_SERVICES.includes(serviceName)
       if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
-      await oneAtATime(() => load(service, args, options))
+      await oneAtATime(args, abortSignal, (unwanted) => load(service, args, options, unwanted))
       emitActivity('end', { ...activity, state: 'done' })
     } catch (error) {
       emitActivity('end', { ...activity, state: abortSignal?.aborted ? 'cancelled' : 'failed' })
@@ -88,13 +92,35 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   }
 
   /** Services don't order the calls themselves; two models would compete for the same memory. */
-  function oneAtATime<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = previousLoad.then(work)
+  function oneAtATime(
+    args: ChatReadinessArgs,
+    abortSignal: AbortSignal | undefined,
+    work: (unwanted: AbortSignal) => Promise<void>,
+  ): Promise<void> {
+    const load = { args, abortSignal, unwanted: new AbortController() }
+    loads.push(load)
+    endUnwantedLoad()
+    abortSignal?.addEventListener('abort', endUnwantedLoad, { once: true })
+    const result = previousLoad
+      .then(() => work(load.unwanted.signal))
+      .finally(() => void loads.splice(loads.indexOf(load), 1))
     previousLoad = result.catch(() => {})
     return result
   }
 
-  async function load(service: ChatBackendHandle, args: ChatReadinessArgs, options: ChatReadinessOptions) {
+  /** The model of a stopped question is mostly that of the next one. Only another one needn't wait minutes for it. */
+  function endUnwantedLoad() {
+    const [running, ...waiting] = loads
+    const next = waiting.find(({ abortSignal }) => !abortSignal?.aborted)
+    if (running?.abortSignal?.aborted && next && !isSameServer(running.args, next.args)) running.unwanted.abort()
+  }
+
+  async function load(
+    service: ChatBackendHandle,
+    args: ChatReadinessArgs,
+    options: ChatReadinessOptions,
+    unwanted: AbortSignal,
+  ) {
     const { serviceName, llmModelName, embeddingModelName, contextSize, modelArgs } = args
     // Nobody waits for it any more.
     options.abortSignal?.throwIfAborted()
@@ -103,9 +129,9 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
       await attempt('stop the image server', collaborators.stopSdCppImageServer)
     }
     try {
-      await service.ensureBackendReadiness(llmModelName, embeddingModelName, contextSize, modelArgs)
+      await service.ensureBackendReadiness(llmModelName, embeddingModelName, contextSize, modelArgs, unwanted)
     } catch (error) {
-      reportFailedLoad(args, error, options.conversationKey)
+      if (!unwanted.aborted) reportFailedLoad(args, error, options.conversationKey)
       throw error
     }
     if (options.remember !== false) {
@@ -172,4 +198,9 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     setTurnChatBackendLoad,
     reloadLastChatBackend,
   }
+}
+
+function isSameServer(one: ChatReadinessArgs, other: ChatReadinessArgs): boolean {
+  const fields = ['serviceName', 'llmModelName', 'contextSize', 'modelArgs'] as const
+  return fields.every((field) => one[field] === other[field])
 }

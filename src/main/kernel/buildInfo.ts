@@ -4,29 +4,22 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-
-export interface BuildInfo {
-  productVersion: string
-  gitCommit: string
-  gitTag: string
-  platformTitle: string
-  debugToolsEnabled: boolean
-}
+import type { EnvVars } from '../../common/types/bridge.ts'
 
 /** Whether the application runs as its users get it, not from its source tree. */
 export function isPackaged(): boolean {
   return process.env.ZMBX_PACKAGED === '1'
 }
 
-let known: BuildInfo | undefined
+let known: EnvVars | undefined
 
-export function buildInfo(): BuildInfo {
-  known ??= process.env.ZMBX_BUILD_INFO ? (JSON.parse(process.env.ZMBX_BUILD_INFO) as BuildInfo) : developmentInfo()
+export function buildInfo(): EnvVars {
+  known ??= process.env.ZMBX_BUILD_INFO ? (JSON.parse(process.env.ZMBX_BUILD_INFO) as EnvVars) : developmentInfo()
   return known
 }
 
-function developmentInfo(): BuildInfo {
+function developmentInfo(): EnvVars {
   const manifest = readFileSync(join(import.meta.dirname, '..', '..', '..', 'package.json'), 'utf8')
   const { version } = JSON.parse(manifest) as { version: string }
-  return { productVersion: version, gitCommit: '', gitTag: '', platformTitle: '', debugToolsEnabled: true }
+  return { productVersion: version, gitCommit: '', gitTag: '', debugToolsEnabled: true }
 }

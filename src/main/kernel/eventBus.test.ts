@@ -83,14 +83,17 @@ test('an open agent turn keeps its state and a merged log; what belongs to anoth
   bus.emitAgentChunk('s1', 't1', text('b', '!'))
   bus.emitAgentToolProgress('s1', 't1', 'call', 'shell', 'half')
   bus.emitAgentToolProgress('s1', 't1', 'call', 'shell', 'all')
+  bus.emitAgentToolImage('s1', 't1', 'toString', 'data:', 'Chart')
   bus.emitAgentChunk('s1', 'stray', text('b', '?'))
   bus.emitAgentToolImage('s1', 'stray', 'call', 'data:', 'Chart')
+  const ids = { sessionId: 's1', turnId: 't1' }
   const turn = {
-    sessionId: 's1',
-    turnId: 't1',
+    ...ids,
     chunks: [text('a', 'Hello'), text('b', '!')],
     toolProgress: { call: 'all' },
-    toolImages: {},
+    toolImages: {
+      toString: [{ ...ids, type: 'agent-tool-image', toolCallId: 'toString', dataUri: 'data:', label: 'Chart' }],
+    },
   }
   const paused = {
     ...turn,
@@ -98,7 +101,7 @@ test('an open agent turn keeps its state and a merged log; what belongs to anoth
     pauseReason: { kind: 'question', summary: 'Which one?' },
     queuePosition: 3,
   }
-  expect(bus.getKernelSnapshot()).toMatchObject({ sequence: 9, state: { agentTurns: [paused] } })
+  expect(bus.getKernelSnapshot()).toMatchObject({ sequence: 10, state: { agentTurns: [paused] } })
 
   bus.emitQueueEvent({ ...turn1, action: 'started', queueDepth: 2 })
   bus.emitAgentTurnState('s1', 't1', 'running')

@@ -71,12 +71,15 @@ export function typedSend<Name extends PushChannelName>(
   window.push(channel, payload)
 }
 
-export function registerInvokeHandlers(ipc: Ipc, registry: Partial<InvokeHandlerMap<InvokeChannelName>>): void {
-  for (const [channel, handler] of Object.entries(registry)) ipc.handle(channel, trusting(handler))
+export function registerInvokeHandlers<Names extends InvokeChannelName>(
+  ipc: Ipc,
+  registry: InvokeHandlerMap<Names>,
+): void {
+  for (const channel in registry) typedHandle(ipc, channel, registry[channel])
 }
 
-export function registerSendHandlers(ipc: Ipc, registry: Partial<SendHandlerMap<SendChannelName>>): void {
-  for (const [channel, listener] of Object.entries(registry)) ipc.on(channel, trusting(listener))
+export function registerSendHandlers<Names extends SendChannelName>(ipc: Ipc, registry: SendHandlerMap<Names>): void {
+  for (const channel in registry) typedOn(ipc, channel, registry[channel])
 }
 
 /** The text of whatever was thrown, as an answer carries it. */

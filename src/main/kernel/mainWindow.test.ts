@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ShellWindow } from '../../shell/types.ts'
-import { createMainWindow } from './mainWindow.ts'
+import { createMainWindow, fitToScreen } from './mainWindow.ts'
 
 type Listener = (event: never) => void
 
@@ -10,6 +10,8 @@ let opened: string[]
 let toolsOpened: number
 let stored: unknown
 let errorBox: string[]
+let pressed: string
+let quits: number
 
 async function open(isDevelopment = false) {
   const window = {
@@ -33,8 +35,12 @@ async function open(isDevelopment = false) {
     isDevelopment,
     readDeveloperSettings: async () => stored,
     openExternal: (url) => void opened.push(url),
-    showErrorBox: async (...texts) => {
+    showCrash: (...texts) => {
       errorBox = texts
+    },
+    showMessageBox: async ({ buttons = [] }) => ({ response: buttons.indexOf(pressed), checkboxChecked: false }),
+    quit: () => {
+      quits += 1
     },
   })
 }
@@ -45,6 +51,7 @@ beforeEach(() => {
   listeners = new Map()
   opened = []
   toolsOpened = 0
+  quits = 0
   stored = undefined
 })
 
@@ -52,6 +59,9 @@ const link = { newWindow: true }
 const navigation = { newWindow: false }
 test.each([
   ['https://zembrix.localhost/?page=2#top', navigation, 'allow', false],
+  ['https://zembrix.localhost/README.md', navigation, 'refuse', false],
+  ['https://zembrix.localhost/README.md', link, 'refuse', false],
+  ['https://media.zembrix.localhost/media/a.png', link, 'refuse', false],
   ['http://127.0.0.1:4000/preview', navigation, 'refuse', true],
   ['file:///home/user/dropped.txt', navigation, 'refuse', false],
   ['https://example.org/', link, 'refuse', true],
@@ -76,6 +86,35 @@ test.each([
   await vi.advanceTimersByTimeAsync(500)
 
   expect(toolsOpened).toBe(times)
+})
+
+test.each<[string, { isMinimized?: boolean; isFullScreen?: boolean }, unknown[]]>([
+  ['an open window covers the new screen', {}, [{ x: 0, y: 0, width: 800, height: 600 }]],
+  ['a minimised one stays out of the way', { isMinimized: true }, []],
+  ['one that fills the screen, as a station does, is not let out of that', { isFullScreen: true }, []],
+])('when the screens change, %s', async (_name, { isMinimized = false, isFullScreen = false }, expected) => {
+  const heard: unknown[] = []
+  const moved: unknown[] = []
+  const window = {
+    destroyed: false,
+    isMinimized: async () => isMinimized,
+    isFullScreen: async () => isFullScreen,
+    push: (...message: unknown[]) => void heard.push(message),
+    setBounds: async (bounds: unknown) => void moved.push(bounds),
+  }
+  const area = { width: 800, height: 600 }
+  await fitToScreen(window as unknown as ShellWindow, area)
+
+  expect([heard, moved]).toEqual([[['display-metrics-changed', area]], expected])
+})
+
+test('whose window hangs can wait for it or quit', async () => {
+  await open()
+  for (pressed of ['Wait', 'Quit']) {
+    tell('unresponsive')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(quits).toBe(pressed === 'Quit' ? 1 : 0)
+  }
 })
 
 test('a crash is shown with its reason', async () => {

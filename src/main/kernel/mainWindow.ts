@@ -5,9 +5,12 @@
  */
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { InvokeChannelName } from '../../common/types/channels.ts'
+import { toSchemeUrl } from '../../shell/requests/addresses.ts'
+import type { Dialogs } from '../../shell/system/dialogs.ts'
 import type { ShellWindow, WindowOptions } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 import { createConsoleRelay } from './consoleRelay.ts'
+import { typedSend } from './ipc.ts'
 import { isLoopbackUrl } from './webRequestPolicy.ts'
 
 export interface MainWindowDeps {
@@ -23,7 +26,10 @@ export interface MainWindowDeps {
   readDeveloperSettings(): Promise<unknown>
   isDevelopment: boolean
   openExternal(url: string): void
-  showErrorBox(title: string, message: string): Promise<void>
+  showCrash(title: string, message: string): void
+  showMessageBox: Dialogs['showMessageBox']
+  /** Without the question of `mayClose`. */
+  quit(): void
 }
 
 /**
@@ -35,7 +41,6 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
   'getInitialPage',
   'getLocalSettings',
   'getLocaleSettings',
-  'getInitSetting',
   'preferences:read',
   'reloadPresets',
   'loadUserPresets',
@@ -77,8 +82,14 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
       'Check logs for details:',
       appLoggerInstance.pathToLogFiles,
     ]
-    // Without a display the log has to do.
-    deps.showErrorBox('Zembrix — Renderer Crashed', report.join('\n')).catch(() => {})
+    deps.showCrash('Zembrix — Renderer Crashed', report.join('\n'))
+  })
+  let isAsking = false
+  window.on('unresponsive', async () => {
+    if (isAsking) return
+    isAsking = true
+    if (await wantsToQuit(deps)) deps.quit()
+    isAsking = false
   })
   window.on('loadFailed', ({ code, description, url }) => {
     if (code === NAVIGATION_CANCELLED) return
@@ -86,14 +97,47 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
   })
   window.setNavigationHandler(({ url, newWindow }) => {
     if (!newWindow && isAppDocumentUrl(url, deps.documentUrl)) return 'allow'
-    if (newWindow ? opensOutside(url) : /^https?:/i.test(url)) deps.openExternal(url)
+    // What a model calls a link often leads nowhere, such as "README.md": that is an address of ours, without a page.
+    const isOurs = sameOrigin(url, deps.documentUrl) || toSchemeUrl(url) !== undefined
+    if (!isOurs && (newWindow ? opensOutside(url) : /^https?:/i.test(url))) deps.openExternal(url)
     return 'refuse'
   })
   return window
 }
 
+/** A window that hangs can't be closed, and its own close button hangs with it. */
+async function wantsToQuit({ showMessageBox }: MainWindowDeps): Promise<boolean> {
+  appLoggerInstance.warn('The window does not respond', 'host-backend', true)
+  const buttons = ['Quit', 'Wait']
+  const question = {
+    type: 'warning' as const,
+    title: 'Zembrix',
+    message: 'The application window does not respond.\n\nYou can wait for it, or quit Zembrix.',
+    buttons,
+  }
+  // Without a display the log has to do.
+  const answer = await showMessageBox(question).catch(() => undefined)
+  return answer !== undefined && buttons[answer.response] === 'Quit'
+}
+
+/** After any change of the screens the window covers the one it is on, unless it is minimised or does so by itself. */
+export async function fitToScreen(window: ShellWindow, area: { width: number; height: number }) {
+  if (window.destroyed) return
+  typedSend(window, 'display-metrics-changed', area)
+  try {
+    if ((await window.isMinimized()) || (await window.isFullScreen())) return
+    await window.setBounds({ x: 0, y: 0, ...area })
+  } catch (error) {
+    appLoggerInstance.warn(`Could not fit the window: ${error}`, 'host-backend')
+  }
+}
+
 /** The page may reload itself, also under another query or fragment. */
 function isAppDocumentUrl(url: string, documentUrl: string): boolean {
+  return sameOrigin(url, documentUrl) && new URL(url).pathname === new URL(documentUrl).pathname
+}
+
+function sameOrigin(url: string, documentUrl: string): boolean {
   return URL.canParse(url) && new URL(url).origin === new URL(documentUrl).origin
 }
 

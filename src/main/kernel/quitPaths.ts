@@ -24,7 +24,6 @@ export interface QuitPaths {
   mayClose(): boolean
   /** The operating system ends the user's session: by log-off, restart or shutdown. */
   endSession(platform?: NodeJS.Platform): void
-  listenToSignals(): void
 }
 
 /** Windows kills whoever takes longer. A part of the teardown is better than none. */
@@ -63,14 +62,17 @@ export function createQuitPaths(deps: QuitDeps): QuitPaths {
       appLoggerInstance.info('Windows session ending, stopping backends', 'host-backend')
       void deps.shutdown('session-end', SESSION_END_TIMEOUT_MS)
     },
-    listenToSignals() {
-      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-        process.on(signal, () => {
-          appLoggerInstance.info(`Received ${signal}, stopping backends`, 'host-backend')
-          void endProcess('signal')
-        })
-      }
-    },
+  }
+}
+
+/** Called before anything is started: an application that is told to end while it starts ends in good order, too. */
+export function listenToSignals({ shutdown, exit }: Pick<QuitDeps, 'shutdown' | 'exit'>) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, async () => {
+      appLoggerInstance.info(`Received ${signal}, stopping backends`, 'host-backend')
+      await shutdown('signal')
+      exit(0)
+    })
   }
 }
 

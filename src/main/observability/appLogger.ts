@@ -6,24 +6,16 @@
  */
 import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import type { LogLine } from '../../common/types/channels/media.ts'
+import type { ShellWindow } from '../../shell/types.ts'
+import { typedSend } from '../kernel/ipc.ts'
 import { redact } from './redact.ts'
 
-export type LogLevel = 'info' | 'warn' | 'error'
-
-interface LogEntry {
-  level: LogLevel
-  source: string
-  message: string
-}
-
-/** What the log needs of the window: a push to its page, which throws when the page is gone. */
-export interface LogPage {
-  push(channel: 'debugLog', payload: LogEntry): void
-}
+type LogPage = Pick<ShellWindow, 'push'>
 
 interface LogEffects {
   now(): Date
-  console: Pick<Console, LogLevel>
+  console: Pick<Console, LogLine['level']>
 }
 
 const MAX_LOG_BYTES = 100 * 1024 * 1024
@@ -35,7 +27,7 @@ export class AppLogger {
   #fallbackFolder = ''
   #page: LogPage | undefined
   #unwritten: string[] = []
-  #unseen: LogEntry[] = []
+  #unseen: LogLine[] = []
   readonly #effects: LogEffects
 
   constructor(effects: LogEffects) {
@@ -79,7 +71,7 @@ export class AppLogger {
     return `zmb-${this.#effects.now().toISOString().slice(0, 10)}`
   }
 
-  #log(level: LogLevel, text: string, source: string, alsoLogToFile: boolean) {
+  #log(level: LogLine['level'], text: string, source: string, alsoLogToFile: boolean) {
     const entry = { level, source, message: redact(text) }
     if (alsoLogToFile || !this.#page) this.logMessageToFile(entry.message, source)
     this.#effects.console[level](`[${source}]: ${entry.message}`)
@@ -87,9 +79,9 @@ export class AppLogger {
     else this.#unseen.push(entry)
   }
 
-  #push(page: LogPage, entry: LogEntry) {
+  #push(page: LogPage, entry: LogLine) {
     try {
-      page.push('debugLog', entry)
+      typedSend(page, 'debugLog', entry)
     } catch {
       this.#effects.console.error('Could not send debug log to renderer process')
     }

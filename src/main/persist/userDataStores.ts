@@ -13,7 +13,7 @@ import { setPreferencesFileDeps, wipeDemoPreferences } from './preferencesFile.t
 import { setRagDocumentFilesDeps, wipeDemoRagDocuments } from './ragDocumentFiles.ts'
 import { setAgentWorkspaceFilesDeps, wipeDemoAgentWorkspace } from './workspaceStateFiles.ts'
 
-export { holdUserDataWrites, resumeUserDataWrites } from './kit/storeSide.ts'
+export { finishUserDataWrites, holdUserDataWrites, resumeUserDataWrites } from './kit/storeSide.ts'
 
 export function wireUserDataStores(deps: Omit<ConversationFileDeps, 'logger'>): void {
   setConversationFileDeps(deps)

@@ -75,6 +75,11 @@ export async function startBackends(machineSettings: MachineSettings): Promise<v
   )
 }
 
+/** Each goes on by itself; the registry logs what fails. */
+export function startServices(): void {
+  void finished?.startAllSetUpServices()
+}
+
 /** The teardown step "backend services". An application that ends while it starts has no services yet, and gets none. */
 export async function stopBackends(): Promise<void> {
   refuseNewBackends()

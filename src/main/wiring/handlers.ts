@@ -92,7 +92,8 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
         revealInFolder: revealFileInFolder,
         comfyUiModels: () => undefined,
         filterPartnerPresets: async () => {},
-        updateDravixPresets: async () => ({ result: 'noUpdate' }),
+        // Nothing fetches them yet, and `noUpdate` would say that somebody had looked.
+        updateDravixPresets: async () => ({ result: 'error' }),
       }),
       ...sharedUse.registry(relaunchApp),
       ...hardware.invokes,
@@ -142,8 +143,6 @@ export function registerHandlers(shell: Shell, collaborators: HandlerCollaborato
         dialogs,
         getWin: getKernelEventWindow,
         externalRes: externalResourcesDir(),
-        handleChatTelemetryEvent: () => {},
-        setVerboseAgentLogging: () => {},
         log,
       }),
     },

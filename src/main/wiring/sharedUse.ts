@@ -1,6 +1,5 @@
 /** Shared Use: the configuration in force, the profile that a station opens with, and what rests while it is switched. */
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { isKioskWindow } from '../../common/lib/sharedUse/options.ts'
 import { resolveProductMode } from '../../common/types/settings.ts'
@@ -19,13 +18,10 @@ import { createDemoModeSwitch } from '../kernel/sharedUse/demoModeSwitch.ts'
 import { closeInKiosk } from '../kernel/sharedUse/waysOut.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from '../persist/userDataStores.ts'
-import { cancelConversationTurn, openChatTurns } from './chat.ts'
 import { presetCatalog, productModes } from './machine.ts'
-import { orchestrator } from './work.ts'
+import { endWork } from './work.ts'
 
 export type SharedUse = ReturnType<typeof createSharedUse>
-
-const CANCEL_LIMIT_MS = 5000
 
 export function createSharedUse(machineSettings: MachineSettings) {
   const { settings } = machineSettings
@@ -45,7 +41,7 @@ export function createSharedUse(machineSettings: MachineSettings) {
   const demoMode = createDemoModeSwitch({
     settings,
     config,
-    endWork,
+    endWork: () => endWork('Shared Use is being switched'),
     holdUserDataWrites,
     resumeUserDataWrites,
     wipeDemoStores,
@@ -92,16 +88,4 @@ function explainKiosk() {
     surface: 'toast',
     userMessage: 'Clicking this feature is disabled during demo.',
   })
-}
-
-/** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */
-async function endWork() {
-  for (const { conversationKey } of openChatTurns()) cancelConversationTurn(conversationKey)
-  orchestrator.cancelAllArtifactRuns('Shared Use is being switched')
-  const giveUpAt = performance.now() + CANCEL_LIMIT_MS
-  while (openChatTurns().length + orchestrator.openArtifactRuns().length > 0) {
-    if (performance.now() > giveUpAt)
-      return log.warn('Some work did not end before Shared Use was switched', 'demo-mode')
-    await delay(20)
-  }
 }

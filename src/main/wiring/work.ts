@@ -2,6 +2,7 @@
  * What the application is working on for the user: the queue for the GPU, the questions that hold a turn up, and the
  * question that a close asks while any of it is unfinished.
  */
+import { setTimeout as delay } from 'node:timers/promises'
 import type { ShellWindow } from '../../shell/types.ts'
 import { emitArtifactPhase, emitQueueEvent, getKernelEventWindow, setKernelEventWindow } from '../kernel/eventBus.ts'
 import { createCloseAsk } from '../kernel/lifecycle/closeAsk.ts'
@@ -16,7 +17,13 @@ import { readAgentSessionTitle } from '../persist/agentSessionFiles.ts'
 import { readAgentTasks } from '../persist/agentTaskFiles.ts'
 import * as grants from '../persist/grantsStore.ts'
 import { stopChatServicesForMedia } from './backends.ts'
-import { chatInferenceStreamsActive, openChatTurns, rejectAllChatAsks, reloadLastChatBackend } from './chat.ts'
+import {
+  cancelConversationTurn,
+  chatInferenceStreamsActive,
+  openChatTurns,
+  rejectAllChatAsks,
+  reloadLastChatBackend,
+} from './chat.ts'
 
 const WINDOW_REPLACED = 'The app window was replaced'
 const warn = (message: string) => appLoggerInstance.warn(message, 'host-backend')
@@ -71,6 +78,17 @@ export function followWindow(window: ShellWindow) {
   closeAsk.attachWindow(window)
   window.on('pageDestroyed', settleQuestions)
   window.on('closed', cancelMediaRuns)
+}
+
+/** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */
+export async function endWork(reason: string, limitMs = 5000) {
+  for (const { conversationKey } of openChatTurns()) cancelConversationTurn(conversationKey)
+  orchestrator.cancelAllArtifactRuns(reason)
+  const giveUpAt = performance.now() + limitMs
+  while (openChatTurns().length + orchestrator.openArtifactRuns().length > 0) {
+    if (performance.now() > giveUpAt) return warn(`${reason}, but some work did not end`)
+    await delay(20)
+  }
 }
 
 function settleQuestions() {

@@ -4,8 +4,8 @@
  * closes and the browser ends.
  */
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { existsSync, lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { connectDevTools, type DevTools } from './devTools.ts'
@@ -45,6 +45,8 @@ const SWITCHES = [
   '--disable-sync',
   '--hide-crash-restore-bubble',
   '--disable-features=Translate',
+  // Every request comes by this process anyway; one process less on its way, and at every start.
+  '--enable-features=NetworkServiceInProcess2',
   '--autoplay-policy=no-user-gesture-required',
   // Room for what a page makes while it starts: otherwise it stops several times to clean up.
   '--js-flags=--min-semi-space-size=16',
@@ -57,6 +59,9 @@ const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 }
 
+/** The browser ends at once when the path of its socket in there passes the 107 characters that Linux allows. */
+const LONGEST_TEMPORARY_FOLDER = 107 - '/org.chromium.Chromium.XXXXXX/SingletonSocket'.length
+
 /** Characters; a browser complains about much that nobody needs to know. */
 const KEPT_OUTPUT = 600
 
@@ -65,6 +70,7 @@ export function hasDisplay(): boolean {
 }
 
 export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
+  unlockProfile(placeProfile(options))
   const child = spawn(options.program, ['--remote-debugging-pipe', ...commandLine(options, window)], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: environment(options),
@@ -100,9 +106,14 @@ function commandLine(options: BrowserOptions, { address, size, switches = [] }: 
   ]
 }
 
-/** Without a place of its own for crash reports it leaves them with the browser that the user browses with. */
 function environment(options: BrowserOptions): NodeJS.ProcessEnv {
-  return { ...process.env, BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports') }
+  const hasLongPath = process.platform === 'linux' && tmpdir().length > LONGEST_TEMPORARY_FOLDER
+  return {
+    ...process.env,
+    // Without a place of its own for crash reports it leaves them with the browser that the user browses with.
+    BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports'),
+    ...(hasLongPath && { TMPDIR: '/tmp' }),
+  }
 }
 
 function platformSwitches(headless: boolean): string[] {
@@ -129,6 +140,16 @@ function placeProfile({ program, profileFolder }: BrowserOptions): string {
     writeFileSync(preferences, JSON.stringify(PREFERENCES))
   }
   return folder
+}
+
+/**
+ * A browser that was killed leaves its profile locked, under the computer's name. Has that changed since, the next one
+ * takes it for another computer's and doesn't start.
+ */
+function unlockProfile(folder: string) {
+  const lock = join(folder, 'SingletonLock')
+  const holder = lstatSync(lock, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(lock) : undefined
+  if (holder !== undefined && holder.slice(0, holder.lastIndexOf('-')) !== hostname()) rmSync(lock)
 }
 
 /** A browser in a snap can't read the hidden folders of the user's home. */

@@ -14,7 +14,7 @@ export function guardLeaving(tell: (message: FromPage) => void): void {
 
   navigation.addEventListener('navigate', (event) => {
     if (event.destination.sameDocument || event.downloadRequest !== null) return
-    if (new URL(event.destination.url).origin === location.origin) {
+    if (isThisDocument(new URL(event.destination.url))) {
       reloading = true
     } else if (event.cancelable) {
       event.preventDefault()
@@ -48,6 +48,11 @@ export function guardLeaving(tell: (message: FromPage) => void): void {
   addEventListener('contextmenu', (event) => {
     if (!offersText(event.target)) event.preventDefault()
   })
+}
+
+/** With another query, too. Any other address of its origin is no page: the window would be left with an error. */
+function isThisDocument({ origin, pathname }: URL): boolean {
+  return origin === location.origin && pathname === location.pathname
 }
 
 /** The browser's menu is of use where there is text to copy or to correct; elsewhere it talks about web pages. */

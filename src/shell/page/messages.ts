@@ -2,7 +2,7 @@
  * What the two halves of the bridge tell each other: the page's half here in the window, the other in the main process.
  * Each message is encoded on its own; several cross together, separated by line ends, which no encoded message holds.
  */
-import type { EnvVars } from '../types.ts'
+import type { EnvVars } from '../../common/types/bridge.ts'
 
 export interface Area {
   width: number
@@ -52,6 +52,6 @@ export interface PageSetup {
   envVars: EnvVars
   /** The page draws the window's frame. */
   frameless: boolean
-  /** Channels that are asked before the document does. */
+  /** Channels that the shell answers before the document asks: the first under number 1, and so on. */
   firstQuestions: readonly string[]
 }

@@ -42,29 +42,25 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
     })
   }
 
-  function ask(question: (id: number) => FromPage): Promise<unknown> {
-    const id = ++lastId
-    tell(question(id))
+  function expectAnswer(): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>()
-    waiting.set(id, answer)
+    waiting.set(++lastId, answer)
     return answer.promise
   }
 
-  const unasked = new Set(firstQuestions)
-  const firstAnswers = new Map<string, Promise<unknown>>()
-  // By then the document has sent for its scripts, which come first.
-  setTimeout(() => {
-    for (const channel of unasked) {
-      const answer = ask((id) => ['invoke', id, channel, []])
-      // A failure is told to whoever asks.
-      answer.catch(() => {})
-      firstAnswers.set(channel, answer)
-    }
-  })
+  function ask(question: (id: number) => FromPage): Promise<unknown> {
+    const answer = expectAnswer()
+    tell(question(lastId))
+    return answer
+  }
+
+  /** The shell answers these unasked, under the first numbers. */
+  const firstAnswers = new Map(firstQuestions.map((channel) => [channel, expectAnswer()]))
+  // A failure is told to whoever asks.
+  for (const answer of firstAnswers.values()) answer.catch(() => {})
 
   /** Each is given once: the next to ask may have changed something meanwhile. */
   function takeFirstAnswer(channel: string, args: unknown[]) {
-    unasked.delete(channel)
     if (args.length > 0 || performance.now() > FIRST_ANSWERS_MS) return undefined
     const answer = firstAnswers.get(channel)
     firstAnswers.delete(channel)
@@ -84,13 +80,20 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
       case 'failure':
         return take(message[1])?.reject(new Error(message[2]))
       case 'push':
-        for (const { callback } of listeners.get(message[1]) ?? []) {
-          try {
-            callback(message[2])
-          } catch (error) {
-            reportError(error)
-          }
-        }
+        return hear(message[1], message[2])
+    }
+  }
+
+  function hear(channel: string, payload: unknown) {
+    const ofChannel = listeners.get(channel) ?? new Set()
+    // Who begins to listen because of this message hears only the next; who has stopped hears nothing more.
+    for (const listener of [...ofChannel]) {
+      if (!ofChannel.has(listener)) continue
+      try {
+        listener.callback(payload)
+      } catch (error) {
+        reportError(error)
+      }
     }
   }
 

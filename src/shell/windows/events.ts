@@ -15,6 +15,7 @@ export function createWindowEvents(): WindowEvents {
     console: new Set(),
     pageDestroyed: new Set(),
     crashed: new Set(),
+    unresponsive: new Set(),
     closed: new Set(),
   }
   return {

@@ -22,6 +22,8 @@ export interface PageWireOptions {
   setup: PageSetup
   script: string
   receive(message: FromPage, from: PageDocument): void
+  /** The answers to the setup's first questions, for each document anew. */
+  firstAnswers(): Promise<ToPage>[]
 }
 
 /** A long message crosses twice as fast in small pieces as in large ones, and holds nobody up here. */
@@ -34,15 +36,16 @@ export interface PageWire {
   tell(message: ToPage): void
 }
 
-export function connectPage({ page, frameId, setup, script, receive }: PageWireOptions): PageWire {
+export function connectPage({ page, frameId, setup, script, receive, firstAnswers }: PageWireOptions): PageWire {
   let current: { context: number; document: PageDocument } | undefined
 
   page.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.auxData?.frameId !== frameId || !context.auxData.isDefault) return
-    const isOwn = context.origin === setup.origin
-    current = isOwn
-      ? { context: context.id, document: meetDocument(page, setup.handover, context.uniqueId) }
-      : undefined
+    current = undefined
+    if (context.origin !== setup.origin) return
+    const document = meetDocument(page, setup.handover, context.uniqueId)
+    current = { context: context.id, document }
+    for (const answer of firstAnswers()) void answer.then(document.tell)
   })
   page.on('Runtime.executionContextsCleared', () => {
     current = undefined

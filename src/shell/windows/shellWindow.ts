@@ -1,15 +1,17 @@
 /** One window of the application: a page of the browser with what a window needs beyond a page. */
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import type { EnvVars } from '../../common/types/bridge.ts'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { IpcSwitchboard } from '../ipc.ts'
-import type { FromPage } from '../page/messages.ts'
+import type { FromPage, ToPage } from '../page/messages.ts'
 import { toPageUrl } from '../requests/addresses.ts'
 import { contentType } from '../requests/contentTypes.ts'
-import type { EnvVars, ShellWindow, WindowOptions } from '../types.ts'
+import type { RequestContext, ShellWindow, WindowOptions } from '../types.ts'
 import { controlBounds } from './bounds.ts'
 import { relayConsole } from './consoleMessages.ts'
 import { createWindowEvents } from './events.ts'
+import { watchForHangs } from './hangs.ts'
 import { answerLeaving } from './leaving.ts'
 import { followLoads } from './pageLoads.ts'
 import { connectPage, type PageDocument } from './pageWire.ts'
@@ -44,24 +46,38 @@ export interface OpenWindow {
   end(): void
 }
 
+/** Begins at once. */
+export function answerFirstQuestions(
+  ipc: IpcSwitchboard,
+  { firstQuestions = [] }: WindowOptions,
+  context: RequestContext,
+): Promise<ToPage>[] {
+  return firstQuestions.map((channel, index) => ipc.answer(context, index + 1, channel, []))
+}
+
 type NavigationHandler = Parameters<ShellWindow['setNavigationHandler']>[0]
 
 export function createShellWindow(
   { id, targetId, session: page, isUntouched }: WindowPage,
   options: WindowOptions,
   services: WindowServices,
+  /** For the first document. */
+  firstAnswers: Promise<ToPage>[],
 ): OpenWindow {
   const { browser, ipc, log } = services
   const events = createWindowEvents()
   let destroyed = false
+  let prepared: Promise<ToPage>[] | undefined = firstAnswers
   let mayClose = () => true
   let navigationHandler: NavigationHandler = () => 'allow'
 
   const bounds = controlBounds(browser, targetId)
+  const hangs = watchForHangs(page, () => events.emit('unresponsive'))
   const loads = followLoads(page, targetId, {
     loaded() {
       // A picture names itself after its file.
       if (!wire) page.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` })
+      hangs.start()
       events.emit('loaded')
     },
     loadFailed: (failure) => events.emit('loadFailed', failure),
@@ -91,12 +107,17 @@ export function createShellWindow(
         frameless: !options.frame && services.canDropFrame,
         firstQuestions: options.firstQuestions ?? [],
       },
+      firstAnswers() {
+        const answers = prepared ?? answerFirstQuestions(ipc, options, { sender: window })
+        prepared = undefined
+        return answers
+      },
     })
 
   function receive(message: FromPage, from: PageDocument) {
     switch (message[0]) {
       case 'invoke':
-        return ipc.answer(from, { sender: window }, message[1], message[2], message[3])
+        return void ipc.answer({ sender: window }, message[1], message[2], message[3]).then(from.tell)
       case 'send':
         return ipc.hear({ sender: window }, message[1], message[2])
       case 'filePath':
@@ -179,12 +200,14 @@ export function createShellWindow(
   return {
     window,
     crash(reason, exitCode) {
+      hangs.stop()
       events.emit('crashed', { reason, exitCode })
       loads.lose()
     },
     end() {
       if (destroyed) return
       destroyed = true
+      hangs.stop()
       loads.lose()
       events.emit('closed')
     },

@@ -5,8 +5,14 @@
  */
 import type { DevTools } from '../browser/devTools.ts'
 import { emptyPageUrl } from '../requests/addresses.ts'
-import type { ShellWindow, WindowOptions } from '../types.ts'
-import { createShellWindow, type OpenWindow, type WindowPage, type WindowServices } from './shellWindow.ts'
+import type { RequestContext, ShellWindow, WindowOptions } from '../types.ts'
+import {
+  answerFirstQuestions,
+  createShellWindow,
+  type OpenWindow,
+  type WindowPage,
+  type WindowServices,
+} from './shellWindow.ts'
 
 export interface Windows {
   create(options: WindowOptions): Promise<ShellWindow>
@@ -14,6 +20,9 @@ export interface Windows {
   /** The browser is gone, and every window with it. */
   end(exitCode: number, expected: boolean): void
 }
+
+/** The user closed the window before there was anything in it. */
+export class WindowClosedError extends Error {}
 
 export interface WindowsOptions extends Omit<WindowServices, 'browser'> {
   devTools: DevTools
@@ -25,10 +34,18 @@ export interface WindowsOptions extends Omit<WindowServices, 'browser'> {
   open(address: string, options: WindowOptions): void
 }
 
+const beforeTheWindow: RequestContext = {
+  get sender(): never {
+    throw new Error('This is asked before there is a window')
+  },
+}
+
 export function createWindows({ devTools, first, kiosk, open, ...services }: WindowsOptions): Windows {
   const { browser } = devTools
   const pages = new Map<string, PromiseWithResolvers<WindowPage>>()
   const openWindows = new Map<string, OpenWindow>()
+  /** The pages of all windows that the user sees, also of one that nobody has asked for yet. */
+  const livePages = new Set<string>()
   let lastNumber = first.number
 
   const expectPage = (number: number) => {
@@ -44,6 +61,7 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     const expected = pages.get(url)
     if (!expected) return browser.tell('Target.closeTarget', { targetId })
     pages.delete(url)
+    livePages.add(targetId)
     const session = devTools.page(sessionId)
     session.tell('Runtime.runIfWaitingForDebugger')
     const isFirst = url === emptyPageUrl(first.number)
@@ -69,6 +87,7 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
   browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
 
   function close(targetId: string) {
+    livePages.delete(targetId)
     const closed = openWindows.get(targetId)
     openWindows.delete(targetId)
     closed?.end()
@@ -101,8 +120,10 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     async create(options) {
       const isFirst = firstIsFree
       const { width, height } = options
+      const firstAnswers = answerFirstQuestions(services.ipc, options, beforeTheWindow)
       const page = await findPage(options)
-      const opened = createShellWindow(page, options, { browser, ...services })
+      if (!livePages.has(page.targetId)) throw new WindowClosedError(`The window "${options.title}" was closed`)
+      const opened = createShellWindow(page, options, { browser, ...services }, firstAnswers)
       openWindows.set(page.targetId, opened)
       if (!isFirst) await place(page, opened.window, options)
       else if (kiosk) await opened.window.setFullScreen(true)
@@ -113,7 +134,8 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     end(exitCode, expected) {
       for (const page of pages.values()) page.reject(new Error('The browser has ended'))
       for (const { crash } of expected ? [] : openWindows.values()) crash('browser-ended', exitCode)
-      for (const targetId of openWindows.keys()) close(targetId)
+      // A page that nobody has asked for yet was closed only if the browser ended as it should.
+      for (const targetId of expected ? livePages : openWindows.keys()) close(targetId)
     },
   }
 }

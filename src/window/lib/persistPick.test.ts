@@ -1,9 +1,10 @@
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick, ref } from 'vue'
 import { freshWindow } from '../testing/freshWindow.ts'
 import { persistPick } from './persistPick.ts'
 
 beforeEach(() => void freshWindow())
+afterEach(() => vi.unstubAllGlobals())
 
 const stored = (storage: Storage) => JSON.parse(storage.getItem('store') ?? 'null')
 
@@ -42,4 +43,15 @@ test('an ephemeral Shared Use run neither sees nor changes what the user has sto
   name.value = 'Visitor'
   await nextTick()
   expect([stored(localStorage), stored(sessionStorage)]).toEqual([{ name: 'Mine' }, { name: 'Visitor', choices: {} }])
+})
+
+test('a storage that refuses everything costs the memory, not the store', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const refuse = () => {
+    throw new DOMException('denied')
+  }
+  vi.stubGlobal('localStorage', { getItem: refuse, setItem: refuse })
+  const { name } = fields()
+  name.value = 'Agent'
+  await expect(nextTick()).resolves.toBeUndefined()
 })

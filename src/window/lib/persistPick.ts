@@ -26,11 +26,7 @@ function read(key: string): Record<string, unknown> {
 
 function write(key: string, fields: Record<string, Ref>): void {
   const picked = Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, field.value]))
-  try {
-    demoAwareStorage.setItem(key, JSON.stringify({ ...read(key), ...picked }))
-  } catch (error) {
-    console.warn(`The browser's storage refused "${key}":`, error)
-  }
+  demoAwareStorage.setItem(key, JSON.stringify({ ...read(key), ...picked }))
 }
 
 /** A damaged value must not reach a store that expects a map; a field without a value takes anything. */

@@ -9,3 +9,8 @@ export function whenever(condition: () => boolean, run: () => void): void {
     run()
   })
 }
+
+/** The same to wait for. */
+export function until(condition: () => boolean): Promise<void> {
+  return new Promise((resolve) => whenever(condition, resolve))
+}

@@ -56,7 +56,7 @@ export const useI18N = defineStore('i18n', () => {
     showLanguage(texts)
     langName.value = language
     document.documentElement.lang = language
-    remember(language)
+    demoAwareStorage.setItem(STORAGE_KEY, language)
   }
 
   return { state: messages, langName, languageOptions, init, changeLanguage }
@@ -95,13 +95,5 @@ function storedChoice(): string | null {
     return demoAwareStorage.getItem(STORAGE_KEY) ?? localStorage.getItem(STORAGE_KEY)
   } catch {
     return null
-  }
-}
-
-function remember(language: string): void {
-  try {
-    demoAwareStorage.setItem(STORAGE_KEY, language)
-  } catch (error) {
-    console.warn('The choice of language could not be stored:', error)
   }
 }

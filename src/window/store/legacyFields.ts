@@ -16,7 +16,7 @@ export interface LegacyFields {
 
 /** `isShared`: other fields live under the key too, and stay. */
 export function captureLegacyFields(key: string, names: string[], isShared: boolean): LegacyFields {
-  const raw = readText(key)
+  const raw = demoAwareStorage.getItem(key)
   let isForgotten = false
   return {
     raw,
@@ -28,31 +28,19 @@ export function captureLegacyFields(key: string, names: string[], isShared: bool
     forget() {
       if (isForgotten) return
       isForgotten = true
-      try {
-        if (isShared) removeFields(key, names)
-        else demoAwareStorage.removeItem(key)
-      } catch (error) {
-        // What stays is looked at again at the next start, when the file already has the section.
-        console.warn(`The browser's storage kept "${key}":`, error)
-      }
+      // What the storage keeps all the same is looked at again at the next start, when the file has the section.
+      if (isShared) removeFields(key, names)
+      else demoAwareStorage.removeItem(key)
     },
   }
 }
 
 function removeFields(key: string, names: string[]): void {
-  const stored = Object.entries(parse(readText(key)))
+  const stored = Object.entries(parse(demoAwareStorage.getItem(key)))
   const rest = stored.filter(([name]) => !names.includes(name))
   if (rest.length === stored.length) return
   if (rest.length === 0) demoAwareStorage.removeItem(key)
   else demoAwareStorage.setItem(key, JSON.stringify(Object.fromEntries(rest)))
-}
-
-function readText(key: string): string | null {
-  try {
-    return demoAwareStorage.getItem(key)
-  } catch {
-    return null
-  }
 }
 
 function parse(text: string | null): Record<string, unknown> {

@@ -24,11 +24,7 @@ export const useTheme = defineStore('theme', () => {
     ([theme, known]) => {
       if (!known) return
       document.documentElement.dataset.theme = theme
-      try {
-        demoAwareStorage.setItem(LAST_THEME_KEY, theme)
-      } catch (error) {
-        console.warn('[theme] The next start begins in the wrong colours:', error)
-      }
+      demoAwareStorage.setItem(LAST_THEME_KEY, theme)
     },
     { immediate: true, flush: 'sync' },
   )

@@ -8,7 +8,7 @@ import type { InferenceDevice, SetupProgress } from '../../../common/types/servi
 import { resolveProductMode } from '../../../common/types/settings.ts'
 import { spawnBackend } from '../install/ownedProcesses.ts'
 import { checkBackend, installBackend } from '../install/python/environments.ts'
-import { createPlainVenv, isPlainVenv, plainVenvRuns } from '../install/python/plainVenv.ts'
+import { createPlainVenv, isPlainVenv, plainVenvIsUsable } from '../install/python/plainVenv.ts'
 import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
 import type { ProcessSignature } from '../install/staleProcesses.ts'
 import { NO_PIP_CONFIG } from '../install/tools.ts'
@@ -51,7 +51,7 @@ export class AiBackendService extends LongLivedPythonApiService {
   }
 
   async serviceIsSetUp(): Promise<boolean> {
-    if (isPlainVenv(this.pythonEnvDir) || !(await hasUv(this.#uv))) return plainVenvRuns(this.pythonEnvDir)
+    if (isPlainVenv(this.pythonEnvDir) || !(await hasUv(this.#uv))) return plainVenvIsUsable(this.pythonEnvDir)
     return checkBackend(this.#uv, project).then(
       () => true,
       () => false,

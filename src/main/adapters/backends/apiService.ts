@@ -93,6 +93,8 @@ export interface ApiService extends ServiceExtras {
     embeddingModelName?: string,
     contextSize?: number,
     modelArgs?: string,
+    /** Ends the load. */
+    unwanted?: AbortSignal,
   ): Promise<void>
 }
 

@@ -181,7 +181,10 @@ export function peekApiServiceRegistry(): ApiServiceRegistryImpl | undefined {
   return registry
 }
 
-/** Builds the one registry at the first call; every other call gets it at once, whatever it passes. */
+/**
+ * Builds the one registry at the first call; every other call gets it at once, whatever it passes. What is installed is
+ * started by whoever knows when the window has opened: until then every program would hold it up.
+ */
 export async function zembrixApiServiceRegistry(
   host: BackendHost,
   recipes: ServiceRecipe[],
@@ -194,6 +197,5 @@ export async function zembrixApiServiceRegistry(
   for (const { ports, build } of recipes) building.register(build(await effects.findFreePort(...ports), host))
   await building.reapOrphansFromPreviousSession()
   building.setDisabledBackends(host.settings.disabledBackends)
-  void building.startAllSetUpServices()
   return building
 }

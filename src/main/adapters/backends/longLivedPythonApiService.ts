@@ -19,7 +19,7 @@ import type {
   ServiceSettings,
   SetupProgress,
 } from '../../../common/types/services.ts'
-import { canListen, findFreePort } from '../install/freePort.ts'
+import { findFreePort } from '../install/freePort.ts'
 import { spawnProcessAsync } from '../install/osProcessHelper.ts'
 import { ownedPids } from '../install/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processLifecycle.ts'
@@ -134,8 +134,8 @@ export abstract class LongLivedPythonApiService implements ApiService {
     this.#info(`updating settings with ${JSON.stringify(settings)}, but settings are not implemented`)
   }
 
-  async ensureBackendReadiness(...request: [string, string?, number?, string?]): Promise<void> {
-    this.#info(`has no models to make ready: ${request.filter(Boolean).join(', ')}`)
+  async ensureBackendReadiness(...request: [string, string?, number?, string?, AbortSignal?]): Promise<void> {
+    this.#info(`has no models to make ready: ${request.slice(0, 4).filter(Boolean).join(', ')}`)
   }
 
   /** Concurrent callers share one start and its outcome. */
@@ -196,10 +196,9 @@ export abstract class LongLivedPythonApiService implements ApiService {
 
   /** The port was free when the application started. An installation later somebody else may listen there, and would be taken for this server. */
   async #leavePortToOthers(): Promise<void> {
-    if (await canListen(this.port)) return
     const taken = this.port
-    this.port = await findFreePort(taken + 1, taken + 500)
-    this.#info(`port ${taken} is in use now; ${this.name} gets ${this.port}`)
+    this.port = await findFreePort(taken + 1, taken + 500, taken)
+    if (this.port !== taken) this.#info(`port ${taken} is in use now; ${this.name} gets ${this.port}`)
   }
 
   async #handleFailedStart(error: unknown, output: StartupOutput, cancelled: AbortSignal): Promise<void> {

@@ -1,14 +1,19 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { findFreePort } from './freePort.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 
 const range = [48_000, 48_099] as const
 
-test('two applications never get the same port, even before their servers listen', async () => {
-  const ours = await findFreePort(...range)
+test('no two servers get the same port, in one application or in two, however late they start', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const atOnce = await Promise.all([findFreePort(...range), findFreePort(...range)])
   const program = `
     import { findFreePort } from ${JSON.stringify(import.meta.resolve('./freePort.ts'))}
     console.log(await findFreePort(${range.join()}))`
-  const theirs = Number(await spawnProcessAsync(process.execPath, ['--input-type=module', '-e', program]))
-  expect([theirs > ours, theirs <= range[1]]).toEqual([true, true])
+  const elsewhere = Number(await spawnProcessAsync(process.execPath, ['--input-type=module', '-e', program]))
+  vi.setSystemTime(Date.now() + 3_600_000)
+  const later = await findFreePort(...range)
+  expect(new Set([...atOnce, elsewhere]).size).toBe(3)
+  expect(atOnce).not.toContain(later)
 })

@@ -1,44 +1,47 @@
 /**
  * Gives each server a port of its range on which nothing listens now. The port stays free until its server has started,
- * and another Zembrix that starts in the same moment must not take it too. So whoever gives a port out holds the same
- * number for UDP, which none of the servers uses, until this process ends.
+ * which may be an installation later, and nobody else must get it meanwhile: neither another server of this application
+ * nor another Zembrix that starts in the same moment. So a port that was given out is never given out again, and the
+ * same number is held for UDP, which none of the servers uses, until this process ends.
  */
-import { createSocket } from 'node:dgram'
+import { createSocket, type Socket } from 'node:dgram'
+import { once } from 'node:events'
 import { createServer } from 'node:net'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 
-/** A port given out a moment ago is free only until its server has started. */
-const REMEMBER_MS = 15_000
-const givenOut = new Map<number, number>()
-const claimed = new Set<number>()
+const givenOut = new Set<number>()
 
-/** The first free port from `first` to `last`, both included. */
-export async function findFreePort(first: number, last: number): Promise<number> {
+/**
+ * The first free port from `first` to `last`, both included. Who starts its server anew names the port that it `had`
+ * and keeps it, unless somebody else listens there now.
+ */
+export async function findFreePort(first: number, last: number, had?: number): Promise<number> {
+  if (had !== undefined && (await canListen(had))) return had
   for (let port = first; port <= last; port++) {
-    if ((givenOut.get(port) ?? -Infinity) > Date.now() - REMEMBER_MS) continue
-    givenOut.set(port, Date.now())
-    if ((await claim(port)) && (await canListen(port))) return port
+    if (givenOut.has(port)) continue
+    givenOut.add(port)
+    const claim = await claimPort(port)
+    if (claim && (await canListen(port))) return port
+    claim?.close()
     givenOut.delete(port)
   }
   throw new Error(`No free port between ${first} and ${last}. Close programs that use these ports and try again.`)
 }
 
-/** False when another process has it. */
-async function claim(port: number): Promise<boolean> {
-  if (claimed.has(port)) return true
-  return new Promise((resolve) => {
-    const socket = createSocket('udp4').unref()
-    socket.on('error', (error: NodeJS.ErrnoException) => {
-      socket.close()
-      resolve(error.code !== 'EADDRINUSE')
-    })
-    socket.bind(port, '127.0.0.1', () => {
-      claimed.add(port)
-      resolve(true)
-    })
-  })
+/** Nothing when another process has it. A claim that the system refuses for another reason is no obstacle. */
+async function claimPort(port: number): Promise<Socket | undefined> {
+  const claim = createSocket('udp4').unref()
+  claim.on('error', () => {})
+  claim.bind(port, '127.0.0.1')
+  try {
+    await once(claim, 'listening')
+  } catch (error) {
+    if (hasErrorCode(error, 'EADDRINUSE')) return void claim.close()
+  }
+  return claim
 }
 
-export function canListen(port: number): Promise<boolean> {
+function canListen(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const server = createServer()
     server.once('error', () => resolve(false))

@@ -7,7 +7,13 @@ import { isRunning } from '../backends/testHost.ts'
 import { ProcessError, maskCredentials, spawnProcessAsync } from './osProcessHelper.ts'
 import { ownedPids, spawnBackend } from './ownedProcesses.ts'
 import { terminateProcessTree, waitForServerReadyOrThrow } from './processLifecycle.ts'
-import { killStaleProcesses, parsePosixSnapshot, parseWindowsSnapshot, type ProcessEntry } from './staleProcesses.ts'
+import {
+  killStaleProcesses,
+  parsePosixSnapshot,
+  parseWindowsSnapshot,
+  readLinuxProcesses,
+  type ProcessEntry,
+} from './staleProcesses.ts'
 
 const warnings: string[] = []
 const log = { info: () => {}, warn: (message: string) => void warnings.push(message), error: () => {} }
@@ -157,6 +163,13 @@ test('Windows may report paths in another case', async () => {
 test('a sweep that can not be made holds nothing up', async () => {
   expect(await sweep(new Error('no ps'))).toEqual([])
   expect(warnings.at(-1)).toBe('Stale-process scan failed: Error: no ps')
+})
+
+test.runIf(process.platform === 'linux')('finds the processes of this computer', async () => {
+  const child = spawnBackend('sleep', ['61.5'], { owner: 'x' })
+  onTestFinished(() => terminateProcessTree(child, { name: 'x', log }))
+  const found = () => readLinuxProcesses().filter(({ pid }) => pid === child.pid)
+  await expect.poll(found).toEqual([{ pid: child.pid, ppid: process.pid, commandLine: 'sleep 61.5' }])
 })
 
 test('reads the process tables of both kinds of system', () => {

@@ -3,6 +3,7 @@
  * leftover would go on beside the new server until the GPU runs out of memory. A leftover is known by its command
  * line; what this run has started itself is always spared.
  */
+import { readFileSync, readdirSync } from 'node:fs'
 import type { Log } from '../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 
@@ -99,6 +100,7 @@ function isDescendantOf(ancestor: number, pid: number, parents: Map<number, numb
 }
 
 async function snapshotProcesses(): Promise<ProcessEntry[]> {
+  if (process.platform === 'linux') return readLinuxProcesses()
   if (process.platform !== 'win32')
     return parsePosixSnapshot(await spawnProcessAsync('ps', ['-Awwo', 'pid=,ppid=,command=']))
   const query =
@@ -106,6 +108,24 @@ async function snapshotProcesses(): Promise<ProcessEntry[]> {
   return parseWindowsSnapshot(
     await spawnProcessAsync('powershell', ['-NoProfile', '-NonInteractive', '-Command', query]),
   )
+}
+
+/** Linux tells it in files, in a fraction of the time that `ps` needs, and the window waits for it. */
+export function readLinuxProcesses(): ProcessEntry[] {
+  const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  return pids.flatMap((pid) => {
+    try {
+      const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()
+      if (!commandLine) return []
+      const state = readFileSync(`/proc/${pid}/stat`, 'utf8')
+      // The parent comes second after the name, which stands in brackets and may hold anything.
+      const ppid = Number(state.slice(state.lastIndexOf(')') + 2).split(' ')[1])
+      return [{ pid: Number(pid), ppid, commandLine }]
+    } catch {
+      // It has ended meanwhile.
+      return []
+    }
+  })
 }
 
 export function parseWindowsSnapshot(text: string): ProcessEntry[] {

@@ -2,8 +2,10 @@
  * Requests to language models. A long prompt keeps a server silent for many minutes; Node's own client gives such a
  * connection up after five. Here nothing ends one but the server, the network or the turn's signal.
  */
-import { Agent, EnvHttpProxyAgent, fetch, type Dispatcher } from 'undici'
+import type { Agent, Dispatcher } from 'undici'
 import { readProxyFromEnv } from '../../kernel/proxy.ts'
+
+type Client = Awaited<ReturnType<typeof loadClient>>
 
 /** What models are asked is always text. */
 export type TextRequest = Pick<RequestInit, 'method' | 'headers' | 'signal'> & { body?: string }
@@ -13,22 +15,29 @@ const LONGEST_FAILURE = 1024 * 1024
 
 const patience = { headersTimeout: 0, bodyTimeout: 0 }
 
-/** Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended. */
-const direct = new Agent({ ...patience, pipelining: 0 })
+let direct: Agent | undefined
 let throughProxy: Dispatcher | undefined
 
 /** To a server on this computer. */
-export function fetchLocal(url: string, request: TextRequest): Promise<Response> {
+export async function fetchLocal(url: string, request: TextRequest): Promise<Response> {
+  const { Agent } = await loadClient()
+  // Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended.
+  direct ??= new Agent({ ...patience, pipelining: 0 })
   return send(url, request, direct)
 }
 
 /** To any other server, through the proxy that the environment names. */
-export function fetchRemote(url: string, request: TextRequest): Promise<Response> {
-  throughProxy ??= makeProxyAgent()
+export async function fetchRemote(url: string, request: TextRequest): Promise<Response> {
+  throughProxy ??= makeProxyAgent(await loadClient())
   return send(url, request, throughProxy)
 }
 
-function makeProxyAgent(): Dispatcher {
+/** With the first request: loading it would hold up the start by as much as opening the window takes. */
+function loadClient() {
+  return import('undici')
+}
+
+function makeProxyAgent({ Agent, EnvHttpProxyAgent }: Client): Dispatcher {
   const proxy = readProxyFromEnv(process.env)
   if (!proxy) return new Agent(patience)
   const noProxy = [proxy.bypass, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',')
@@ -37,6 +46,7 @@ function makeProxyAgent(): Dispatcher {
 
 /** No redirect is followed: a request may carry a key or a token, and a conversation. */
 async function send(url: string, request: TextRequest, dispatcher: Dispatcher): Promise<Response> {
+  const { fetch } = await loadClient()
   const headers = Object.fromEntries(new Headers(request.headers))
   const answer = await fetch(url, { ...request, headers, redirect: 'error', dispatcher }).catch((error) => {
     throw request.signal?.aborted ? error : unreachable(new URL(url).origin, error)

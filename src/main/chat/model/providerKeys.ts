@@ -1,6 +1,6 @@
 /**
- * The API keys of cloud providers: one file each, encrypted with the secret store of the user's system. They stay in this
- * process; the window only learns whether there is one.
+ * The API keys of cloud providers: one file each, encrypted with the secret store of the user's system. The window reads
+ * them for the fields in which the user edits them; requests get theirs in this process.
  */
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'

@@ -7,12 +7,24 @@ import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycl
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 import { emitKernelEvent } from './stream.ts'
 
+interface OpenTurn extends Omit<AgentTurnSnapshot, 'toolProgress' | 'toolImages'> {
+  toolProgress: Map<string, string>
+  toolImages: Map<string, AgentToolImagePayload[]>
+}
+
 /** By session: a session has at most one open turn. */
-const openTurns = new Map<string, AgentTurnSnapshot>()
+const openTurns = new Map<string, OpenTurn>()
 
 export function beginAgentTurnSnapshot(sessionId: string, turnId: string) {
   openTurns.delete(sessionId)
-  openTurns.set(sessionId, { sessionId, turnId, state: 'queued', chunks: [], toolProgress: {}, toolImages: {} })
+  openTurns.set(sessionId, {
+    sessionId,
+    turnId,
+    state: 'queued',
+    chunks: [],
+    toolProgress: new Map(),
+    toolImages: new Map(),
+  })
 }
 
 export function emitAgentTurnState(
@@ -44,7 +56,7 @@ export function emitAgentToolProgress(
   text: string,
 ) {
   const turn = openTurn(sessionId, turnId)
-  if (turn) turn.toolProgress[toolCallId] = text
+  turn?.toolProgress.set(toolCallId, text)
   emitKernelEvent({ type: 'agent-tool-progress', sessionId, turnId, toolCallId, toolName, text }, runScope(turnId))
 }
 
@@ -57,7 +69,7 @@ export function emitAgentToolImage(
 ) {
   const image: AgentToolImagePayload = { type: 'agent-tool-image', sessionId, turnId, toolCallId, dataUri, label }
   const turn = openTurn(sessionId, turnId)
-  if (turn) (turn.toolImages[toolCallId] ??= []).push(image)
+  turn?.toolImages.set(toolCallId, [...(turn.toolImages.get(toolCallId) ?? []), image])
   emitKernelEvent(image, runScope(turnId))
 }
 
@@ -79,12 +91,12 @@ export function getOpenAgentTurns(): AgentTurnSnapshot[] {
   return [...openTurns.values()].map((turn) => ({
     ...turn,
     chunks: [...turn.chunks],
-    toolProgress: { ...turn.toolProgress },
-    toolImages: Object.fromEntries(Object.entries(turn.toolImages).map(([callId, images]) => [callId, [...images]])),
+    toolProgress: Object.fromEntries(turn.toolProgress),
+    toolImages: Object.fromEntries(turn.toolImages),
   }))
 }
 
-function openTurn(sessionId: string, turnId: string): AgentTurnSnapshot | undefined {
+function openTurn(sessionId: string, turnId: string): OpenTurn | undefined {
   const turn = openTurns.get(sessionId)
   return turn?.turnId === turnId ? turn : undefined
 }

@@ -11,7 +11,7 @@ import type { ShellWindow } from '../../../shell/types.ts'
 import type { Log } from '../../observability/log.ts'
 import { ipcErrorText, ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../ipc.ts'
 import type { AgentStoreInvokeName } from './agentStores.ts'
-import { demand, mutation, okWith, parseArgument } from './answers.ts'
+import { answered, demand, mutation, okWith, parseArgument } from './answers.ts'
 
 export interface AgentModeDeps {
   /** False while Shared Use forbids it; an agent turn is tool calling throughout. */
@@ -41,14 +41,11 @@ export function buildAgentModeRegistry(
   deps: AgentModeDeps,
 ): InvokeHandlerMap<Exclude<DomainInvokeName<'agentMode'>, AgentStoreInvokeName>> {
   return {
-    'agentMode:startTurn': async (_context, turnId, prompt, config) => {
-      try {
+    'agentMode:startTurn': (_context, turnId, prompt, config) =>
+      answered(() => {
         demand(deps.toolCallingAllowed(), 'Agent presets are not available in this mode')
-        return await deps.startAgentTurn(turnId, prompt, parseArgument(AgentModeTurnConfigSchema, config))
-      } catch (error) {
-        return ipcFail(error)
-      }
-    },
+        return deps.startAgentTurn(turnId, prompt, parseArgument(AgentModeTurnConfigSchema, config))
+      }),
     'agentMode:cancel': (_context, sessionId, turnId) => {
       if (typeof sessionId !== 'string') return
       deps.cancelAgentTurn(sessionId, typeof turnId === 'string' ? turnId : undefined)
@@ -57,14 +54,11 @@ export function buildAgentModeRegistry(
     'agentMode:deleteSession': (_context, sessionId) => deleteSession(deps, sessionId),
     'agentMode:importAttachment': (_context, workspaceDir, name, bytes) =>
       okWith(async () => ({ path: await deps.importAttachment(workspaceDir, name, bytes) })),
-    'agentMode:mediaFileAction': async (context, ref, action) => {
-      try {
+    'agentMode:mediaFileAction': (context, ref, action) =>
+      answered(() => {
         demand(isMediaFileRef(ref) && FILE_ACTIONS.includes(action), 'invalid media file request')
-        return await deps.mediaFileAction(ref, action, context.sender)
-      } catch (error) {
-        return ipcFail(error)
-      }
-    },
+        return deps.mediaFileAction(ref, action, context.sender)
+      }),
     'agentMode:openWorkspaceFolder': (_context, dir) =>
       mutation(() => {
         demand(typeof dir === 'string' && dir !== '', 'invalid folder')

@@ -1,24 +1,27 @@
 /** The answer shapes that registries share: each runs the work and turns what it throws into the row's failure. */
 import { z } from 'zod'
-import type { IpcMutationResult, IpcOkWith, IpcStatusError } from '../../../common/types/rows.ts'
+import type { IpcFail, IpcMutationResult, IpcOkWith, IpcStatusError } from '../../../common/types/rows.ts'
 import { ipcErrorText, ipcFail } from '../ipc.ts'
 
-export async function mutation(work: () => unknown): Promise<IpcMutationResult> {
+/** Of work that has an answer of its own, also for most of its failures. */
+export async function answered<Answer>(work: () => Answer | Promise<Answer>): Promise<Answer | IpcFail> {
   try {
-    await work()
-    return { success: true }
+    return await work()
   } catch (error) {
     return ipcFail(error)
   }
 }
 
+export function mutation(work: () => unknown): Promise<IpcMutationResult> {
+  return answered(async () => {
+    await work()
+    return { success: true }
+  })
+}
+
 /** The work's fields beside `success`. */
-export async function okWith<Fields extends object>(work: () => Promise<Fields>): Promise<IpcOkWith<Fields>> {
-  try {
-    return { success: true, ...(await work()) }
-  } catch (error) {
-    return ipcFail(error)
-  }
+export function okWith<Fields extends object>(work: () => Promise<Fields>): Promise<IpcOkWith<Fields>> {
+  return answered(async () => ({ success: true, ...(await work()) }))
 }
 
 /** Of the rows that read or upload a whole store: they tell "never written" from "could not be read". */

@@ -55,7 +55,7 @@ export function buildChatLoadRegistry(
         deps.rememberChatBackendLoad(data)
       }),
     setLastChatBackendLoadActive: (_context, active) => {
-      deps.setLastChatBackendLoadActive(active === true)
+      deps.setLastChatBackendLoadActive(Boolean(active))
       return { success: true }
     },
   }

@@ -1,4 +1,4 @@
-/** Cloud providers: their keys, which the window hands over and never gets to use, and what models they offer. */
+/** Cloud providers: their keys, which the window only edits (requests get them here), and what models they offer. */
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ProviderKeys } from '../../chat/model/providerKeys.ts'
 import { withoutKey, type CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'

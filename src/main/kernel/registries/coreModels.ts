@@ -12,7 +12,7 @@ import {
   scanKarvexModels,
   scanModelLibrary,
 } from '../models/modelScans.ts'
-import { mutation } from './answers.ts'
+import { answered, mutation } from './answers.ts'
 
 export interface CoreModelsDeps {
   settings: LocalSettings
@@ -60,7 +60,7 @@ export function buildCoreModelsRegistry(deps: CoreModelsDeps): InvokeHandlerMap<
         if ('error' in resolved) throw new Error(resolved.error)
         deps.revealInFolder(resolved.path)
       }),
-    deleteModelPath: (_context, modelPath) => deleteModel(paths, modelPath, deps.comfyUiModels(), log),
+    deleteModelPath: (_context, modelPath) => answered(() => deleteModel(paths, modelPath, deps.comfyUiModels(), log)),
   }
 }
 

@@ -237,3 +237,11 @@ test.each<[string, RequestListener, object]>([
   expect(await build().synthesizeSpeech(context, { baseURL, model: 'm', input: 'hi' })).toEqual(answer)
   expect(asked).toEqual(['/v1/audio/speech'])
 })
+
+test('a speech endpoint that is not there is named', async () => {
+  const request = { baseURL: 'http://127.0.0.1:9/v1', model: 'm', input: 'hi' }
+  expect(await build().synthesizeSpeech(context, request)).toEqual({
+    success: false,
+    error: expect.stringContaining("http://127.0.0.1:9 can't be reached") as string,
+  })
+})

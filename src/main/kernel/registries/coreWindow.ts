@@ -7,7 +7,8 @@ import type { Log } from '../../observability/log.ts'
 import { atomicWrite } from '../../persist/jsonFiles.ts'
 import { getAssetPathFromUrl, type AssetFolders } from '../assetPath.ts'
 import { documentsFolder } from '../documentsFolder.ts'
-import type { InvokeHandlerMap, SendHandlerMap } from '../ipc.ts'
+import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../ipc.ts'
+import type { pendingSends } from './pending.ts'
 
 export interface CoreWindowDeps {
   dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'>
@@ -26,8 +27,6 @@ export interface CoreSendDeps extends AssetFolders {
   startFileDrag(window: ShellWindow, path: string, fallbackIcon: string): void
   /** The shipped pictures. */
   externalRes: string
-  handleChatTelemetryEvent(name: string, payload: string): void
-  setVerboseAgentLogging(enabled: boolean): void
   log: Pick<Log, 'info' | 'error'>
 }
 
@@ -39,19 +38,6 @@ type CoreWindowName =
   | 'showOpenDialog'
   | 'showSaveDialog'
   | 'showMessageBox'
-
-type CoreSendName =
-  | 'ondragstart'
-  | 'openDevTools'
-  | 'setVerboseAgentLogging'
-  | 'openUrl'
-  | 'miniWindow'
-  | 'saveImage'
-  | 'openImageWin'
-  | 'openImageWithSystem'
-  | 'openImageInFolder'
-  | 'setFullScreen'
-  | 'laminarTelemetryEvent'
 
 const SOURCE = 'host-backend'
 /** One step makes everything a fifth larger or smaller. */
@@ -91,7 +77,9 @@ export function buildCoreWindowRegistry({ dialogs, log }: CoreWindowDeps): Invok
   }
 }
 
-export function buildCoreSendRegistry(deps: CoreSendDeps): SendHandlerMap<CoreSendName> {
+export function buildCoreSendRegistry(
+  deps: CoreSendDeps,
+): SendHandlerMap<Exclude<CoreSendName, keyof typeof pendingSends>> {
   const { getWin, log } = deps
   const withFile = (url: string, use: (path: string) => void) => {
     const path = getAssetPathFromUrl(url, deps)
@@ -106,7 +94,6 @@ export function buildCoreSendRegistry(deps: CoreSendDeps): SendHandlerMap<CoreSe
     ondragstart: ({ sender }, url) =>
       withFile(url, (path) => deps.startFileDrag(sender, path, join(deps.externalRes, 'cam.png'))),
     openDevTools: () => inBackground('Developer tools error', getWin()?.openDeveloperTools()),
-    setVerboseAgentLogging: (_context, enabled) => deps.setVerboseAgentLogging(enabled),
     openUrl(_context, url) {
       if (['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')) deps.openExternal(url)
     },
@@ -117,7 +104,6 @@ export function buildCoreSendRegistry(deps: CoreSendDeps): SendHandlerMap<CoreSe
     openImageWithSystem: (_context, url) => withFile(url, deps.openFileWithSystem),
     openImageInFolder: (_context, url) => withFile(url, deps.revealFileInFolder),
     setFullScreen: (_context, enable) => inBackground('Full screen error', getWin()?.setFullScreen(enable)),
-    laminarTelemetryEvent: (_context, name, payload) => deps.handleChatTelemetryEvent(name, payload),
   }
 }
 

@@ -2,6 +2,7 @@
 import type { SharedUsePresetEntry } from '../../../common/types/sharedUse.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../ipc.ts'
 import type { DemoModeSwitch } from '../sharedUse/demoModeSwitch.ts'
+import { answered } from './answers.ts'
 
 export interface DemoModeDeps {
   demoModeConfig: Pick<DemoModeSwitch, 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
@@ -14,9 +15,9 @@ export interface DemoModeDeps {
 export function buildDemoModeRegistry(deps: DemoModeDeps): InvokeHandlerMap<DomainInvokeName<'demoMode'>> {
   const { demoModeConfig } = deps
   return {
-    'demoMode:enter': () => demoModeConfig.enterDemoMode(),
-    'demoMode:leave': (_context, passcode) => demoModeConfig.leaveDemoMode(passcode),
-    'demoMode:save': (_context, update) => demoModeConfig.saveDemoConfig(update),
+    'demoMode:enter': () => answered(() => demoModeConfig.enterDemoMode()),
+    'demoMode:leave': (_context, passcode) => answered(() => demoModeConfig.leaveDemoMode(passcode)),
+    'demoMode:save': (_context, update) => answered(() => demoModeConfig.saveDemoConfig(update)),
     'demoMode:listPresets': () => deps.listPresets(),
     'demoMode:restart': () => deps.relaunchApp(),
   }

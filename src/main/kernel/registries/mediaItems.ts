@@ -1,8 +1,8 @@
 /** The records of the gallery. */
 import type { MediaItemsBootstrap } from '../../../common/types/media.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
-import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../ipc.ts'
-import { demand, mutation, wholeStore } from './answers.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../ipc.ts'
+import { answered, demand, mutation, wholeStore } from './answers.ts'
 
 export interface MediaItemsDeps {
   bootstrapMediaItems(): Promise<MediaItemsBootstrap>
@@ -24,14 +24,11 @@ export function buildMediaItemsRegistry(deps: MediaItemsDeps): InvokeHandlerMap<
         demand(Array.isArray(items), 'media items payload must be an array')
         return deps.saveMediaItems(items)
       }),
-    'mediaItems:delete': async (_context, ids) => {
-      try {
+    'mediaItems:delete': (_context, ids) =>
+      answered(() => {
         const areTexts = Array.isArray(ids) && ids.every((id) => typeof id === 'string')
         demand(areTexts, 'media item ids payload must be an array of strings')
-        return await deps.deleteMediaItemRecords(ids)
-      } catch (error) {
-        return ipcFail(error)
-      }
-    },
+        return deps.deleteMediaItemRecords(ids)
+      }),
   }
 }

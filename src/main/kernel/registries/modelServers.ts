@@ -6,6 +6,7 @@ import type { SpeechSynthesisRequest } from '../../../common/types/chat.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../../common/types/rows.ts'
 import type { ApiService } from '../../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../../adapters/backends/apiServiceRegistry.ts'
+import { fetchRemote } from '../../chat/model/httpClients.ts'
 import type { Log } from '../../observability/log.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../ipc.ts'
 
@@ -81,13 +82,16 @@ export function buildModelServersRegistry({
         'Embedding server not running',
         (service) => service.getEmbeddingServerUrl ?? (() => service.baseUrl),
       ),
-    ensureEmbeddingServerReady: (_, name, model) =>
-      operate(
+    ensureEmbeddingServerReady: async (_, name, model) => {
+      const answer = await operate(
         find(name),
         `Service ${name} does not support a standalone embedding server`,
         `ensure embedding server ready for ${name}`,
         (service) => service.ensureEmbeddingServerReady?.(model),
-      ),
+      )
+      if (answer.success) log.info(`Embedding server ready for ${name} with model: ${model}`, SOURCE)
+      return answer
+    },
     startTranscriptionServer: (_, model) =>
       operate(karvex(), 'Transcription server not supported', 'start transcription server', (service) =>
         service.startTranscriptionServer?.(model),
@@ -157,7 +161,7 @@ async function synthesizeSpeech({
   apiKey,
   format,
 }: SpeechSynthesisRequest): Promise<IpcOkWith<{ dataBase64: string; mediaType: string }>> {
-  const response = await fetch(`${baseURL.replace(/\/$/, '')}/audio/speech`, {
+  const response = await fetchRemote(`${baseURL.replace(/\/$/, '')}/audio/speech`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
     body: JSON.stringify({ model, input, response_format: format || 'wav', ...(voice && { voice }) }),

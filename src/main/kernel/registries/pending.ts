@@ -15,16 +15,19 @@ const notYet: IpcFail = { success: false, error: "This isn't available yet." }
 const homeAgentStopped: IpcFail = { success: false, error: 'Home Agent not running' }
 const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, currentUrl: '', title: '' }
 
-/** Rejects the window's call. */
-function unavailable(): never {
-  throw new Error(notYet.error)
+/** Handlers that reject the window's call. */
+function unavailable<Name extends InvokeChannelName>(...channels: Name[]): Record<Name, () => never> {
+  const reject = (channel: Name) => (): never => {
+    throw new Error(`${channel} isn't available yet`)
+  }
+  return Object.fromEntries(channels.map((channel) => [channel, reject(channel)])) as Record<Name, () => never>
 }
 
 function nothing(): void {}
 
 export const pendingInvokes = {
   /* reading documents ahead */
-  warmupKVCacheForDocument: unavailable,
+  ...unavailable('warmupKVCacheForDocument'),
   cancelKmWarmup: () => ({ success: true }),
 
   /* files, window and dialogs */
@@ -52,24 +55,23 @@ export const pendingInvokes = {
   'mcp:listServerTools': () => [],
   'mcp:invokeServerTool': () => ({ isError: true, content: [{ type: 'text', text: notYet.error }] }),
   'mcp:reloadConfig': () => [],
-  'mcp:addServer': unavailable,
-  'mcp:getServerConfig': unavailable,
-  'mcp:updateServer': unavailable,
-  'mcp:removeServer': unavailable,
+  ...unavailable('mcp:addServer', 'mcp:getServerConfig', 'mcp:updateServer', 'mcp:removeServer'),
   'games:list': () => [],
   'games:read': () => null,
-  'games:create': unavailable,
+  ...unavailable('games:create'),
   'games:publish': () => notYet,
   'games:openFolder': nothing,
   'games:play': () => notYet,
   'games:openArcade': () => notYet,
   'games:arcadeCatalog': () => [],
   'games:setArcadeShown': () => notYet,
-  'webBrowser:navigate': unavailable,
-  'webBrowser:readPage': unavailable,
-  'webBrowser:search': unavailable,
-  'webBrowser:interact': unavailable,
-  'webBrowser:screenshot': unavailable,
+  ...unavailable(
+    'webBrowser:navigate',
+    'webBrowser:readPage',
+    'webBrowser:search',
+    'webBrowser:interact',
+    'webBrowser:screenshot',
+  ),
   'webBrowser:show': () => closedBrowser,
   'webBrowser:hide': () => closedBrowser,
   'webBrowser:close': () => closedBrowser,
@@ -80,7 +82,7 @@ export const pendingInvokes = {
   'comfyui:isComfyUIInstalled': () => false,
   'comfyui:getGitRef': () => undefined,
   'comfyui:isPackageInstalled': () => false,
-  'comfyui:installPypiPackage': unavailable,
+  ...unavailable('comfyui:installPypiPackage'),
   'comfyui:isCustomNodeInstalled': () => false,
   'comfyui:downloadCustomNode': () => false,
   'comfyui:uninstallCustomNode': () => false,
@@ -104,6 +106,8 @@ export const pendingInvokes = {
 } satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
 
 export const pendingSends = {
+  laminarTelemetryEvent: nothing,
+  setVerboseAgentLogging: nothing,
   'mcp:openConfig': nothing,
   'mcp:openConfigInFolder': nothing,
   'notifications:setConfig': nothing,

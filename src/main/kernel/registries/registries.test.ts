@@ -23,6 +23,7 @@ import { buildLifecycleSendRegistry } from './lifecycle.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
 import { buildModelServersRegistry } from './modelServers.ts'
 import { buildNotificationsRegistry } from './notifications.ts'
+import { pendingInvokes } from './pending.ts'
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permissions.ts'
 import { buildPreferencesRegistry } from './preferences.ts'
 import { buildRagDocumentsRegistry } from './ragDocuments.ts'
@@ -104,6 +105,10 @@ test('each channel has one answer', () => {
   )
 })
 
+test('a channel that has nothing to answer yet says so by its name', () => {
+  expect(() => pendingInvokes['games:create']()).toThrow("games:create isn't available yet")
+})
+
 test('arguments of the wrong kind are answered in the shape of their row, and reach no store', async () => {
   const { calls, deps } = recorder()
   const conversations = buildConversationsRegistry(deps)
@@ -133,6 +138,15 @@ test('arguments of the wrong kind are answered in the shape of their row, and re
     { success: false, error: 'activeSessionId must be a string or null' },
   ])
   expect(calls).toEqual([])
+})
+
+test('a model that the system holds on to is answered with the reason', async () => {
+  const modelPaths = { ggufLLM: '/proc/self', karvexLLM: '', embedding: '' }
+  const registry = buildCoreModelsRegistry({ folders: { modelPaths }, comfyUiModels: () => undefined } as never)
+  expect(await registry.deleteModelPath(context, '/proc/self/comm')).toEqual({
+    success: false,
+    error: expect.stringContaining('/comm') as string,
+  })
 })
 
 test('a refused download is told from a failed one', async () => {
@@ -194,6 +208,12 @@ test.each([
   const { calls, deps } = recorder({ deleteAgentSessionRecord: done, deleteAgentSession: done, ...outcome })
   expect(await buildAgentModeRegistry(deps)['agentMode:deleteSession'](context, 's')).toEqual(answer)
   expect(calls.some(([name]) => name === 'forgetSessionMessages')).toBe(forgotten)
+})
+
+test('a switch of Shared Use that breaks off is answered like a refused one', async () => {
+  const { deps } = recorder({ enterDemoMode: new Error('disk full') })
+  const registry = buildDemoModeRegistry({ demoModeConfig: deps, relaunchApp() {}, listPresets: async () => [] })
+  expect(await registry['demoMode:enter'](context)).toEqual(failed)
 })
 
 /** The settings registry over a live record, with a note of what follows an update. */

@@ -3,13 +3,14 @@
  * update that touches any of its keys is refused whole.
  */
 import { z } from 'zod'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ModeType } from '../../../common/types/preset.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LegacyLaunchSettingsSchema, type BackendLaunchSettings } from '../../../common/types/services.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import type { DemoProfile, EffectiveDemoConfig } from '../../../common/types/sharedUse.ts'
 import type { Log } from '../../observability/log.ts'
-import type { InvokeHandlerMap } from '../ipc.ts'
+import { ipcFail, type InvokeHandlerMap } from '../ipc.ts'
 import { touchesDemoModeKeys } from '../sharedUse/demoModeValues.ts'
 
 export interface SettingsDeps {
@@ -57,6 +58,7 @@ export function buildSettingsRegistry(deps: SettingsDeps): InvokeHandlerMap<Sett
 }
 
 function updateLocalSettings(deps: SettingsDeps, updates: Partial<LocalSettings>): IpcMutationResult {
+  if (!isRecord(updates)) return ipcFail('settings updates must be an object')
   if (touchesDemoModeKeys(updates)) {
     const keys = Object.keys(updates).join(', ')
     deps.log.warn(`Refused a Demo Mode settings change via updateLocalSettings: ${keys}`, 'demo-mode')

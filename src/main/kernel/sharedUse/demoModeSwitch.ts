@@ -84,7 +84,7 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
     saveDemoConfig: (update: DemoConfigUpdate) =>
       inTurn(async (): Promise<DemoConfigSaveResult> => {
         // A policy that is taken back may make way for the user's own Shared Use.
-        const mayEnter = update.isDemoModeEnabled || config.currentDemoConfig().source === 'policy'
+        const mayEnter = update?.isDemoModeEnabled || config.currentDemoConfig().source === 'policy'
         if (settings.isDemoModeEnabled || !mayEnter) return config.saveDemoConfig(update)
         return withDataAtRest(async () => {
           const result = await config.saveDemoConfig(update)

@@ -66,10 +66,15 @@ export const fileChains = makeWriteChains()
 
 let writesAreHeld = false
 
+/** Settles once everything that the stores were given is on the disk. */
+export function finishUserDataWrites(): Promise<void> {
+  return fileChains.settled(() => true)
+}
+
 /** For a switch of the mode: lets the writes already called finish, and refuses new ones from now on. */
 export async function holdUserDataWrites(): Promise<void> {
   writesAreHeld = true
-  await fileChains.settled(() => true)
+  await finishUserDataWrites()
 }
 
 export function resumeUserDataWrites(): void {

@@ -2,17 +2,19 @@
 import type { DialogTool } from '../dialogs.ts'
 import { runPowerShell, type RunTool } from '../runTool.ts'
 
+/** Without an owner such a dialog can open behind the application, so it gets one that stays on top. */
 const OPEN = `
 Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 if ($data.directory) {
   $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $data.title; SelectedPath = $data.path }
-  if ($dialog.ShowDialog() -eq 'OK') { $chosen = @($dialog.SelectedPath) }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $chosen = @($dialog.SelectedPath) }
 } else {
   $dialog = New-Object $(if ($data.save) { 'Windows.Forms.SaveFileDialog' } else { 'Windows.Forms.OpenFileDialog' })
   $dialog.Title = $data.title; $dialog.Filter = $data.filter
   if ($data.path) { $dialog.InitialDirectory = Split-Path $data.path; $dialog.FileName = Split-Path $data.path -Leaf }
   if ($data.multiple) { $dialog.Multiselect = $true }
-  if ($dialog.ShowDialog() -eq 'OK') { $chosen = @($dialog.FileNames) }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $chosen = @($dialog.FileNames) }
 }
 ConvertTo-Json -Compress @{ chosen = $chosen }`
 

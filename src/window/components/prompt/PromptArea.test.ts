@@ -2,7 +2,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createCancellation } from '../../../common/lib/appErrors.ts'
-import { aloneWindow } from '../../store/chat/neighbours.ts'
+import { aloneWindow, type ChatNeighbours } from '../../store/chat/neighbours.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
@@ -33,7 +33,7 @@ async function open(options: ChatWindowOptions = {}) {
   const engine = fakeChatEngine(chatWindow.host)
   const global = { plugins: [getActivePinia()!] }
   const prompt = usePromptStore()
-  mount(Chat, { global })
+  const view = mount(Chat, { global })
   const bar = mount(PromptArea, { global, attachTo: document.body })
   await flushPromises()
   const field = bar.get<HTMLTextAreaElement>('#prompt-input')
@@ -52,7 +52,23 @@ async function open(options: ChatWindowOptions = {}) {
       await field.trigger('keydown', { key: 'Enter', ...event })
       await flushPromises()
     },
+    close() {
+      view.unmount()
+      bar.unmount()
+    },
     controls: () => bar.findAll('.send').map((button) => button.attributes('aria-label')),
+  }
+}
+
+/** Every model has to be downloaded first. */
+function withoutModels(requestDownload: ChatNeighbours['downloads']['requestDownload']): Partial<ChatNeighbours> {
+  return {
+    models: {
+      models: localModels,
+      checkModelAlreadyLoaded: async (models) =>
+        models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
+    },
+    downloads: { ...aloneWindow().downloads, requestDownload },
   }
 }
 
@@ -88,20 +104,12 @@ test('what isn’t meant to be sent stays', async () => {
 test('a prompt that never got through is back in the field, before what was written since', async () => {
   let decline: (reason: unknown) => void = () => {}
   const { send, text, chat, controls, prompt } = await open({
-    neighbours: {
-      models: {
-        models: localModels,
-        checkModelAlreadyLoaded: async (models) =>
-          models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
-      },
-      downloads: {
-        ...aloneWindow().downloads,
-        requestDownload: () =>
-          new Promise((_, reject) => {
-            decline = reject
-          }),
-      },
-    },
+    neighbours: withoutModels(
+      () =>
+        new Promise((_, reject) => {
+          decline = reject
+        }),
+    ),
   })
   const clip = { type: 'file' as const, mediaType: 'audio/wav', url: 'zmbx-media://media/input/a.wav' }
   chat.fileInput = [clip]
@@ -121,6 +129,18 @@ test('what was typed is still there when set-up has had the window in between', 
   const next = mount(PromptArea, { global: { plugins: [getActivePinia()!] } })
   await flushPromises()
   expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
+})
+
+test('what no conversation has taken yet is in the field again after a restart', async () => {
+  const { send, field, conversations, close } = await open({ neighbours: withoutModels(() => new Promise(() => {})) })
+  await send('Why?')
+  conversations.activeKey = conversations.createConversation()
+  await flushPromises()
+  await field.setValue('And how?')
+  close()
+  const stored = Object.entries(localStorage)
+  const before = () => stored.forEach(([key, value]) => localStorage.setItem(key, value))
+  expect((await open({ before })).text()).toBe('Why?\n\nAnd how?')
 })
 
 test('a conversation that waits for a model download takes no prompt; others do', async () => {

@@ -2,7 +2,8 @@
  * The one sender of all modes. It carries out nothing itself: the view of the current mode takes the text, and the bar
  * is busy only while that view's target is. A prompt that didn't get through comes back into the field.
  */
-import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { storeToRefs } from 'pinia'
+import { computed, reactive, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
@@ -13,6 +14,7 @@ import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatible
 import { isPromptLocked } from '../../store/demoMode/lock.ts'
 import { usePresets } from '../../store/presets.ts'
 import { usePromptStore } from '../../store/prompt.ts'
+import { useDraft } from '../../store/prompt/draft.ts'
 import { useDownloadGroup } from '../../store/prompt/downloadGroup.ts'
 import { promptNeighbours } from '../../store/prompt/neighbours.ts'
 import { toast } from '../../store/toast.ts'
@@ -31,7 +33,7 @@ export function usePromptBar(onSend: () => void) {
   const activities = useActivities()
   const downloadGroup = useDownloadGroup()
 
-  const text = ref('')
+  const { text } = storeToRefs(useDraft())
   const mode = computed(() => prompt.currentMode)
   const isChatLike = computed(() => isChatLikeMode(mode.value))
   const session = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.openSessionId : null))
@@ -98,9 +100,6 @@ export function usePromptBar(onSend: () => void) {
     },
     { immediate: true },
   )
-
-  // Set-up takes the whole window, and may be what the prompt needs first.
-  onScopeDispose(() => isChatLike.value && chat.keepPrompt(text.value))
 
   /** Image modes share their prompt with the panel; what was typed there goes along into a chat. */
   watch([isChatLike, () => promptNeighbours.imagePanel.prompt], ([isChat, panelPrompt]) => {

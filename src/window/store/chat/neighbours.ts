@@ -32,6 +32,8 @@ export interface ChatNeighbours {
     /** One answer for each model, in their order. */
     checkModelAlreadyLoaded(models: ModelReference[]): Promise<CheckedModel[]>
   }
+  /** Settles when `models` has its first list. */
+  whenModelsListed(): Promise<void>
   modelPreferences: { flagsFor(pathKey: string, modelName: string): { favorite: boolean } }
   cloudMode: {
     isFeatureEnabled: boolean
@@ -140,6 +142,7 @@ export interface HeldAnswer {
 export function aloneWindow(): ChatNeighbours {
   return {
     models: { models: [], checkModelAlreadyLoaded: async () => [] },
+    whenModelsListed: async () => {},
     modelPreferences: { flagsFor: () => ({ favorite: false }) },
     cloudMode: { isFeatureEnabled: false, providers: [], selectedProviderId: 'custom', selectProvider: () => {} },
     downloads: { requestDownload, detachGroup: () => {}, downloadOf: () => undefined },

@@ -1,6 +1,6 @@
 /** What a guided Shared Use station opens with, whatever the last visitor has left. */
 import type { DemoProfile } from '../../../common/types/sharedUse.ts'
-import { whenever } from '../../lib/whenever.ts'
+import { until } from '../../lib/whenever.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { usePresets } from '../presets.ts'
 import { usePresetSwitching } from '../presetSwitching.ts'
@@ -28,8 +28,4 @@ export async function applyDemoModeExplicitDefaults(profile: DemoProfile | null)
   const chat = useTextInference()
   chat.backend = 'llamaCPP'
   chat.selectModel('llamaCPP', defaults?.chatModel ?? DEMO_CHAT_MODEL)
-}
-
-function until(condition: () => boolean): Promise<void> {
-  return new Promise((resolve) => whenever(condition, resolve))
 }

@@ -22,6 +22,7 @@ export function startModels(): void {
       },
       checkModelAlreadyLoaded: checkForChat,
     },
+    whenModelsListed: models.whenReady,
     modelPreferences: useModelPreferences(),
     downloads: {
       requestDownload,

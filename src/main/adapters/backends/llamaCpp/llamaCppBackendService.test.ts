@@ -218,6 +218,20 @@ describe('serving models', () => {
     expect(service.currentStatus).toBe('stopped')
   })
 
+  test('a load that nobody wants any more ends, and leaves the others alone', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { loadMs: 60_000 })
+    await placeModel(otherModel)
+    const unwanted = new AbortController()
+    const load = service.ensureBackendReadiness(chatModel, undefined, undefined, undefined, unwanted.signal)
+    const next = service.ensureBackendReadiness(otherModel)
+    await expect.poll(() => service.ownedPids()).toHaveLength(1)
+    unwanted.abort(new Error('Not needed'))
+    await expect(load).rejects.toThrow('Not needed')
+    await next
+    expect(service.llmServerArgs()?.join()).toContain('second.gguf')
+  })
+
   test.each<[string, FakeLlamaBehaviour, string]>([
     [
       'too little memory',

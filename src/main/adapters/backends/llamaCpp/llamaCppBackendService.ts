@@ -236,9 +236,10 @@ export class LlamaCppBackendService implements ApiService {
     embeddingModelName?: string,
     contextSize?: number,
     modelArgs?: string,
+    unwanted?: AbortSignal,
   ): Promise<void> {
     this.#requireInstalled()
-    await this.#servers.ensureReady(llmModelName, embeddingModelName, contextSize, modelArgs)
+    await this.#servers.ensureReady(llmModelName, embeddingModelName, contextSize, modelArgs, unwanted)
     await this.start()
   }
 

@@ -6,7 +6,7 @@ import { dirname } from 'node:path'
 import type { BackendServiceName, InferenceDevice } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
-import { canListen, findFreePort } from '../../install/freePort.ts'
+import { findFreePort } from '../../install/freePort.ts'
 import { existingModelFile, findProjector } from './modelFiles.ts'
 import { ModelServer, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
 import {
@@ -44,7 +44,9 @@ export class ModelServers {
   readonly #options: ModelServersOptions
   readonly #llm: ModelServer<LlmKey>
   readonly #embedding: ModelServer
-  #lastLlmPort: number | undefined
+  /* Kept over relaunches: a port that moves costs each holder of the address a failed request. */
+  #llmPort: number | undefined
+  #embeddingPort: number | undefined
   #loads: Promise<unknown> = Promise.resolve()
   #cancel = new AbortController()
 
@@ -56,11 +58,17 @@ export class ModelServers {
   }
 
   /** Serves the language model and, when one is named, the embedding model; what already fits stays untouched. */
-  ensureReady(model: string, embeddingModel?: string, contextSize?: number, modelArgs = ''): Promise<void> {
+  ensureReady(
+    model: string,
+    embeddingModel?: string,
+    contextSize?: number,
+    modelArgs = '',
+    unwanted?: AbortSignal,
+  ): Promise<void> {
     return this.#inTurn(async (signal) => {
       await this.#ensureLlm({ model, contextSize, modelArgs }, signal)
       if (embeddingModel) await this.#ensureEmbedding(embeddingModel, signal)
-    })
+    }, unwanted)
   }
 
   ensureEmbeddingReady(model: string): Promise<void> {
@@ -82,8 +90,8 @@ export class ModelServers {
     await Promise.all([this.#llm.stop(), this.#embedding.stop()])
   }
 
-  #inTurn(work: (signal: AbortSignal) => Promise<void>): Promise<void> {
-    const { signal } = this.#cancel
+  #inTurn(work: (signal: AbortSignal) => Promise<void>, unwanted?: AbortSignal): Promise<void> {
+    const signal = AbortSignal.any([this.#cancel.signal, ...(unwanted ? [unwanted] : [])])
     const load = this.#loads.then(async () => {
       signal.throwIfAborted()
       await work(signal)
@@ -110,7 +118,8 @@ export class ModelServers {
 
     await this.#llm.stop()
     const modelPath = existingModelFile(llmFolder, wish.model)
-    const port = await this.#llmPort()
+    const port = (this.#llmPort = await findFreePort(...llmPorts, this.#llmPort))
+    this.#options.onLlmPort(port)
     const key = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
     const modelFlags = this.#sanitize(wish.modelArgs)
     if (modelFlags.length > 0)
@@ -144,7 +153,7 @@ export class ModelServers {
 
     await this.#embedding.stop()
     const modelPath = existingModelFile(embeddingFolder, model, 'Embedding model')
-    const port = await findFreePort(...embeddingPorts)
+    const port = (this.#embeddingPort = await findFreePort(...embeddingPorts, this.#embeddingPort))
     const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(this.#sanitize(parameters), device))
     const key = { model, deviceId: device?.id }
     await this.#embedding.launch({
@@ -156,18 +165,6 @@ export class ModelServers {
       env: serverEnvironment(device),
       signal,
     })
-  }
-
-  /**
-   * The port of the last launch when it is free: every media run takes the server down and back up, and a port that
-   * moves costs each holder of the address a failed request. The finder would hold that very port back.
-   */
-  async #llmPort(): Promise<number> {
-    const keep = this.#lastLlmPort !== undefined && (await canListen(this.#lastLlmPort))
-    const port = keep ? this.#lastLlmPort! : await findFreePort(...llmPorts)
-    this.#lastLlmPort = port
-    this.#options.onLlmPort(port)
-    return port
   }
 
   #sanitize(parameters: string): string[] {

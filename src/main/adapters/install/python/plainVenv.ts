@@ -3,7 +3,7 @@
  * required service must start there too: without it the window never gets past its set-up.
  */
 import { ProcessError, spawnProcessAsync } from '../osProcessHelper.ts'
-import { removeVenvTree, venvInterpreterPath, venvIsUsable, venvSetting } from './venv.ts'
+import { removeVenvTree, venvIsUsable, venvSetting } from './venv.ts'
 
 const oldestMinor = 11
 
@@ -22,27 +22,32 @@ export function isPlainVenv(venv: string): boolean {
   return venvIsUsable(venv) && venvSetting(venv, 'uv') === undefined
 }
 
-export async function plainVenvRuns(venv: string): Promise<boolean> {
-  return venvIsUsable(venv) && (await isRecentEnough([venvInterpreterPath(venv)]))
+/** As far as its files tell. This is asked at every start, when running Python would hold up the window. */
+export function plainVenvIsUsable(venv: string): boolean {
+  return venvIsUsable(venv) && isRecentEnough(venvSetting(venv, 'version') ?? '')
 }
 
 async function findPython(): Promise<string[]> {
   const candidates = process.platform === 'win32' ? [['py', '-3'], ['python']] : [['python3'], ['python']]
-  for (const candidate of candidates) if (await isRecentEnough(candidate)) return candidate
+  for (const candidate of candidates) if (isRecentEnough(await readVersion(candidate))) return candidate
   throw new Error(`Python 3.${oldestMinor} or later was not found. Install it and try again.`)
 }
 
-async function isRecentEnough([command, ...args]: string[]): Promise<boolean> {
+/** Empty when there is no such Python, or one that can't make environments. */
+async function readVersion([command, ...args]: string[]): Promise<string> {
   try {
-    const version = await spawnProcessAsync(
+    return await spawnProcessAsync(
       command!,
-      [...args, '-c', 'import sys, venv; print(*sys.version_info[:2])'],
+      [...args, '-c', 'import sys, venv; print(*sys.version_info[:2], sep=".")'],
       { timeoutMs: 15_000 },
     )
-    const [major, minor] = version.trim().split(' ').map(Number)
-    return major === 3 && minor! >= oldestMinor
   } catch (error) {
-    if (error instanceof ProcessError) return false
+    if (error instanceof ProcessError) return ''
     throw error
   }
+}
+
+function isRecentEnough(version: string): boolean {
+  const [major, minor] = version.split('.').map(Number)
+  return major === 3 && minor! >= oldestMinor
 }

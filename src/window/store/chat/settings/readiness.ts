@@ -10,6 +10,7 @@ import { HYBRID_CLOUD_NAME } from '../../../../common/lib/chat/openAiApi.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ReadinessOptions } from '../../../../common/types/services.ts'
+import { demoAwareStorage } from '../../../lib/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { useActivities } from '../../activities.ts'
 import { useBackendServices } from '../../backendServices.ts'
@@ -200,7 +201,7 @@ export function setUpReadiness(
   /** A model that could answer faster if its copy were newer; said once for each. */
   function offerMtpNotice(): void {
     const model = backends.find('karvex-backend')?.ksrvMtpStaleModel
-    if (!model || !claimKsrvMtpStaleNotice(model, localStorage)) return
+    if (!model || !claimKsrvMtpStaleNotice(model, demoAwareStorage)) return
     useDialogStore().showWarningDialog(t('KSRV_MTP_STALE_MODEL', { model }), () => useUIStore().openModelManager())
   }
 

@@ -1,9 +1,12 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { shallowReactive } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
+import type { PresetFile } from '../../../../common/types/preset.ts'
 import { answerChunks, fakeChatEngine } from '../../../testing/chatEngine.ts'
 import { kernelSnapshot } from '../../../testing/hostApi.ts'
+import { asFiles, chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
@@ -11,6 +14,7 @@ import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
 import { connectUpperStores } from '../../upperStores.ts'
 import { aloneWindow, type ChatNeighbours } from '../neighbours.ts'
+import type { ListedModel } from '../settings/models.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { useOpenAiCompatibleChat } from './openAiCompatibleChat.ts'
 
@@ -90,6 +94,30 @@ test('a question gets its answer: composed, sent whole, streamed, kept', async (
   expect(talk(conversations.conversationList[key])).toEqual([
     'user: zmbx-media://input/a.wavWhy?',
     'assistant: Because so.',
+  ])
+})
+
+test('a question that comes before presets and models are known waits for them, and can be stopped meanwhile', async () => {
+  const [catalogue, list] = [Promise.withResolvers<PresetFile[]>(), Promise.withResolvers<void>()]
+  const models = shallowReactive({ models: [] as ListedModel[], checkModelAlreadyLoaded: async () => [] })
+  const { turns, engine } = await openChat({
+    answers: { reloadPresets: () => catalogue.promise },
+    neighbours: { models, whenModelsListed: () => list.promise },
+  })
+  const stopped = turns.generate('Who?')
+  turns.stop()
+  await stopped
+  expect(turns.unsentPrompt).toBe('Who?')
+
+  void turns.generate('Why?')
+  models.models = localModels
+  list.resolve()
+  await flushPromises()
+  expect([turns.processing, engine.requests]).toEqual([true, []])
+  catalogue.resolve(asFiles(chatPreset('Assistant')))
+  await flushPromises()
+  expect(engine.requests).toMatchObject([
+    { model: { readiness: { llmModelName: 'own/small/small.gguf' } }, persist: { meta: { presetName: 'Assistant' } } },
   ])
 })
 

@@ -16,7 +16,7 @@ import { followMainTurns } from './mainTurns.ts'
 import { createOpenChat, type OpenChat } from './openChat.ts'
 import { buildChatModelConfig } from './request/modelConfig.ts'
 import { resumeTurns } from './resumeTurns.ts'
-import { ask, askAgain } from './runTurn.ts'
+import { ask, askAgain, textOf } from './runTurn.ts'
 
 export type { ZmbxMetadata, ZmbxUiMessage } from '../../../../common/types/message.ts'
 export { inferenceFailureHint } from './turnFailures.ts'
@@ -94,11 +94,6 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     conversations.updateConversation(chat.thread.messages, chat.key)
   }
 
-  /** Of a prompt bar that goes away, for the next one. */
-  function keepPrompt(typed: string): void {
-    if (current.value && typed.trim()) current.value.unsentPrompt.value = typed
-  }
-
   /** What the field holds now, with the prompt that didn't get into the transcript back in it. */
   function restorePrompt(typed: string): string {
     const chat = current.value
@@ -165,7 +160,6 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     generate,
     regenerate,
     removeMessage,
-    keepPrompt,
     restorePrompt,
     consumeTurnError,
     summarizeMessages,
@@ -187,6 +181,15 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     error: computed(() => current.value?.thread.error?.message),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
     unsentPrompt: computed(() => current.value?.unsentPrompt.value),
+    /** Written by the user, in whatever conversation, and in no transcript yet. */
+    unsentPrompts: computed(() =>
+      [...chats.values()]
+        .filter(({ key }) => conversations.getThreadKind(key) === 'main')
+        .flatMap(({ waitingPrompt, unsentPrompt }) => [
+          waitingPrompt.value ? textOf(waitingPrompt.value) : '',
+          unsentPrompt.value ?? '',
+        ]),
+    ),
     stop: () => current.value?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>
       chats.get(key)?.thread.messages ?? conversations.conversationList[key],

@@ -7,9 +7,12 @@ import { isCancellation } from '../../../../common/lib/appErrors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
+import { until } from '../../../lib/whenever.ts'
 import { useBackendServices } from '../../backendServices.ts'
+import { usePresets } from '../../presets.ts'
 import { toast } from '../../toast.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
+import { chatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
 import type { ChatClient } from './chatClient.ts'
 import { orStopped, type OpenChat } from './openChat.ts'
@@ -41,33 +44,46 @@ export async function ask(
   { question, files, isSideChannel }: TurnInput,
   onSent: () => void,
 ): Promise<boolean> {
-  const { thread } = chat
-  const surface = isSideChannel ? 'silent' : 'toast'
-  const turn = beginTurn(chat, surface)
-  chat.turnError.value = undefined
-  if (!isSideChannel && !turn.modelSupportsVision && files.some(isImage)) throw refuseImages(chat.key)
-
   const prompt: ZmbxUiMessage = {
     id: crypto.randomUUID(),
     role: 'user',
-    metadata: { model: turn.activeModel, timestamp: Date.now() },
+    metadata: { timestamp: Date.now() },
     parts: [...files, { type: 'text', text: question }],
   }
   chat.waitingPrompt.value = prompt
   const endWait = () => {
     if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined
   }
+  return send(chat, signal, prompt, isSideChannel, () => {
+    endWait()
+    onSent()
+  }).finally(endWait)
+}
+
+async function send(
+  chat: OpenChat,
+  signal: AbortSignal,
+  asked: ZmbxUiMessage,
+  isSideChannel: boolean,
+  onSent: () => void,
+): Promise<boolean> {
+  const { thread } = chat
+  const surface = isSideChannel ? 'silent' : 'toast'
+  const turn = await beginTurn(chat, signal, surface)
+  chat.turnError.value = undefined
+  if (!isSideChannel && !turn.modelSupportsVision && asked.parts.some(isImage)) throw refuseImages(chat.key)
+
+  const prompt = { ...asked, metadata: { ...asked.metadata, model: turn.activeModel } }
   const isStored = await exchange(chat, signal, {
     turn,
-    question,
+    question: textOf(asked),
     messages: [...thread.messages, prompt],
     surface,
     async start(client, extras) {
-      endWait()
       onSent()
       await client.sendMessage(prompt, { body: extras })
     },
-  }).finally(endWait)
+  })
   if (isStored) chat.keepResult()
   else thread.messages = thread.messages.filter(({ id }) => id !== prompt.id)
   return isStored
@@ -76,7 +92,7 @@ export async function ask(
 /** Of an answer, or of a prompt that got none. */
 export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: string): Promise<void> {
   const { thread } = chat
-  const turn = beginTurn(chat, 'toast')
+  const turn = await beginTurn(chat, signal, 'toast')
   if (turn.preset?.sttPreset) {
     toast.warning('A transcript cannot be regenerated — record or upload the audio again.')
     return
@@ -98,8 +114,16 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   else if (thread.messages.length < before.length) thread.messages = before
 }
 
-function beginTurn({ key }: OpenChat, surface: 'toast' | 'silent'): ChatTurnSettings {
+async function beginTurn(
+  { key }: OpenChat,
+  signal: AbortSignal,
+  surface: 'toast' | 'silent',
+): Promise<ChatTurnSettings> {
   const settings = useTextInference()
+  const presets = usePresets()
+  // On a busy machine the window opens before they are there, and the turn would run without its preset or model.
+  const known = Promise.all([until(() => presets.catalogLoaded), chatNeighbours.whenModelsListed()])
+  await orStopped(known, signal)
   const turn = settings.startTurn(key)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)
   return turn
@@ -139,7 +163,7 @@ function missingBackend({ settings: { backend } }: ChatTurnSettings): BackendSer
   return service?.isSetUp === false ? service.serviceName : undefined
 }
 
-function textOf({ parts }: ZmbxUiMessage): string {
+export function textOf({ parts }: ZmbxUiMessage): string {
   return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
 }
 

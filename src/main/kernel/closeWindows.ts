@@ -1,0 +1,25 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Shell, ShellWindow } from '../../shell/types.ts'
+import { appLoggerInstance } from '../observability/appLogger.ts'
+
+/** A page that hangs isn't waited for. */
+const SAVING_MS = 500
+
+/** Ends all windows. Each page is asked to close first: that is when it saves what the user has changed just now. */
+export async function closeWindows(shell: Pick<Shell, 'windows' | 'close'>): Promise<void> {
+  const windows = shell.windows()
+  if (windows.length > 0) {
+    const titles = windows.map(({ title }) => title || 'untitled').join(', ')
+    appLoggerInstance.info(`Destroying ${windows.length} window(s) still open: ${titles}`, 'host-backend')
+    await Promise.race([Promise.all(windows.map(askToClose)), delay(SAVING_MS, undefined, { ref: false })])
+  }
+  await shell.close()
+}
+
+function askToClose(window: ShellWindow): Promise<void> {
+  window.setCloseHandler(() => true)
+  return new Promise((resolve) => {
+    window.on('closed', resolve)
+    window.close()
+  })
+}
