@@ -1,10 +1,46 @@
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin, type Rolldown } from 'vite'
+
+/**
+ * What the window opens with, in three scripts that the browser compiles side by side. More would cost more than they save:
+ * each request goes through the main process.
+ */
+const firstScripts: Rolldown.CodeSplittingGroup[] = [
+  { name: 'framework', tags: ['$initial'], test: /node_modules/, priority: 3 },
+  { name: 'stores', tags: ['$initial'], test: /src.(common|window.(store|lib|i18n))/, priority: 2 },
+  { name: 'window', tags: ['$initial'], priority: 1 },
+]
+/** What nearly every later part needs. */
+const controls = { name: 'controls', test: /node_modules.(reka-ui|@floating-ui|@vueuse|@lucide)/ }
+
+/** Whatever is in the first scripts is waited for at every start. */
+const FIRST_SCRIPTS_KB = 450
+const LATER_LIBRARIES = /node_modules.(reka-ui|zod|ai|marked)\b/
+
+const openQuickly: Plugin = {
+  name: 'open-quickly',
+  generateBundle: {
+    // After Vite's own plugins, which put lines before the code.
+    order: 'post',
+    handler(_options, bundle) {
+      const first = Object.values(bundle)
+        .filter((file) => file.type === 'chunk')
+        .filter((chunk) => firstScripts.some(({ name }) => name === chunk.name))
+      const tooEarly = first.flatMap(({ moduleIds }) => moduleIds).find((id) => LATER_LIBRARIES.test(id))
+      if (tooEarly) this.error(`The window would open later for ${tooEarly}: import what needs it with import()`)
+      const size = first.reduce((sum, { code }) => sum + code.length, 0) / 1000
+      if (size > FIRST_SCRIPTS_KB) this.error(`The window's first scripts have ${size} KB, of ${FIRST_SCRIPTS_KB}`)
+      // With this first line Chromium compiles a script's functions while it arrives, beside the page's own thread. Else it
+      // compiles each when it is first called, which is while the user waits.
+      for (const chunk of first) chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
+    },
+  },
+}
 
 export default defineConfig({
   root: 'src/window',
   base: './',
-  plugins: [vue()],
+  plugins: [vue(), openQuickly],
   // Read as one text: the interface texts would otherwise be a thousand variables.
   json: { namedExports: false, stringify: true },
   build: {
@@ -12,7 +48,6 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     chunkSizeWarningLimit: 1000,
-    // All that the window starts with in one script and one style sheet: each request goes through the main process.
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'window', tags: ['$initial'] }] } } },
+    rolldownOptions: { output: { codeSplitting: { groups: [...firstScripts, controls] } } },
   },
 })

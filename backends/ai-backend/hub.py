@@ -149,7 +149,7 @@ class Hub:
             request = Request(url, headers={'User-Agent': 'Zembrix', **(headers or {})})
             if self._token:
                 request.add_header('Authorization', f'Bearer {self._token}')
-            return self._opener.open(request, timeout=self.settings.silence)
+            response = self._opener.open(request, timeout=self.settings.silence)
         except HTTPError as error:
             error.close()
             if error.code == 401 and self._token:
@@ -162,3 +162,9 @@ class Hub:
             raise HubUnreachable(f'{origin(error.url)[1]} answered with status {error.code}') from error
         except (OSError, HTTPException, ValueError) as error:
             raise HubUnreachable(f'{self._address} did not answer: {getattr(error, "reason", error)}') from error
+        if response.headers.get_content_type() == 'text/html' and not path.endswith('.html'):
+            # Of a proxy, or of a network that wants a sign-in. Taken for a file, it would replace what is here of it.
+            response.close()
+            host = origin(response.url)[1]
+            raise HubUnreachable(f'{host} answered with a web page. Does your network ask for a sign-in?')
+        return response

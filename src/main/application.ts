@@ -15,6 +15,7 @@ import { appDataFolder } from './kernel/appDataFolder.ts'
 import { isPackaged } from './kernel/buildInfo.ts'
 import { closeWindows } from './kernel/closeWindows.ts'
 import { setDeveloperModeSettings } from './kernel/developerMode.ts'
+import { beginInTheme } from './kernel/documentTheme.ts'
 import { emitFailure } from './kernel/eventBus.ts'
 import { createMainWindow, fitToScreen } from './kernel/mainWindow.ts'
 import { applyLinuxPlaintextStorageOptIn } from './kernel/plainTextSecrets.ts'
@@ -102,6 +103,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   const chooseSecretStorage = () => applyLinuxPlaintextStorageOptIn(secrets, settings, log)
   if (settings.allowPlaintextSecretStorage) await chooseSecretStorage()
 
+  shell.prepareDocument(beginInTheme(readPreferenceSection))
   // Nothing else may come between: the window has nothing to show before its document.
   announce('creating window')
   const window = await createMainWindow({

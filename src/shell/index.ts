@@ -74,6 +74,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     documentUrl,
     createWindow: windows.create,
     windows: windows.list,
+    prepareDocument: answers.prepareDocument,
     workArea: workArea.current,
     onWorkAreaChanged: workArea.onChanged,
     async close() {

@@ -44,6 +44,8 @@ export interface Shell {
   createWindow(options: WindowOptions): Promise<ShellWindow>
   /** Every window that isn't destroyed. */
   windows(): ShellWindow[]
+  /** Changes the document's text each time on its way to a page, also that of the empty one before it. */
+  prepareDocument(change: (html: string) => Promise<string>): void
   /** The part of the screen that windows may cover, as the main window sees it. */
   workArea(): Promise<{ width: number; height: number }>
   onWorkAreaChanged(listener: (area: { width: number; height: number }) => void): void

@@ -11,6 +11,7 @@ import type { DemoModeSettings } from '../common/types/sharedUse.ts'
 import './assets/tokens.css'
 import './assets/base.css'
 import './assets/markdown.css'
+import './assets/toast.css'
 import { startChatAskBridge } from './lib/chat/askBridge.ts'
 import { connectChatTools } from './lib/chat/connectChatTools.ts'
 import { startCloseAskBridge } from './lib/closeAsk.ts'
@@ -133,7 +134,9 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   app.mount(ROOT)
   performance.mark('window-open')
   // The first prompt needs them.
-  requestIdleCallback(() => void Promise.allSettled([loadChatClient(), loadTranscript()]))
+  requestIdleCallback(
+    () => void Promise.allSettled([import('./assets/letters.css'), loadChatClient(), loadTranscript()]),
+  )
   tellWhatWentWrong()
 }
 

@@ -114,13 +114,25 @@ test('a server that is killed is reported as failed, with its last lines', async
   })
 })
 
-test('an installation that breaks off leaves the build that works', async () => {
-  releases.answer((_, response) => {
+/** As the user does it in set-up. */
+async function reinstall() {
+  const { page } = app
+  await page.getByRole('button', { name: 'Llama.cpp - GGUF options' }).click()
+  await page.getByRole('menuitem', { name: 'Reinstall' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click()
+}
+
+test.each<[string, () => Promise<unknown>]>([
+  ['an installation', () => install('llamacpp-backend')],
+  ['a reinstallation', reinstall],
+])('%s that breaks off leaves the build that works', async (_, begin) => {
+  releases.answer((_request, response) => {
     response.writeHead(200, { 'content-length': 5000 }).write(llamaCppArchive().subarray(0, 500))
     setTimeout(() => response.destroy(), 100)
   })
-  expect((await install('llamacpp-backend')).at(-1)).toMatch(/^download failed: .+Failed to download Llamacpp/)
-  expect(await serviceStates()).toMatchObject({ 'llamacpp-backend': 'installationFailed' })
+  await begin()
+  await expect.poll(serviceStates).toMatchObject({ 'llamacpp-backend': 'installationFailed' })
+  expect(app.output()).toMatch(/Failed to download Llamacpp/)
   expect(await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)).toMatchObject({
     success: true,
     service: { status: 'running', isSetUp: true, installedVersion: { version: 'b10666' } },

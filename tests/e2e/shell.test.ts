@@ -254,6 +254,16 @@ test('a long path to the folder for temporary files keeps no window from opening
   await open()
 })
 
+test('a home with an umlaut keeps no window from opening, also under a language that is not installed', async () => {
+  vi.stubEnv('LANG', 'xx_XX.UTF-8')
+  vi.stubEnv('LC_ALL', undefined)
+  const home = join(folder, 'Jürgen')
+  mkdirSync(home)
+  for (const name of ['HOME', 'TMPDIR']) vi.stubEnv(name, home)
+  await open(true, { profileFolder: join(home, 'browser') })
+  // Such a page hung for at least five seconds.
+}, 4_500)
+
 test('what a killed browser leaves behind keeps no window from opening, also when the computer was renamed', async () => {
   const profileFolder = join(folder, 'left')
   mkdirSync(profileFolder)

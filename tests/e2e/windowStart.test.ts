@@ -24,6 +24,14 @@ test('the window opens although its preferences are damaged, and keeps the langu
   await page.getByRole('button', { name: 'App Settings' }).waitFor()
 })
 
+test('the first frame has the colours of the theme that was chosen', async () => {
+  app = await startApp()
+  const { page, hostApi } = app
+  await hostApi.preferences.write('theme', { selected: 'light' })
+  const html = await page.evaluate(async () => (await fetch('/')).text())
+  expect(html).toContain('data-theme="light"')
+})
+
 test('an ephemeral Shared Use run starts locked, and what it stores is not in the place of the user', async () => {
   app = await startApp({
     async prepare({ resources }) {

@@ -90,6 +90,20 @@ describe('goes on where it stopped', () => {
     expect(readdirSync(folder)).toEqual(['maker---chat-GGUF'])
   })
 
+  test('when the network had a sign-in page in the place of the file', async () => {
+    const impatient = await startAiBackend(hub.url, { env: { ZMBX_HUB_PATIENCE: '0' } })
+    onTestFinished(impatient.stop)
+    await beginAndHalt()
+    await stop()
+    behave({ page: '<h1>Welcome to our hotel</h1>' })
+    expect(await collect(impatient.download([model()]))).toMatchObject([
+      { err_type: 'download_exception', message: expect.stringContaining('sign-in') as string },
+    ])
+    hub.behave(name)
+    expect(await collect(service.download([model()]))).toEqual(done)
+    expect([ranges().at(-1), isWhole()]).toEqual(['bytes=1000000-', true])
+  })
+
   test.each<[string, () => void]>([
     ['the server can not', () => behave({ ignoresRange: true })],
     ['what lay here is damaged', () => writeFileSync(partialFile(), 'x'.repeat(1000))],
@@ -229,6 +243,15 @@ describe('a full disk', () => {
       expect(await collect(cramped.download([model()]))).toEqual(done)
     },
   )
+})
+
+test.runIf(process.platform !== 'win32')('tells that a drive takes no files of that size, as many do', async () => {
+  const runner = ['sh', '-c', 'ulimit -f 2000; exec "$@"', 'sh']
+  const limited = await startAiBackend(hub.url, { runner })
+  onTestFinished(limited.stop)
+  expect(await collect(limited.download([model()]))).toEqual([
+    { type: 'error', err_type: 'runtime_error', message: `File too large: ${folder}` },
+  ])
 })
 
 test('reports a slow download at most ten times a second, and never the same percent twice', async () => {

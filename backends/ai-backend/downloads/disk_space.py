@@ -1,5 +1,6 @@
 """Says before a download, and not only in the middle of it, that there is no room for it."""
 
+import errno
 import shutil
 from collections.abc import Iterable
 from pathlib import Path
@@ -29,4 +30,7 @@ def _free(folder: Path) -> int:
 
 def _existing(folder: Path) -> Path:
     """The folder, or the nearest one above it, as model folders are made at their first download."""
-    return next(place for place in (folder, *folder.parents) if place.exists())
+    for place in (folder, *folder.parents):
+        if place.exists():
+            return place
+    raise FileNotFoundError(errno.ENOENT, 'The drive is not connected', str(folder))

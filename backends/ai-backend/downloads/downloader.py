@@ -80,6 +80,8 @@ class Download:
             except OSError as error:
                 if error.errno in (errno.ENOSPC, errno.EDQUOT):
                     raise NotEnoughSpace(place.folder, place.bytes_missing(found.files)) from error
+                # A failed write doesn't tell where it failed.
+                error.filename = error.filename or str(place.folder)
                 raise
             self._news.put({'type': 'download_model_completed', 'repo_id': found.model.repo_id})
 
@@ -134,6 +136,8 @@ def _failure(error: Exception) -> Record:
             record['err_type'] = 'repositories_not_found'
         case HubUnreachable() | WrongContent():
             record['err_type'] = 'download_exception'
+        case OSError(strerror=str() as reason, filename=str() as place):
+            record['message'] = f'{reason}: {place}'
         case BadName() | OSError():
             pass
         case _:

@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { PresetFile } from '../../common/types/preset.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
@@ -24,7 +25,7 @@ export async function readPresetsFromDir(
     names.map(async (name) => {
       const key = name.slice(0, -'.json'.length)
       try {
-        const content = withForwardSlashes(await readFile(join(folder, name), 'utf8'))
+        const content = withForwardSlashes(withoutByteOrderMark(await readFile(join(folder, name), 'utf8')))
         return [[key, { content, image: await readPicture(key, [folder, ...imageFallbackDirs], log) }] as const]
       } catch (error) {
         log.warn(`Skipping preset file ${join(folder, name)} that can't be read: ${error}`, PRESET_LOG_SOURCE)

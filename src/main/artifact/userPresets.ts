@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import { readFile, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { documentsFolder } from '../kernel/documentsFolder.ts'
 import { atomicWrite, makeWriteChains } from '../persist/jsonFiles.ts'
 
@@ -50,7 +51,7 @@ async function filesOf(folder: string, presetName: string): Promise<string[]> {
 
 async function presetNameIn(file: string): Promise<string | undefined> {
   try {
-    return NamedPresetSchema.parse(JSON.parse(await readFile(file, 'utf8'))).name
+    return NamedPresetSchema.parse(JSON.parse(withoutByteOrderMark(await readFile(file, 'utf8')))).name
   } catch {
     return undefined
   }

@@ -24,6 +24,8 @@ export type AnswerEnding = { kind: 'completed' } | { kind: 'stopped' } | { kind:
 
 type ToolInputDelta = Extract<ZmbxUiMessageChunk, { type: 'tool-input-delta' }>
 
+/** Some providers withhold what their filter doesn't like, and say nothing about it. */
+const NO_ANSWER = 'The model ended without an answer. Try again, or ask in other words.'
 /** A reader parses a tool's whole input again for every piece, so the pieces grow with it by this share. */
 const INPUT_GROWTH = 1 / 8
 
@@ -34,6 +36,7 @@ export async function streamAnswer(
   const { tools, pending, metadata, signal, send } = options
   const shaper = createChunkShaper(options)
   let hasWords = false
+  let hasCalls = false
   const chunks = toUIMessageStream<ToolSet, ZmbxUiMessage>({
     stream: parts,
     tools,
@@ -45,7 +48,9 @@ export async function streamAnswer(
     for await (const chunk of patchUiToolOutputs(chunks, pending)) {
       if (chunk.type === 'abort') break
       if (chunk.type === 'error') return fail(chunk.errorText)
+      if (chunk.type === 'finish' && !hasWords && !hasCalls) return fail(NO_ANSWER)
       for (const shaped of shaper.shape(chunk)) send(shaped)
+      hasCalls ||= chunk.type === 'tool-input-start'
       if (!hasWords && (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')) {
         hasWords = true
         // The event stream holds words back until more come or something follows: the first one shall show at once.

@@ -72,6 +72,12 @@ test.each<[string, Answer, text: string, error?: string]>([
     '5 €',
   ],
   ['an end without a reason', sendAll(hello), 'Hello', ENDED_EARLY],
+  [
+    'an answer without a word',
+    sendAll(chunk({}, 'content_filter')),
+    '',
+    'The model ended without an answer. Try again, or ask in other words.',
+  ],
   ['only the word that it is done', sendAll(hello, 'data: [DONE]'), 'Hello'],
   ['a connection left open after the end', (response) => send(response, streamed('Hello')), 'Hello'],
   ['a connection that dies', (response) => send(response, hello).then(() => response.destroy()), 'Hello', LOST],
@@ -114,6 +120,21 @@ test.each<[string, Answer, text: string, error?: string]>([
     'no such model',
   ],
   [
+    'a failure in a list',
+    answerWith(400, 'application/json', '[{"error":{"message":"API key not valid"}}]'),
+    '',
+    'API key not valid',
+  ],
+  ['a failure as one text', answerWith(404, 'application/json', '{"error":"no such model"}'), '', 'no such model'],
+  ['a failure as a detail', answerWith(401, 'application/json', '{"detail":"No token"}'), '', 'No token'],
+  [
+    'a failure in plain words',
+    answerWith(429, 'text/plain', 'Try again in 12 s'),
+    '',
+    'The server answered with HTTP 429 Too Many Requests: Try again in 12 s',
+  ],
+  ['a failure as one text inside the answer', sendAll(hello, 'data: {"error":"no memory"}\n\n'), 'Hello', 'no memory'],
+  [
     'a failure without end',
     (response) => sendWithoutEnd(response, 500),
     '',
@@ -132,14 +153,16 @@ test.each<[string, Answer, text: string, error?: string]>([
   expect(world.models.chatInferenceStreamsActive()).toBe(0)
 })
 
-test('a tool call in pieces arrives whole', async () => {
+test.each([
+  ['in pieces arrives whole', ['{"que', 'ry":"ice"}'], { query: 'ice' }],
+  ['without input runs', ['null'], {}],
+])('a tool call %s', async (_, pieces, input) => {
   let steps = 0
   endpoint = await startModelEndpoint((response) =>
     (steps += 1) === 1
       ? sendAll(
           call(0, 'searchWeb'),
-          call(0, undefined, '{"que'),
-          call(0, undefined, 'ry":"ice"}'),
+          ...pieces.map((piece) => call(0, undefined, piece)),
           chunk({}, 'tool_calls'),
         )(response)
       : sendAll(streamed('Done'))(response),
@@ -151,7 +174,46 @@ test('a tool call in pieces arrives whole', async () => {
   })
   const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
   const { text, errors } = await world.run(turnRequest('Hi', localModel(), { tools }))
-  expect([text, errors, inputs]).toEqual(['Done', [], [{ query: 'ice' }]])
+  expect([text, errors, inputs]).toEqual(['Done', [], [input]])
+})
+
+test('a thought that never ends is over with its step', async () => {
+  const thought = chunk({ content: '<think>Hm' })
+  const answers = [thought + call(0, 'searchWeb', '{}') + chunk({}, 'tool_calls'), thought + errorEvent('No credits')]
+  endpoint = await startModelEndpoint((response) => sendAll(answers.shift()!)(response))
+  world = createChatWorld({ tools: { byName: { searchWeb: () => 'ice' } } })
+  const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
+  const { chunks } = await world.run(turnRequest('Hi', cloudModel(endpoint.url), { tools }))
+  const ends = ['reasoning-start', 'reasoning-end', 'finish-step', 'error']
+  expect(chunks.map(({ type }) => type).filter((type) => ends.includes(type))).toEqual([
+    'reasoning-start',
+    'reasoning-end',
+    'finish-step',
+    'reasoning-start',
+    'reasoning-end',
+    'error',
+  ])
+})
+
+test('an answer may be about the tags that set thoughts apart', async () => {
+  endpoint = await startModelEndpoint(sendAll(streamed('<think>Hm</think>Put it between <think></think> tags.')))
+  world = createChatWorld()
+  const { text, errors } = await world.run(turnRequest('Hi', cloudModel(endpoint.url)))
+  expect([text, errors]).toEqual([expect.stringMatching(/^Put it between\s+tags\.$/), []])
+})
+
+test('a model that refuses a setting is asked without it', async () => {
+  const refuse = (param: string) =>
+    answerWith(400, 'application/json', JSON.stringify({ error: { message: '', param, code: 'unsupported_value' } }))
+  endpoint = await startModelEndpoint((response, { body }) => {
+    const refused = ['max_tokens', 'temperature'].find((name) => name in JSON.parse(body))
+    return (refused ? refuse(refused) : sendAll(streamed('Hello')))(response)
+  })
+  world = createChatWorld()
+  const model = cloudModel(endpoint.url, { temperature: 0.7, maxOutputTokens: 100 })
+  const { text, errors } = await world.run(turnRequest('Hi', model))
+  expect([text, errors, endpoint.requests.length]).toEqual(['Hello', [], 3])
+  expect(JSON.parse(endpoint.requests[2]!.body)).toMatchObject({ model: 'maker/model', max_completion_tokens: 100 })
 })
 
 test('a provider gets its key, and no one else ever sees it', async () => {

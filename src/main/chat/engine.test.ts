@@ -318,6 +318,14 @@ test('a model that does not load ends the turn with its reason', async () => {
   expect(saved.map(({ messages }) => messages)).toEqual([request.messages])
 })
 
+test('a turn needs only its own model, not the one that searches documents', async () => {
+  const load = async (_: string, embeddingModel?: string) => {
+    if (embeddingModel) throw new Error('No memory left')
+  }
+  const readiness = { serviceName: 'llamacpp-backend', llmModelName: 'm', embeddingModelName: 'e' }
+  expect((await start({ load }).run(turnRequest('!say Hi', localModel({ readiness })))).text).toBe('Hi')
+})
+
 test('a turn that asked its user something loads its model again before it goes on', async () => {
   const loads: string[] = []
   const { run, queue } = start({

@@ -123,6 +123,16 @@ test('a prompt whose answer failed joins the next one', async () => {
   expect(outline(await prepare([say('user', 'one'), failed, say('user', 'two')]))).toEqual(['user: one | two'])
 })
 
+test('a call that was stopped or broken in the middle has arguments all the same', async () => {
+  const broken = [undefined, '{"query":"i'].map((input) => ({
+    ...called('searchWeb', undefined, 'output-error'),
+    input,
+  }))
+  const [, answer] = await prepare([say('user', 'Look'), say('assistant', ...broken), say('user', 'Go on')])
+  const calls = (answer?.content ?? []) as { type: string; input?: unknown }[]
+  expect(calls.flatMap(({ type, input }) => (type === 'tool-call' ? [input] : []))).toEqual([{}, {}])
+})
+
 test.each([
   ['the latest prompt', [say('assistant', called('comfyUI', generated('old'))), say('user', attached('new'))], 'new'],
   ['a result after it', [say('user', attached('old')), say('assistant', called('media', generated('new')))], 'new'],

@@ -35,7 +35,7 @@ export async function prepareChatMessages(messages: ZmbxUiMessage[], options: Me
   )
   const converted = await convertToModelMessages(readable, { tools: historyTools(readable) })
 
-  const presented = await presentGeneratedImages(converted, kept, options.readMedia)
+  const presented = await presentGeneratedImages(converted.map(withArguments), kept, options.readMedia)
   return joinPrompts(attachScreenshotFollowUps(presented, capturesOf(kept)))
 }
 
@@ -104,6 +104,15 @@ async function withReadableParts(
     }
   })
   return { ...message, parts: (await Promise.all(parts)).flat() }
+}
+
+/** Some servers refuse the whole conversation for a call without arguments, as a stop or a confused model leaves it. */
+function withArguments(message: ModelMessage): ModelMessage {
+  if (message.role !== 'assistant' || typeof message.content === 'string') return message
+  const content = message.content.map((part) =>
+    part.type === 'tool-call' && !isRecord(part.input) ? { ...part, input: {} } : part,
+  )
+  return { ...message, content }
 }
 
 /** An entry for every tool of the history, since it may hold calls of tools that are off now. */

@@ -3,7 +3,7 @@
  * it ends, but for questions to the user. However it ends, what had arrived is kept.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import type { ChatTurnRequest } from '../../common/types/chat.ts'
+import type { ChatModelConfig, ChatTurnRequest } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import { abortable } from '../kernel/orchestrator/abortable.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
@@ -19,8 +19,9 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
   const { models, readiness, queue, events, tracing, readMediaAsDataUri: readMedia } = collaborators
 
   /** Never rejects. */
-  return async function runChatTurn(turn: RunningTurn, request: ChatTurnRequest): Promise<void> {
+  return async function runChatTurn(turn: RunningTurn, submitted: ChatTurnRequest): Promise<void> {
     const { turnId } = turn
+    const request = { ...submitted, model: withChatModelOnly(submitted.model) }
     const diagnose = createDiagnostics(turnId, request)
     const promptStored = store(request, request.messages).then(() => diagnose('stored'))
     try {
@@ -134,17 +135,26 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
     const message = await assembleAnswer(sent?.chunks ?? [])
     if (!message) return
     const metadata = { ...message.metadata, ...(ragSource && { ragSource }) }
-    await store(request, [...request.messages, { ...message, metadata }])
+    await store(request, [...request.messages, { ...message, metadata }], { isAnswered: true })
   }
 
-  async function store({ conversationKey, persist }: ChatTurnRequest, messages: ZmbxUiMessage[]) {
+  async function store(
+    { conversationKey, persist }: ChatTurnRequest,
+    messages: ZmbxUiMessage[],
+    options?: { isAnswered: boolean },
+  ) {
     if (!persist) return
     try {
-      await collaborators.saveChatTurnConversation({ id: conversationKey, ...persist, messages })
+      await collaborators.saveChatTurnConversation({ id: conversationKey, ...persist, messages }, options)
     } catch (error) {
       log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
     }
   }
+}
+
+/** The search in the documents loads its own model, and a turn can do without that one. */
+function withChatModelOnly({ readiness, ...model }: ChatModelConfig): ChatModelConfig {
+  return readiness ? { ...model, readiness: { ...readiness, embeddingModelName: undefined } } : model
 }
 
 /** Times of a turn of the Home Agent, under a tag of their own: the window's relay would repeat them under another. */

@@ -2,8 +2,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Shell, ShellWindow } from '../../shell/types.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 
-/** A page that hangs isn't waited for. */
-const SAVING_MS = 500
+/**
+ * A long list of documents takes seconds to cross, and so does anything on a computer that is busy with a model. Only a
+ * page that hangs takes longer.
+ */
+const SAVING_MS = 5000
 
 /** Ends all windows. Each page is asked to close first: that is when it saves what the user has changed just now. */
 export async function closeWindows(shell: Pick<Shell, 'windows' | 'close'>): Promise<void> {

@@ -12,6 +12,7 @@ import {
   setConversationFileDeps,
   wipeDemoConversations,
 } from './conversationFiles.ts'
+import { finishUserDataWrites } from './kit/storeSide.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
@@ -174,6 +175,20 @@ test('a lost thread stays listed, and one that a kill kept out of the index is l
   expect(await data.names('conversations')).toEqual(['200.json', '200.json.unreadable-TIME', '300.json', 'index.json'])
 })
 
+test.each([[[null]], [['text']], [[{ id: 'u1', content: 'old' }]], [[{ id: 'u1', parts: [null] }]]])(
+  'a thread with the messages %j counts as unreadable',
+  async (messages) => {
+    await saveConversation(request('200', 'u2'))
+    await data.put('conversations/100.json', { schemaVersion: 1, meta, ragHashes: [], messages, updatedAt: 1 })
+    await data.put('conversations/index.json', {
+      schemaVersion: 1,
+      lastMainKey: null,
+      threads: [{ id: '100', updatedAt: 1 }],
+    })
+    expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: ', '200: u2'] })
+  },
+)
+
 test('a thread that was unreadable for a moment survives what is written into the empty one shown for it', async () => {
   const thread = { schemaVersion: 1, meta, ragHashes: [], messages: said('u1', 'a1'), updatedAt: 1 }
   await data.put('conversations/100.json', '')
@@ -192,6 +207,16 @@ test('a turn adds to a thread or cuts its end, but never loses its start', async
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2 u3'] })
   await saveChatTurnConversation(request('100', 'u1'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
+})
+
+test('an answer keeps what the user has changed in its thread since the prompt', async () => {
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  const renamed = [{ id: 'u2', parts: [], metadata: { conversationTitle: 'Trip' } }]
+  await saveConversation({ ...request('100'), ragHashes: ['hash-a'], messages: renamed })
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'), { isAnswered: true })
+  expect(await bootstrapConversations()).toMatchObject({
+    threads: [{ id: '100', ragHashes: ['hash-a'], messages: [...renamed, ...said('a2')] }],
+  })
 })
 
 test('a deleted thread stays deleted, also when its turn still ends', async () => {
@@ -231,6 +256,27 @@ test('the user learns that a turn is not on the disk, and not again with each of
   await expect(saveChatTurnConversation(request('100', 'u1'))).rejects.toThrow()
   await expect(saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
   expect(told).toEqual([expect.stringContaining(`could not be saved in ${data.path('conversations')}.`)])
+})
+
+test.each([
+  ['anything else can be written', () => saveConversation(request('200', 'u2')), ['100: u1 a1', '200: u2']],
+  ['the application ends', finishUserDataWrites, ['100: u1 a1']],
+])('what the disk did not take is written as soon as %s', async (_, next, threads) => {
+  await data.put('conversations', 'a file in the place of the folder')
+  await expect(saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
+  await data.remove('conversations')
+  await next()
+  await vi.waitFor(async () => expect(await data.names('conversations')).toContain('100.json'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: expect.arrayContaining(threads) })
+})
+
+test('a thread that was deleted before the disk could take it is not written any more', async () => {
+  await data.put('conversations', 'a file in the place of the folder')
+  await expect(saveConversation(request('100', 'u1'))).rejects.toThrow()
+  await data.remove('conversations')
+  await deleteConversation('100')
+  await finishUserDataWrites()
+  expect(await shown()).toEqual({ lastMainKey: null, threads: [] })
 })
 
 test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async (id) => {

@@ -4,8 +4,9 @@
  * repair that keeps a half-finished tool call from spoiling every later turn.
  */
 import { z } from 'zod'
-import { restoreMissingHistory, titleFromMessages } from '../../common/lib/chat/messageHistory.ts'
+import { restoreMissingHistory, titleFromMessages, withAnswer } from '../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   ConversationKindSchema,
   ConversationThreadMetaSchema,
@@ -22,11 +23,16 @@ import { getConversationsDemoDir, getConversationsDir } from './userDataPaths.ts
 
 const time = z.int().min(0)
 
+/** Everybody who reads a thread relies on this much: one odd message would cost the user the sight of all threads. */
+const MessageSchema = z.custom<unknown>(
+  (message) => isRecord(message) && Array.isArray(message.parts) && message.parts.every(isRecord),
+)
+
 const ConversationThreadFileSchema = z.object({
   schemaVersion: z.literal(1),
   meta: ConversationThreadMetaSchema.nullable(),
   ragHashes: z.array(z.string()),
-  messages: z.array(z.unknown()),
+  messages: z.array(MessageSchema),
   updatedAt: time,
 })
 type ConversationThreadFile = z.infer<typeof ConversationThreadFileSchema>
@@ -148,12 +154,18 @@ export async function saveConversation(request: ConversationSaveRequest): Promis
 
 /**
  * Stores what a turn has made of a thread. A turn that outlives the deletion of its thread must not bring it back, and
- * a window that lost the start of the thread must not cut it off.
+ * a window that lost the start of the thread must not cut it off. `isAnswered`: the last message answers a prompt that
+ * is stored already, and what the user has changed since, such as the title, stays.
  */
-export async function saveChatTurnConversation(request: ConversationSaveRequest): Promise<void> {
+export async function saveChatTurnConversation(
+  request: ConversationSaveRequest,
+  { isAnswered = false }: { isAnswered?: boolean } = {},
+): Promise<void> {
   const folder = side.placeToWrite()
   await saveThread(folder, request, (stored) => {
     if (deletedThreads.has(threadKey(folder, request.id))) return undefined
+    const messages = isAnswered && stored ? withAnswer(stored.messages, request.messages) : undefined
+    if (stored && messages) return toThreadFile({ ...stored, messages })
     return toThreadFile({ ...request, messages: restoreMissingHistory(stored?.messages ?? [], request.messages) })
   })
 }

@@ -6,7 +6,9 @@
 import { closeSync, open as openCallback, readFileSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 import type { Log } from '../observability/log.ts'
@@ -25,6 +27,9 @@ export interface WriteChains {
   readonly size: number
 }
 
+const ATTEMPTS = 6
+const PAUSE_MS = 20
+
 const openDescriptor = promisify(openCallback)
 
 const folderFlushes = makeWriteChains()
@@ -39,7 +44,7 @@ export async function atomicWrite(file: string, content: string | Uint8Array): P
   await makeFolder(dirname(file))
   try {
     await writeAndFlush(temporary, content)
-    await rename(temporary, file)
+    await withPatience(() => rename(temporary, file))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
@@ -56,7 +61,7 @@ export async function readJson(
   logger: Pick<Log, 'warn'> = appLoggerInstance,
 ): Promise<JsonRead> {
   try {
-    return { status: 'ok', value: JSON.parse(await readText(file)) }
+    return { status: 'ok', value: JSON.parse(withoutByteOrderMark(await readText(file))) }
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return { status: 'missing' }
     logger.warn(`${scope} file unreadable (${file}): ${error}`, scope)
@@ -67,7 +72,7 @@ export async function readJson(
 /** Removes a file for good, also across a power cut. A missing one is fine. */
 export async function removeFile(file: string): Promise<void> {
   try {
-    await rm(file)
+    await withPatience(() => rm(file))
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return
     throw error
@@ -80,7 +85,22 @@ export async function removeFile(file: string): Promise<void> {
  * hand. The new name doesn't end in `.json`, so no store lists it.
  */
 export async function setFileAside(file: string): Promise<void> {
-  await rename(file, `${file}.unreadable-${Date.now()}`)
+  await withPatience(() => rename(file, `${file}.unreadable-${Date.now()}`))
+}
+
+/** Windows refuses to rename or remove a file that another program has open. A virus scanner has it for a moment only. */
+export async function withPatience<Result>(
+  work: () => Promise<Result>,
+  pause: (ms: number) => Promise<unknown> = delay,
+): Promise<Result> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await work()
+    } catch (error) {
+      if (attempt === ATTEMPTS || !hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY')) throw error
+      await pause(attempt * PAUSE_MS)
+    }
+  }
 }
 
 /** Keeps an id that came from outside from ever becoming a path. */

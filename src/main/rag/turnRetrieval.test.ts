@@ -17,6 +17,7 @@ const stored = (hash: string) => ({ hash, splitDB: [{ pageContent: hash, metadat
 function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new AbortController().signal) {
   const inquiries: EmbedInquiry[] = []
   const warnings: string[] = []
+  const told: string[] = []
   const retrieveRagForTurn = createTurnRetrieval({
     ensureEmbeddingServerReady: async () => {},
     getEmbeddingServerUrl: () => 'http://server',
@@ -26,9 +27,10 @@ function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new Abo
       return inquiry.ragList.map(({ hash }) => ({ pageContent: `About ${hash}`, metadata: { source: `/${hash}.txt` } }))
     },
     warn: (message) => void warnings.push(message),
+    emitFailure: ({ userMessage }) => void told.push(userMessage),
     ...changes,
   })
-  return { inquiries, warnings, answer: retrieveRagForTurn(request, 'Be brief.', signal) }
+  return { inquiries, warnings, told, answer: retrieveRagForTurn(request, 'Be brief.', signal) }
 }
 
 test('a turn searches its own documents, whatever is marked on the screen, and gets passages and sources', async () => {
@@ -64,10 +66,12 @@ test.each<[string, Partial<TurnRetrievalCollaborators>, string[]]>([
     { retrieveChunks: () => Promise.reject(new Error('Utility process is not running')) },
     [`${failure} Utility process is not running`],
   ],
-])('the turn answers from its own prompt when %s', async (_, changes, expectedWarnings) => {
-  const { answer, warnings } = retrieve(changes)
+])('the turn answers from its own prompt when %s, and the user learns of a failure', async (_, changes, expected) => {
+  const { answer, warnings, told } = retrieve(changes)
   expect(await answer).toEqual({ systemPrompt: 'Be brief.', sourceText: null })
-  expect(warnings).toEqual(expectedWarnings)
+  expect(warnings).toEqual(expected)
+  const notice = 'Your documents could not be searched, so the answer does without them.'
+  expect(told).toEqual(expected.map((warning) => warning.replace(failure, notice)))
 })
 
 test('a stopped turn waits for nothing more', async () => {

@@ -3,6 +3,7 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatRagRequest } from '../../common/types/chat.ts'
+import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
 import { abortable } from '../kernel/orchestrator/abortable.ts'
 
@@ -13,6 +14,7 @@ export interface TurnRetrievalCollaborators {
   /** null: none were ever stored. */
   loadDocuments(): Promise<RagDocumentSection | null>
   warn(message: string): void
+  emitFailure(failure: CreateAppErrorInput): void
 }
 
 /** What retrieval makes of a turn's prompt. */
@@ -30,7 +32,7 @@ export type RetrieveRagForTurn = (
 ) => Promise<PreparedRag>
 
 export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): RetrieveRagForTurn {
-  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments, warn } = collaborators
+  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments } = collaborators
 
   async function findPassages(request: ChatRagRequest): Promise<RagSourceDocument[]> {
     const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
@@ -63,9 +65,20 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
       }
     } catch (error) {
       if (signal.aborted) throw error
-      warn(`RAG retrieval failed; continuing without it: ${extractMessage(error)}`)
+      reportFailure(extractMessage(error))
       return { systemPrompt, sourceText: null }
     }
+  }
+
+  /** Whoever asks about documents would take the answer for theirs. */
+  function reportFailure(reason: string) {
+    collaborators.warn(`RAG retrieval failed; continuing without it: ${reason}`)
+    collaborators.emitFailure({
+      category: 'inference',
+      code: 'inference/documents-not-searched',
+      severity: 'warning',
+      userMessage: `Your documents could not be searched, so the answer does without them. ${reason}`,
+    })
   }
 }
 

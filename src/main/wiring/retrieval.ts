@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { isPackaged } from '../kernel/buildInfo.ts'
 import { builtFiles } from '../kernel/builtFiles.ts'
+import { emitFailure } from '../kernel/eventBus.ts'
 import { buildRetrievalRegistry } from '../kernel/registries/retrieval.ts'
 import { writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
 import { createRetrievalWorker } from '../kernel/retrievalWorker.ts'
@@ -31,6 +32,7 @@ export const retrieveRagForTurn = createTurnRetrieval({
   ...documentIndex,
   loadDocuments: readRagDocumentSection,
   warn: (message) => log.warn(message, 'chat'),
+  emitFailure,
 })
 
 /** What an agent's document search needs. */

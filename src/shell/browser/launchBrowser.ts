@@ -3,7 +3,7 @@
  * other program can reach it. The pipe also ties its life to ours: when this process dies, however it dies, the pipe
  * closes and the browser ends.
  */
-import { spawn, type ChildProcess } from 'node:child_process'
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { existsSync, lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -113,7 +113,15 @@ function environment(options: BrowserOptions): NodeJS.ProcessEnv {
     // Without a place of its own for crash reports it leaves them with the browser that the user browses with.
     BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports'),
     ...(hasLongPath && { TMPDIR: '/tmp' }),
+    ...(misreadsPaths(options) && { LC_ALL: 'C.UTF-8' }),
   }
+}
+
+/** Under a language that isn't installed, the browser takes paths for ASCII: with an umlaut in one its pages hang. */
+function misreadsPaths({ profileFolder }: BrowserOptions): boolean {
+  if (process.platform !== 'linux' || /^[\x20-\x7e]*$/.test(profileFolder + tmpdir())) return false
+  const { status, stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' })
+  return status === 0 && stdout.trim() !== 'UTF-8'
 }
 
 function platformSwitches(headless: boolean): string[] {

@@ -3,9 +3,10 @@
  * and its schemes are answered from this process, without any open port; all else goes on to where it was sent, under
  * the rules of the policy.
  */
+import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import type { DevToolsSession } from '../browser/devTools.ts'
-import type { SchemeResponse, ShellOptions } from '../types.ts'
+import type { SchemeResponse, Shell, ShellOptions } from '../types.ts'
 import { DOCUMENT_ORIGIN, isEmptyPage, toPageUrl, toSchemeUrl } from './addresses.ts'
 import { answerWithFile, fileBelow, notFound, type Answer } from './files.ts'
 import { signInAtProxy } from './proxySignIn.ts'
@@ -30,24 +31,25 @@ type Paused = Protocol.Fetch.RequestPausedEvent
 type Request = Protocol.Network.Request
 type Headers = Record<string, string>
 
-/** In the colours of the window's last theme, so that the document appears on its own ground. */
+/** In the colours of the window's theme, so that the document appears on its own ground. */
 const emptyPage: Answer = {
   status: 200,
   headers: { 'Content-Type': 'text/html; charset=utf-8' },
-  body: Buffer.from(`<!doctype html><title>Zembrix</title><link rel="icon" href="data:,">
-    <style>:root { background: #1b2126 } .light { background: #e8ecee }</style>
-    <script>document.documentElement.className = localStorage.getItem('zmbx.lastTheme') ?? ''</script>`),
+  body: Buffer.from(`<!doctype html><html data-theme="dark"><title>Zembrix</title><link rel="icon" href="data:,">
+    <style>:root { background: #1b2126 } [data-theme=light] { background: #e8ecee }</style>`),
 }
 
 export interface RequestAnswers {
   /** What the frame asks for sets out at once and arrives no earlier than that. */
   hold(frameId: string, until: Promise<unknown>): void
+  prepareDocument: Shell['prepareDocument']
 }
 
 export function answerRequests(browser: DevToolsSession, options: RequestOptions): RequestAnswers {
   const { requests: policy, log } = options
   const documentOrigin = new URL(options.developmentServer ?? DOCUMENT_ORIGIN).origin
   const held = new Map<string, Promise<unknown>>()
+  let prepareDocument = async (html: string) => html
 
   browser.on('Fetch.requestPaused', (paused) => {
     handle(paused).catch((error) => {
@@ -68,6 +70,9 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
         frameId,
         until.catch(() => {}).finally(() => held.delete(frameId)),
       ),
+    prepareDocument(change) {
+      prepareDocument = change
+    },
   }
 
   async function handle(paused: Paused) {
@@ -80,7 +85,7 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     if (resourceType === 'Media' && toPageUrl(request.url) !== request.url) {
       return fulfill(requestId, { status: 307, headers: { Location: toPageUrl(request.url) }, body: Buffer.alloc(0) })
     }
-    const answer = await answerOurselves(request, options)
+    const answer = await answerOurselves(request)
     if (answer) return fulfill(requestId, answer)
     // The development server knows its own pages; other rules would only confuse it.
     if (options.developmentServer && new URL(request.url).origin === documentOrigin) {
@@ -93,6 +98,21 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
       ...(headers && { headers: toEntries(headers) }),
       interceptResponse: policy.responseHeaders !== undefined,
     })
+  }
+
+  async function answerOurselves(request: Request): Promise<Answer | undefined> {
+    const schemeUrl = toSchemeUrl(request.url)
+    if (schemeUrl !== undefined) return answerScheme(schemeUrl, request, options.schemes)
+    const url = URL.parse(request.url)
+    if (url?.origin !== DOCUMENT_ORIGIN) return undefined
+    if (isEmptyPage(request.url)) return prepared(emptyPage)
+    if (url.pathname === '/') return prepared(await answerWithFile(join(options.documentFolder, 'index.html'), {}))
+    const file = fileBelow(options.documentFolder, url.pathname)
+    return file === undefined ? notFound() : answerWithFile(file, {})
+  }
+
+  async function prepared(page: Answer): Promise<Answer> {
+    return { ...page, body: Buffer.from(await prepareDocument(Buffer.from(page.body).toString())) }
   }
 
   function passResponse({ requestId, request, responseHeaders = [] }: Paused, responseCode: number) {
@@ -123,14 +143,6 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   }
 }
 
-async function answerOurselves(request: Request, options: RequestOptions): Promise<Answer | undefined> {
-  const schemeUrl = toSchemeUrl(request.url)
-  if (schemeUrl !== undefined) return answerScheme(schemeUrl, request, options.schemes)
-  const url = URL.parse(request.url)
-  if (url?.origin !== DOCUMENT_ORIGIN) return undefined
-  return isEmptyPage(request.url) ? emptyPage : answerDocument(url.pathname, options.documentFolder)
-}
-
 async function answerScheme(url: string, request: Request, schemes: RequestOptions['schemes']): Promise<Answer> {
   if (isPreflight(request)) return openPreflight
   const { method, headers } = request
@@ -139,11 +151,6 @@ async function answerScheme(url: string, request: Request, schemes: RequestOptio
   const response: SchemeResponse = await schemes[name]({ url, method, headers })
   if (response.body instanceof Uint8Array) return { ...response, body: response.body }
   return answerWithFile(response.body.file, response.headers, findHeader(headers, 'range'))
-}
-
-async function answerDocument(pathname: string, folder: string): Promise<Answer> {
-  const file = fileBelow(folder, pathname === '/' ? 'index.html' : pathname)
-  return file === undefined ? notFound() : answerWithFile(file, {})
 }
 
 function isPreflight({ method, headers }: Request): boolean {

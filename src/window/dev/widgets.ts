@@ -3,6 +3,7 @@ import { createApp } from 'vue'
 import '../assets/tokens.css'
 import '../assets/base.css'
 import '../assets/markdown.css'
+import '../assets/toast.css'
 import Widgets from './Widgets.vue'
 
 document.documentElement.dataset.theme = new URLSearchParams(location.search).get('theme') ?? 'dark'

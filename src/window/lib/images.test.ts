@@ -1,6 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freshWindow } from '../testing/freshWindow.ts'
-import { downscaleDataUriTo1MP, downscaleImageTo1MP, imageUrlToDataUri, saveImageToMediaInput } from './images.ts'
+import {
+  asModelPicture,
+  downscaleDataUriTo1MP,
+  downscaleImageTo1MP,
+  imageUrlToDataUri,
+  saveImageToMediaInput,
+} from './images.ts'
 
 /** Pictures and canvases as far as sizes and formats go; this test environment can't draw. */
 let picture = { width: 0, height: 0 }
@@ -49,6 +55,19 @@ test.each([
     'cat',
     7,
   ])
+})
+
+test('a model gets a PNG or a JPEG, and nothing that isn’t a picture', async () => {
+  picture = { width: 20, height: 10 }
+  const types = ['image/jpeg', 'image/png', 'image/webp', 'image/svg+xml']
+  const files = types.map((type) => new File(['.'], 'cat', { type }))
+  const pictures = await Promise.all(files.map(asModelPicture))
+  expect([pictures.map(({ type }) => type), pictures.map((file, index) => file === files[index])]).toEqual([
+    ['image/jpeg', 'image/png', 'image/png', 'image/png'],
+    [true, true, false, false],
+  ])
+  picture = { width: 0, height: 0 }
+  await expect(asModelPicture(files[1]!)).rejects.toThrow('not a picture')
 })
 
 test('what can not be read stays as it is', async () => {

@@ -77,6 +77,21 @@ export async function downscaleImageTo1MP(file: File): Promise<File> {
   }
 }
 
+/**
+ * As the servers of local models read it: a PNG or a JPEG. Whatever else the browser can show becomes a PNG. What it can't
+ * show fails here; sent to a model, it would fail every later question of its conversation.
+ */
+export async function asModelPicture(file: File): Promise<File> {
+  const url = URL.createObjectURL(file)
+  try {
+    const image = await loadImage(url)
+    if (file.type === 'image/png' || file.type === 'image/jpeg') return file
+    return new File([await encode(drawn(image, image), 'image/png')], file.name, { type: 'image/png' })
+  } finally {
+    URL.revokeObjectURL(url)
+  }
+}
+
 export async function downscaleDataUriTo1MP(dataUri: string): Promise<string> {
   try {
     const data = await resize(dataUri, typeOfDataUri(dataUri), underOneMegapixel)
@@ -126,14 +141,16 @@ async function resize(
   const image = await loadImage(url)
   const size = wish(image)
   if (!size || (size.width === image.width && size.height === image.height)) return null
-  const canvas = drawn(image, size)
   const format = type === 'image/jpg' ? 'image/jpeg' : type
-  const isLossy = format === 'image/jpeg' || format === 'image/webp'
+  return encode(drawn(image, size), format === 'image/jpeg' || format === 'image/webp' ? format : 'image/png')
+}
+
+function encode(canvas: HTMLCanvasElement, format: 'image/png' | 'image/jpeg' | 'image/webp'): Promise<Blob> {
   return new Promise((resolve, reject) =>
     canvas.toBlob(
       (data) => (data ? resolve(data) : reject(new Error('The picture could not be encoded'))),
-      isLossy ? format : 'image/png',
-      isLossy ? LOSSY_QUALITY : undefined,
+      format,
+      format === 'image/png' ? undefined : LOSSY_QUALITY,
     ),
   )
 }

@@ -153,6 +153,28 @@ test('after a failed read the first change goes over what the file has, not in i
   expect(codes()).toEqual(['voice-settings/read-failed silent'])
 })
 
+test('a first change after a failed read is written in the end, also when its first write fails', async () => {
+  sections = { speech: { speed: 2, voices: { a: 'A' } } }
+  host.answer({ 'preferences:read': () => refused() as never })
+  const { speed, binding } = bind()
+  await binding.init()
+  host.answer({
+    'preferences:read': () => ({ success: true, sections: structuredClone(sections) }),
+    'preferences:write': refused,
+  })
+  speed.value = 3
+  await pause()
+  host.answer({
+    'preferences:write': (name, value) => {
+      sections[name] = value
+      return { success: true }
+    },
+  })
+  window.dispatchEvent(new Event('beforeunload'))
+  await pause()
+  expect(sections).toEqual({ speech: { speed: 3, voices: { a: 'A' } } })
+})
+
 test('a failed write is reported, and the next change carries everything', async () => {
   const { speed, binding } = bind()
   await binding.init()

@@ -188,6 +188,8 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   async function readBeforeFirstWrite() {
     const sections = await readSections()
     if (sections) await adopt(sections)
+    // What `adopt` compares with has the change in it, which isn't written yet and may fail to be.
+    storedText = ''
   }
 
   /** The page is going away: no time to wait for the write in flight. The main process keeps the order. */

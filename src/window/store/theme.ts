@@ -4,27 +4,19 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
-import { demoAwareStorage } from '../lib/demoAwareStorage.ts'
+import { availableThemes, themeOf } from '../../common/lib/themes.ts'
 import { makeFileBackedPreference } from './fileBackedPreference.ts'
-
-/** index.html reads it to paint the first frame in the right colours, long before any store exists. */
-const LAST_THEME_KEY = 'zmbx.lastTheme'
-
-const availableThemes = ['dark', 'vep', 'qzt', 'light'] as const
-export type ThemeId = (typeof availableThemes)[number]
 
 export const useTheme = defineStore('theme', () => {
   const selected = ref<string>('dark')
-  const active = computed<ThemeId>(() => availableThemes.find((theme) => theme === selected.value) ?? 'light')
+  const active = computed(() => themeOf(selected.value))
   const preference = makeFileBackedPreference({ section: 'theme', refs: { selected }, legacyKey: 'theme' })
 
   /** Until the choice has been read, the page keeps the colours it was painted with. */
   watch(
     [active, preference.hydrated],
     ([theme, known]) => {
-      if (!known) return
-      document.documentElement.dataset.theme = theme
-      demoAwareStorage.setItem(LAST_THEME_KEY, theme)
+      if (known) document.documentElement.dataset.theme = theme
     },
     { immediate: true, flush: 'sync' },
   )

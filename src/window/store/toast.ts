@@ -3,7 +3,6 @@
  * new toast replaces the one on screen. It draws straight into the page, so it works before and after the views are
  * mounted.
  */
-import '../assets/toast.css'
 
 type StyleMap = Record<string, string>
 

@@ -7,8 +7,8 @@ import { vi } from 'vitest'
 import type { DownloadModelParam } from '../../common/types/media.ts'
 
 export interface FakeAiBackend {
-  /** Method, path and what was sent, in order. */
-  requests: { path: string; body: unknown; headers: Record<string, string> }[]
+  /** Where they went and what was sent, in order. */
+  requests: { address: string; path: string; body: unknown; headers: Record<string, string> }[]
   pathsAsked(): string[]
   /** Writes records to the download that runs. */
   say(...records: object[]): Promise<void>
@@ -42,7 +42,7 @@ export function fakeAiBackend(answers: Answers = {}): FakeAiBackend {
     const { pathname } = new URL(address)
     const sent = typeof body === 'string' ? JSON.parse(body) : undefined
     const named = [...new Headers(headers)].map(([name, value]) => [name.toLowerCase(), value])
-    requests.push({ path: pathname, body: sent, headers: Object.fromEntries(named) })
+    requests.push({ address: String(address), path: pathname, body: sent, headers: Object.fromEntries(named) })
     if (pathname === '/api/downloadModel' && !answers[pathname]) return openDownload(signal)
     const answer = answers[pathname]?.(sent)
     if (answer instanceof Response) return answer

@@ -11,6 +11,7 @@ import App from './App.vue'
 let host: FakeHostApi
 
 beforeEach(() => {
+  vi.stubGlobal('requestIdleCallback', () => {})
   vi.stubGlobal('envVars', {
     productVersion: '1.4.0',
     gitTag: 'v1.4.0',

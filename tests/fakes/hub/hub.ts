@@ -33,6 +33,8 @@ export interface FileBehaviour {
   ignoresRange?: boolean
   /** The download is answered with this status instead. */
   status?: number
+  /** Something on the way, such as the sign-in of a public network, answers with a page of its own. */
+  page?: string
 }
 
 export interface HubRequest {
@@ -161,9 +163,10 @@ async function sendFile(
   request: IncomingMessage,
   response: ServerResponse,
   content: string | number,
-  { breakAt = [], stallAt, bytesPerSecond, damaged, ignoresRange, status }: FileBehaviour = {},
+  { breakAt = [], stallAt, bytesPerSecond, damaged, ignoresRange, status, page }: FileBehaviour = {},
 ) {
   if (status) return response.writeHead(status).end()
+  if (page) return response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page)
   const size = sizeOf(content)
   const [, from, to] = (!ignoresRange && /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')) || []
   const start = Number(from ?? 0)

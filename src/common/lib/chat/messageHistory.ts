@@ -12,6 +12,17 @@ export function restoreMissingHistory<Message>(stored: Message[], live: Message[
   return position > 0 ? [...stored.slice(0, position), ...live] : live
 }
 
+/**
+ * Puts an answer, the last of its turn's messages, behind its prompt in the thread as it is by now: the user may have
+ * edited it since the turn began. Nothing when the prompt isn't the end of the thread any more.
+ */
+export function withAnswer<Message>(thread: Message[], turn: Message[]): Message[] | undefined {
+  const [prompt, answer] = turn.slice(-2)
+  const promptId = messageId(prompt)
+  const isAtEnd = answer !== undefined && promptId !== undefined && messageId(thread.at(-1)) === promptId
+  return isAtEnd ? [...thread, answer] : undefined
+}
+
 /** False for an answer that never got beyond its beginning: it is kept nowhere. */
 export function saysSomething({ parts }: { parts: readonly { type: string }[] }): boolean {
   return parts.some(({ type }) => type !== 'step-start')

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
 import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
@@ -174,6 +174,16 @@ test('a server that never gets healthy is ended when the time is over', async ()
     'Server ai-backend failed to boot - health check timeout or early process exit',
   )
   expect(service.ownedPids()).toEqual([])
+})
+
+test('a computer that sets its clock during a start hastens nothing', async () => {
+  await writeServer(server('time.sleep(0.3)'))
+  const service = await installed()
+  const start = service.start()
+  await expect.poll(() => service.ownedPids()).toHaveLength(1)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(await start).toBe('running')
 })
 
 test('a crash is told at once, and the service can be started again', async () => {

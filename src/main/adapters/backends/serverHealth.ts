@@ -26,9 +26,9 @@ export async function becomesHealthy(
   { name, url, polling, log, cancelled }: HealthWait,
 ): Promise<boolean> {
   const { everyMs, requestMs, forMs } = polling
-  const startedAt = Date.now()
+  const startedAt = performance.now()
   const ended = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
-  while (Date.now() - startedAt < forMs) {
+  while (performance.now() - startedAt < forMs) {
     const status = await Promise.race([probeHealth(url, requestMs, cancelled), ended])
     cancelled.throwIfAborted()
     if (hasEnded(child)) {
@@ -37,7 +37,8 @@ export async function becomesHealthy(
       return false
     }
     if (status === 200) {
-      log.info(`${name} server startup complete after ${(Date.now() - startedAt) / 1000} seconds`, name)
+      const seconds = ((performance.now() - startedAt) / 1000).toFixed(1)
+      log.info(`${name} server startup complete after ${seconds} seconds`, name)
       return true
     }
     await Promise.race([delay(everyMs, undefined, { signal: cancelled }).catch(() => undefined), ended])

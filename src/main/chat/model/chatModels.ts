@@ -3,7 +3,7 @@
  * borrows the GPU, so nothing about them is remembered: address, token and draft model are looked up for every request.
  */
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
-import { extractReasoningMiddleware, wrapLanguageModel, type LanguageModel } from 'ai'
+import type { LanguageModel } from 'ai'
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
@@ -11,7 +11,9 @@ import { fetchCloudUpstream, withoutKey } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
+import { createSettingsMender } from './refusedSettings.ts'
 import { applyRequestSettings, wireModelId } from './requestBody.ts'
+import { splitThoughts } from './thoughts.ts'
 
 export interface ChatModelCollaborators {
   /** Where the backend's language-model server listens now; nothing while none is known. */
@@ -48,6 +50,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
     const ask = config.backend === 'cloud' ? askCloud : askLocal
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
+    const sendMended = createSettingsMender()
     const provider = createOpenAICompatible({
       name: config.backend,
       baseURL: PLACEHOLDER,
@@ -63,14 +66,15 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
       async fetch(_url, init) {
         const { method, headers, signal, body } = init ?? {}
         if (typeof body !== 'string') throw new TypeError('A model request is text')
-        const response = await ask(config, { method, headers, signal, body }, options)
+        const response = await sendMended(body, (mended) =>
+          ask(config, { method, headers, signal, body: mended }, options),
+        )
         if (!response.ok || !response.body) return response
         return new Response(mendEventStream(response.body, maxEvents, signal), response)
       },
     })
     const model = provider(wireModelId(config))
-    if (config.backend !== 'cloud' || !config.extractReasoning) return model
-    return wrapLanguageModel({ model, middleware: extractReasoningMiddleware({ tagName: 'think' }) })
+    return config.backend === 'cloud' && config.extractReasoning ? splitThoughts(model) : model
   }
 
   async function askCloud({ cloud, baseUrl }: ChatModelConfig, request: TextRequest): Promise<Response> {

@@ -3,7 +3,7 @@
  * them. Here an answer becomes a proper event stream: whatever goes wrong on the way ends it with an error event of
  * its own, so that it reaches the user as an error that the server told, behind everything that had arrived.
  */
-import { isRecord } from '../../../common/lib/isRecord.ts'
+import { failureTextOf } from './failureText.ts'
 
 /** What to hand on, and whether the answer ends with it. */
 interface Progress {
@@ -77,7 +77,7 @@ function createAnswerReader(maxEvents: number) {
   }
 
   function end(): Progress {
-    if (kind === 'document') return fail(errorTextOf(rest) ?? NO_STREAM)
+    if (kind === 'document') return fail(failureTextOf(rest) ?? NO_STREAM)
     const last = readLines(isWholeEvent(rest) ? `${rest}\n\n` : '')
     return last.ended || hasFinishReason ? { ...last, ended: true } : fail(BROKEN_OFF, last.text)
   }
@@ -121,13 +121,6 @@ function event(value: unknown): string {
 function isWholeEvent(line: string): boolean {
   const [, data] = /^(?:data|error): ?(.+)/.exec(line) ?? []
   return data !== undefined && (data.startsWith('[DONE]') || parse(data) !== undefined)
-}
-
-function errorTextOf(document: string): string | undefined {
-  const value = parse(document)
-  const error = isRecord(value) ? (value.error ?? value) : undefined
-  const message = isRecord(error) ? error.message : error
-  return typeof message === 'string' && message ? message : undefined
 }
 
 function parse(text: string): unknown {

@@ -98,11 +98,14 @@ class ToolFailure extends Error {
   override name = ''
 }
 
-/** A wrong or missing workflow becomes a run of the default one. */
+/** A wrong or missing workflow becomes a run of the default one, and an input of nothing an empty one. */
 export function repairChatToolCall(repairData: ChatTurnRequest['repairData']): ToolCallRepairFunction<ToolSet> {
   return async ({ toolCall, error }) => {
     const { toolName } = toolCall
-    if (NoSuchToolError.isInstance(error) || (toolName !== 'comfyUI' && toolName !== 'comfyUiImageEdit')) return null
+    if (NoSuchToolError.isInstance(error)) return null
+    // So some models call a tool that needs no input.
+    if (toolCall.input.trim() === 'null') return { ...toolCall, input: '{}' }
+    if (toolName !== 'comfyUI' && toolName !== 'comfyUiImageEdit') return null
     const workflows = repairData?.[toolName]
     const input = workflows && repairWorkflowToolInput(toolCall.input, workflows)
     return input === undefined ? null : { ...toolCall, input }

@@ -5,6 +5,7 @@
  */
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../../common/types/models.ts'
@@ -176,7 +177,7 @@ export class PathsManager {
 
 /** Throws on anything but a JSON object; a member that is no text isn't a folder. */
 function parseFolders(text: string): FolderMap {
-  const content: unknown = JSON.parse(text)
+  const content: unknown = JSON.parse(withoutByteOrderMark(text))
   if (!isRecord(content)) throw new Error('not a JSON object')
   return new Map(Object.entries(content).filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
 }

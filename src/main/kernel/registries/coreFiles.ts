@@ -4,9 +4,10 @@
  */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import type { Log } from '../../observability/log.ts'
+import { atomicWrite } from '../../persist/jsonFiles.ts'
 import { AUDIO_ATTACHMENT_EXTENSIONS } from '../zmbxMedia.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../ipc.ts'
 import { pathInside } from '../models/folderPaths.ts'
@@ -81,8 +82,7 @@ export function buildCoreFilesRegistry(deps: CoreFilesDeps): InvokeHandlerMap<Co
         const type = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
         demand(DOCUMENT_TYPES.includes(type), `unsupported document type (.${type})`)
         const filepath = join(deps.getMediaDir(), 'rag-documents', `${randomUUID()}-${name}`)
-        await mkdir(join(filepath, '..'), { recursive: true })
-        await writeFile(filepath, Buffer.from(base64, 'base64'))
+        await atomicWrite(filepath, Buffer.from(base64, 'base64'))
         return { filepath }
       }),
 
@@ -118,9 +118,7 @@ function readAudioUri(dataUri: unknown): InputFile {
 /** Stores an attachment under a name of its own, so that conversations refer to it in place of carrying its bytes. */
 async function saveInput({ getMediaDir }: CoreFilesDeps, { ending, bytes }: InputFile): Promise<string> {
   const name = randomUUID() + ending
-  const folder = join(getMediaDir(), 'input')
-  await mkdir(folder, { recursive: true })
-  await writeFile(join(folder, name), bytes)
+  await atomicWrite(join(getMediaDir(), 'input', name), bytes)
   return `input/${name}`
 }
 

@@ -54,6 +54,11 @@ test('without any file the settings are the defaults and the product mode is stu
   expect([settings, resolveProductMode(settings), told]).toEqual([defaults, 'studio', []])
 })
 
+test('a file counts whole although an editor has put its mark before the text', () => {
+  const { start, told } = station({ 'user.json': '\uFEFF{ "languageOverride": "de" }' })
+  expect([start().settings, told]).toEqual([{ ...defaults, languageOverride: 'de' }, []])
+})
+
 test("the user's file wins over the machine's, each field as a whole", () => {
   const { settings } = station({
     'machine.json': { productMode: 'essentials', lastSelectedDevicePerBackend: { a: '1', b: '2' } },
@@ -157,7 +162,8 @@ test('a save that fails is answered, leaves no trace, and is made up for by the 
   const { start, lines } = station({}, { writable })
   const settings = start()
   writeFileSync(place, 'no folder')
-  expect(settings.update({ languageOverride: 'de' }).success).toBe(false)
+  const error = expect.stringContaining(`Your settings could not be saved in ${place}. `)
+  expect(settings.update({ languageOverride: 'de' })).toEqual({ success: false, error })
   expect([
     readFileSync(place, 'utf8'),
     lines.some((line) => line.startsWith('failed to persist local settings: ')),

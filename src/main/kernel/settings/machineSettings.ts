@@ -4,10 +4,9 @@
  * here; a file that can't be used is kept aside before it is written over.
  */
 import { existsSync, rmSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
@@ -16,6 +15,7 @@ import { appDataFolder } from '../appDataFolder.ts'
 import { keepUnusableFile, setUnusableFileAside } from '../atomicFile.ts'
 import { isPackaged } from '../buildInfo.ts'
 import { externalResourcesDir, packagedResourcesRoot, writableConfigRoot } from '../resources/resourcesRoot.ts'
+import { whyNotWritten } from '../whyNotWritten.ts'
 import { readSettingsFile, writeLocalSettingsFile } from './settingsFile.ts'
 
 /** A machine-wide Shared Use policy, which rules some fields of the live record but never gets into a user's file. */
@@ -123,7 +123,8 @@ export class MachineSettings {
       return { success: true }
     } catch (error) {
       this.#options.log.error(`failed to persist local settings: ${error}`, SOURCE)
-      return { success: false, error: extractMessage(error) }
+      const folder = dirname(this.#files.writable)
+      return { success: false, error: `Your settings could not be saved in ${folder}. ${whyNotWritten(error)}` }
     }
   }
 

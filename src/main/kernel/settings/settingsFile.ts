@@ -3,6 +3,7 @@
  * crash or a full disk leaves the old one as it was.
  */
 import { existsSync, readFileSync } from 'node:fs'
+import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import { replaceFileSync } from '../atomicFile.ts'
@@ -22,7 +23,7 @@ export function readSettingsFile(path: string): SettingsFileContent {
   let content: unknown
   try {
     if (!existsSync(path)) return { values: {}, rejected: [] }
-    text = readFileSync(path, 'utf8')
+    text = withoutByteOrderMark(readFileSync(path, 'utf8'))
     content = JSON.parse(text)
   } catch (error) {
     return { values: sharedUseIn(text), rejected: [], problem: String(error) }

@@ -3,8 +3,8 @@
  * applied one after another in memory and written once, so they share one read, one write and one flush, and a stream
  * of saves costs no more than the disk can take. Each caller is answered after that flush.
  */
-import { atomicWriteJson, setFileAside } from '../jsonFiles.ts'
-import { fileChains, type Place } from './storeSide.ts'
+import { atomicWriteJson, removeFile, setFileAside } from '../jsonFiles.ts'
+import { fileChains, unwritten, writeUnwritten, type Place } from './storeSide.ts'
 
 /** What a file holds. `unreadable`: it exists, but can't be read or isn't what it should be. */
 export type Found<Document> = { status: 'missing' } | { status: 'unreadable' } | { status: 'ok'; document: Document }
@@ -16,6 +16,8 @@ export interface FileChanges<Document> {
   change<Result>(file: Place, rule: ChangeRule<Document, Result>): Promise<Result>
   /** A job of its own in the file's order; changes called later don't join those called before it. */
   runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result>
+  /** Fails when the file can't be removed; a missing one is fine. */
+  remove(file: Place): Promise<void>
 }
 
 /**
@@ -41,21 +43,25 @@ interface Batch<Document> {
   written: Promise<void>
 }
 
-interface WriteOutcomes<Document> {
+interface WriteOptions<Document> {
   written?(file: Place, document: Document): Promise<void>
   failed?(file: Place, error: unknown): void
+  /** Whoever saved goes on as if it were written: what the disk didn't take is kept, and written when it can be. */
+  keepsUnwritten?: boolean
 }
 
 export function makeFileChanges<Document>(
   read: (file: Place) => Promise<Found<Document>>,
-  { written, failed }: WriteOutcomes<Document> = {},
+  { written, failed, keepsUnwritten = false }: WriteOptions<Document> = {},
 ): FileChanges<Document> {
   /** By path: the changes that still wait, as long as nothing else was queued behind them. */
   const waiting = new Map<string, Batch<Document>>()
+  /** By path: what the disk didn't take. */
+  const kept = new Map<string, Found<Document>>()
 
   async function write(file: Place, steps: Batch<Document>['steps']) {
     const before = await read(file)
-    let found = before
+    let found = kept.get(file.path) ?? before
     for (const step of steps) {
       const document = step(found)
       if (document !== undefined) found = { status: 'ok', document }
@@ -64,10 +70,22 @@ export function makeFileChanges<Document>(
     try {
       await replaceDocument(file, before, found.document)
     } catch (error) {
-      failed?.(file, error)
+      if (keepsUnwritten && !file.isDemo) {
+        kept.set(file.path, found)
+        unwritten.set(file.path, () => runAlone(file, () => write(file, [])))
+      }
+      if (steps.length > 0) failed?.(file, error)
       throw error
     }
+    forgetUnwritten(file)
     await written?.(file, found.document)
+    // The disk takes something again.
+    void writeUnwritten()
+  }
+
+  function forgetUnwritten({ path }: Place) {
+    kept.delete(path)
+    unwritten.delete(path)
   }
 
   function runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result> {
@@ -88,6 +106,11 @@ export function makeFileChanges<Document>(
 
   return {
     runAlone,
+    remove: (file) =>
+      runAlone(file, async () => {
+        await removeFile(file.path)
+        forgetUnwritten(file)
+      }),
     async change<Result>(file: Place, rule: ChangeRule<Document, Result>) {
       const batch = waiting.get(file.path) ?? startBatch(file)
       const answer = Promise.withResolvers<Result>()

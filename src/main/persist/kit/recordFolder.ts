@@ -6,7 +6,7 @@
  */
 import { dirname, join } from 'node:path'
 import type { z } from 'zod'
-import { assertSafeFileId, atomicWriteJson, listFileIds, removeFile } from '../jsonFiles.ts'
+import { assertSafeFileId, atomicWriteJson, listFileIds } from '../jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
 import type { Place, StoreSide } from './storeSide.ts'
@@ -61,7 +61,10 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   const { side, warnings } = store
   const recordKind = { side, schema: store.recordSchema, unreadable: warnings.recordUnreadable }
   const indexKind = { side, schema: store.indexSchema, unreadable: warnings.indexUnreadable }
-  const records = makeFileChanges<Stored>((file) => readDocument(file, recordKind), { failed: side.notSaved })
+  const records = makeFileChanges<Stored>((file) => readDocument(file, recordKind), {
+    failed: side.notSaved,
+    keepsUnwritten: true,
+  })
   // The first save of a new store finds its own record without an index: nothing to warn about.
   const indexes = makeFileChanges<Index>((file) => readIndex(file))
 
@@ -134,10 +137,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
         return { write: result, result }
       })
     },
-    async remove(folder, id) {
-      const file = recordFile(folder, id)
-      await records.runAlone(file, () => removeFile(file.path))
-    },
+    remove: async (folder, id) => records.remove(recordFile(folder, id)),
     async changeIndex(folder, change) {
       await indexes.change(indexFile(folder), (found) => ({
         write: change(found.status === 'ok' ? found.document : store.emptyIndex),

@@ -5,12 +5,11 @@
  */
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { ShutdownCause } from '../../kernel/shutdown.ts'
+import { whyNotWritten } from '../../kernel/whyNotWritten.ts'
 import type { Log } from '../../observability/log.ts'
 import { makeWriteChains } from '../jsonFiles.ts'
 
@@ -64,11 +63,20 @@ const TELL_AGAIN_MS = 60_000
 /** Every file of every store has its chain here, under its path. */
 export const fileChains = makeWriteChains()
 
+/** By path: tries again to write what the disk didn't take. */
+export const unwritten = new Map<string, () => Promise<void>>()
+
 let writesAreHeld = false
 
-/** Settles once everything that the stores were given is on the disk. */
-export function finishUserDataWrites(): Promise<void> {
-  return fileChains.settled(() => true)
+/** As soon as the disk takes anything again. Never fails: what still can't be written waits on. */
+export async function writeUnwritten(): Promise<void> {
+  await Promise.allSettled([...unwritten.values()].map((tryAgain) => tryAgain()))
+}
+
+/** Settles once everything that the stores were given is on the disk, as far as it takes it. */
+export async function finishUserDataWrites(): Promise<void> {
+  await writeUnwritten()
+  await fileChains.settled(() => true)
 }
 
 /** For a switch of the mode: lets the writes already called finish, and refuses new ones from now on. */
@@ -119,12 +127,13 @@ export function makeStoreSide(store: {
       deps = unwired
       isDemoClosed = false
       toldAt.clear()
+      unwritten.clear()
     },
     warn,
     tellUser,
     notSaved({ path }, error) {
       const folder = dirname(path)
-      tellUser(`Your latest changes could not be saved in ${folder}. ${reasonOf(error)}`, folder)
+      tellUser(`Your latest changes could not be saved in ${folder}. ${whyNotWritten(error)}`, folder)
     },
     placeToRead,
     placeToWrite() {
@@ -145,12 +154,6 @@ export function makeStoreSide(store: {
       }
     },
   }
-}
-
-function reasonOf(error: unknown): string {
-  if (hasErrorCode(error, 'ENOSPC', 'EDQUOT')) return 'The disk is full.'
-  if (hasErrorCode(error, 'EACCES', 'EPERM', 'EROFS')) return 'Zembrix has no right to write there.'
-  return extractMessage(error)
 }
 
 /** A killed write of a single file leaves its temporary file beside it, with a visitor's data inside. */

@@ -14,5 +14,8 @@ export function readPlainText(bytes: Buffer): string {
 function findEncoding(bytes: Buffer): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le'
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be'
-  return isUtf8(bytes) ? 'utf-8' : (detect(bytes.subarray(0, SAMPLE_BYTES)) ?? 'windows-1252')
+  if (isUtf8(bytes)) return 'utf-8'
+  // Until the first letter that isn't ASCII all of them look alike.
+  const start = bytes.findIndex((byte) => byte > 0x7f)
+  return detect(bytes.subarray(start, start + SAMPLE_BYTES)) ?? 'windows-1252'
 }

@@ -55,6 +55,11 @@ test.each([
   ['a PDF document without its character map', () => write('a.pdf', writePdf([[chinese]], 'chinese')), chinese],
   ['UTF-16', () => write('a.txt', Buffer.from(`\ufeff${chinese}`, 'utf16le')), chinese],
   ['an older Chinese encoding', () => write('a.txt', Buffer.from(gb18030, 'hex')), chinese],
+  [
+    'it after a long text without its letters',
+    () => write('a.txt', Buffer.concat([Buffer.alloc(100_000, ' '), Buffer.from(gb18030, 'hex')])),
+    chinese,
+  ],
 ])('text of %s', async (_, prepare, text) => {
   expect((await read(prepare())).splitDB.map((chunk) => chunk.pageContent)).toEqual([text])
 })

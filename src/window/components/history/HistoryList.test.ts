@@ -11,6 +11,7 @@ import { usePromptStore } from '../../store/prompt.ts'
 import { useUIStore } from '../../store/ui.ts'
 import { statusMarker, workspacePlace } from './entryTexts.ts'
 import HistoryList from './HistoryList.vue'
+import RenameDialog from './RenameDialog.vue'
 
 const NOW = new Date(2025, 4, 14, 12).getTime()
 const HOUR = 3_600_000
@@ -52,6 +53,33 @@ test('the draft comes first, then what there is by days, and a row opens its con
   await list.findAll('li')[2].trigger('click')
   await flushPromises()
   expect([conversations.activeKey, list.emitted('selected')]).toEqual(['4', [[expect.objectContaining({ id: '4' })]]])
+})
+
+test('times stay true in a panel that stands open', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const { list, rows } = await open({ 1: [said('Roof', 0)] })
+  const seen = [rows().at(-1), list.get('h3').text()]
+  vi.mocked(Date.now).mockReturnValue(NOW + 20 * HOUR)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([...seen, rows().at(-1), list.get('h3').text()]).toEqual([
+    'CRoofjust now',
+    'Today',
+    'CRoof20 h ago',
+    'Yesterday',
+  ])
+  vi.useRealTimers()
+})
+
+test('the Enter of an input method doesn’t save a half-typed name', async () => {
+  const dialog = mount(RenameDialog, { props: { title: 'Roof' } })
+  await flushPromises()
+  const name = document.querySelector<HTMLInputElement>('[aria-label="Title"]')!
+  const press = (isComposing: boolean) =>
+    name.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing }))
+  press(true)
+  expect(dialog.emitted('save')).toBeUndefined()
+  press(false)
+  expect(dialog.emitted('save')).toEqual([['Roof']])
 })
 
 test('an empty list says why', async () => {

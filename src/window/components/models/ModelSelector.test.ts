@@ -36,7 +36,7 @@ async function openMenu() {
 }
 const listed = () => [...document.querySelectorAll('[role=menuitemradio]')].map(({ textContent }) => textContent.trim())
 async function search(text: string) {
-  const field = document.querySelector<HTMLInputElement>('[role=menu] input')!
+  const field = document.querySelector<HTMLInputElement>('[role=dialog] input')!
   field.value = text
   field.dispatchEvent(new Event('input', { bubbles: true }))
   await flushPromises()

@@ -6,6 +6,7 @@ import { aloneWindow, type ChatNeighbours } from '../../store/chat/neighbours.ts
 import { localModels, openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
+import { usePromptAttachments } from '../../store/prompt/attachments.ts'
 import { aloneBar, connectPromptNeighbours } from '../../store/prompt/neighbours.ts'
 import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
@@ -159,6 +160,68 @@ test('a conversation that waits for a model download takes no prompt; others do'
   conversations.activeKey = conversations.createConversation()
   await flushPromises()
   expect([field.attributes('disabled'), controls()]).toEqual([undefined, ['Send']])
+})
+
+test('a prompt waits in the field for what was attached a moment ago, and stays there when that fails', async () => {
+  const indexed = Promise.withResolvers<void>()
+  const { send, text, controls, engine, bar } = await open({
+    answers: {
+      addDocumentToRAGList: async (document) => {
+        await indexed.promise
+        return { ...document, hash: 'lease' }
+      },
+    },
+  })
+  const attach = () => usePromptAttachments().pick([new File(['.'], 'lease.md')])
+  void attach()
+  await send('How long?')
+  expect([text(), controls(), engine.requests]).toEqual(['How long?', ['Stop generating'], []])
+  indexed.resolve()
+  await flushPromises()
+  expect([text(), engine.requests]).toMatchObject(['', [{ rag: { documentHashes: ['lease'] } }]])
+  await bar.get('.send').trigger('click')
+  await flushPromises()
+
+  vi.spyOn(hostApi, 'getFilePath').mockRejectedValueOnce(new Error('gone'))
+  const failed = expect(attach()).rejects.toThrow('gone')
+  await send('How much?')
+  await failed
+  expect([text(), controls(), engine.requests.length]).toEqual(['How much?', ['Send'], 1])
+})
+
+test('files that are dropped on the field are taken; text is left to the field', async () => {
+  const { field } = await open()
+  const isTaken = (type: string) => {
+    const event = Object.assign(new Event('drop', { cancelable: true }), { dataTransfer: { types: [type], files: [] } })
+    field.element.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  expect([isTaken('Files'), isTaken('text/plain')]).toEqual([true, false])
+})
+
+test('a pasted picture is attached; one that copied cells bring along is not', async () => {
+  const { field } = await open({
+    models: [{ name: 'own/eyes/eyes.gguf', type: 'llamaCPP', downloaded: true, supportsVision: true }],
+    answers: { saveImageToMediaInput: () => 'input/a.png' },
+  })
+  const isTaken = (...types: string[]) => {
+    const files = [new File(['.'], 'image.png', { type: 'image/png' })]
+    const event = Object.assign(new Event('paste', { cancelable: true }), { clipboardData: { types, files } })
+    field.element.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  expect([isTaken('text/html', 'Files'), isTaken('text/plain', 'text/html', 'Files')]).toEqual([true, false])
+  await usePromptAttachments().allThere()
+})
+
+test('a double click on Send sends once and stops nothing', async () => {
+  const { field, bar, controls, engine } = await open()
+  await field.setValue('Why?')
+  for (const detail of [1, 2]) {
+    await bar.get('.send').trigger('click', { detail })
+    await flushPromises()
+  }
+  expect([controls(), engine.requests.length]).toEqual([['Stop generating'], 1])
 })
 
 test('image modes keep their prompt, and share it with their panel', async () => {

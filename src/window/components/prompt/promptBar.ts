@@ -3,7 +3,7 @@
  * is busy only while that view's target is. A prompt that didn't get through comes back into the field.
  */
 import { storeToRefs } from 'pinia'
-import { computed, reactive, watch } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
@@ -14,6 +14,7 @@ import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatible
 import { isPromptLocked } from '../../store/demoMode/lock.ts'
 import { usePresets } from '../../store/presets.ts'
 import { usePromptStore } from '../../store/prompt.ts'
+import { usePromptAttachments } from '../../store/prompt/attachments.ts'
 import { useDraft } from '../../store/prompt/draft.ts'
 import { useDownloadGroup } from '../../store/prompt/downloadGroup.ts'
 import { promptNeighbours } from '../../store/prompt/neighbours.ts'
@@ -31,6 +32,7 @@ export function usePromptBar(onSend: () => void) {
   const settings = useTextInference()
   const conversations = useConversations()
   const activities = useActivities()
+  const attachments = usePromptAttachments()
   const downloadGroup = useDownloadGroup()
 
   const { text } = storeToRefs(useDraft())
@@ -50,7 +52,9 @@ export function usePromptBar(onSend: () => void) {
       panelRun: promptNeighbours.imagePanel.processing,
     }),
   )
-  const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value)
+  /** The prompt is sent, but its files aren't there yet: it stays in the field until then. */
+  const waitsForFiles = ref(false)
+  const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value && !waitsForFiles.value)
   const isReadingAhead = computed(() => isChatLike.value && settings.kmWarmupBlocking && settings.isTrevaneKmRag)
   const isModifiable = computed(
     () =>
@@ -71,8 +75,24 @@ export function usePromptBar(onSend: () => void) {
     else if (isEmpty && needsText.value) toast.error(t('COM_ERROR_NO_MESSAGE'))
     else {
       onSend()
-      prompt.submitPrompt(text.value)
+      if (attachments.isComing) void sendWithFiles()
+      else prompt.submitPrompt(text.value)
     }
+  }
+
+  async function sendWithFiles(): Promise<void> {
+    const place = () => `${mode.value} ${conversations.activeKey}`
+    const sentFrom = place()
+    waitsForFiles.value = true
+    const isComplete = await attachments.allThere()
+    const isWanted = waitsForFiles.value && place() === sentFrom
+    waitsForFiles.value = false
+    if (isComplete && isWanted) prompt.submitPrompt(text.value)
+  }
+
+  function stop(): void {
+    waitsForFiles.value = false
+    prompt.cancelProcessing()
   }
 
   /** A slash command is for the agent itself. */
@@ -138,12 +158,12 @@ export function usePromptBar(onSend: () => void) {
     placeholder,
     canRunSteps,
     send,
+    stop,
     runSteps,
     error: computed(() => chat.error),
     isStopping: computed(() => promptNeighbours.imagePanel.stopping),
     hasSteps: computed(() => mode.value === 'agent' && promptNeighbours.agentMode.hasSteps),
     isDisabled: computed(() => !isReady.value || !isModifiable.value || downloadGroup.value !== undefined),
-    stop: () => prompt.cancelProcessing(),
   })
 }
 

@@ -1,4 +1,5 @@
 /** What the gauge of the context window says. Its host passes the figures; the gauge only draws this. */
+import { compactCount } from '../../lib/counts.ts'
 
 export interface ContextProps {
   /** What the context holds now. */
@@ -33,12 +34,6 @@ export interface ContextUsage {
 
 const UNKNOWN = '—'
 const DYNAMIC_NOTE = 'The context size is determined automatically at runtime based on the available VRAM.'
-const compact = new Intl.NumberFormat('en-US', { notation: 'compact' })
-
-/** English in every language: 4.1K, 33K, 1.5M. */
-export function compactTokens(count: number): string {
-  return compact.format(count)
-}
 
 export function contextUsage({
   usedTokens,
@@ -48,17 +43,17 @@ export function contextUsage({
   usedTokensUnknown,
   usage,
 }: ContextProps): ContextUsage {
-  const used = usedTokensUnknown ? UNKNOWN : compactTokens(usedTokens)
+  const used = usedTokensUnknown ? UNKNOWN : compactCount(usedTokens)
   const row = (label: string, count: number | undefined) =>
-    count === undefined ? [] : [{ label, value: compactTokens(count) }]
+    count === undefined ? [] : [{ label, value: compactCount(count) }]
   // A window as large as the model's isn't named twice.
   const configured = dynamicContext
     ? [{ label: 'Configured Context Size', value: 'Dynamic' }]
     : row('Configured Context Size', maxTokens === maxContextSize ? undefined : maxTokens)
   return {
     share: maxTokens > 0 ? Math.min(1, Math.max(0, usedTokens / maxTokens)) : 0,
-    text: maxTokens > 0 ? `${used}/${compactTokens(maxTokens)}` : UNKNOWN,
-    name: `Context usage: ${used} of ${compactTokens(maxTokens)} tokens`,
+    text: maxTokens > 0 ? `${used}/${compactCount(maxTokens)}` : UNKNOWN,
+    name: `Context usage: ${used} of ${compactCount(maxTokens)} tokens`,
     rows: [
       ...row('Max Context for Model', maxContextSize),
       ...configured,

@@ -122,10 +122,10 @@ export const useConversations = defineStore('conversations', () => {
   }
 
   function renameConversationTitle(key: string, title: string): void {
-    const [first, ...others] = conversationList.value[key] ?? []
-    if (!first) return
+    const messages = conversationList.value[key] ?? []
+    if (messages.length === 0) return
     chatNeighbours.openChats.retitle(key, title)
-    setMessages(key, [{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others])
+    setMessages(key, withTitle(messages, title))
     save(key)
   }
 
@@ -249,6 +249,11 @@ export const useConversations = defineStore('conversations', () => {
     isNewConversation,
   }
 })
+
+/** The name that the user gave a conversation lies on its first message. */
+export function withTitle([first, ...others]: readonly ZmbxUiMessage[], title: string): ZmbxUiMessage[] {
+  return first ? [{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others] : []
+}
 
 function without<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
   const { [key]: _, ...others } = record

@@ -3,15 +3,25 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import { zmbxFetch } from '../../lib/loopbackFetch.ts'
 import { useBackendServices } from '../backendServices.ts'
 
-/** Whatever else listens on this computer must never be handed a hub token, so there is no address to fall back to. */
-function addressOf(path: string): string {
-  const service = useBackendServices().find('ai-backend')
-  if (!service?.baseUrl) throw new Error('ZMBX Backend not running')
+/**
+ * Starts the service when it has ended, or waits for it while it still starts. Whatever else listens on this computer
+ * must never be handed a hub token, so there is no address to fall back to.
+ */
+async function addressOf(path: string): Promise<string> {
+  const services = useBackendServices()
+  let service = services.find('ai-backend')
+  if (service && service.status !== 'running') {
+    await services.startService('ai-backend')
+    // It may have another address now.
+    await services.hydrateFromMain()
+    service = services.find('ai-backend')
+  }
+  if (service?.status !== 'running') throw new Error('ZMBX Backend not running')
   return service.baseUrl + path
 }
 
 export async function getFromAiBackend(path: string, options?: RequestInit): Promise<Response> {
-  return zmbxFetch(addressOf(path), options)
+  return zmbxFetch(await addressOf(path), options)
 }
 
 export async function postToAiBackend(
@@ -19,7 +29,7 @@ export async function postToAiBackend(
   body: unknown,
   { headers, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
 ): Promise<Response> {
-  return zmbxFetch(addressOf(path), {
+  return zmbxFetch(await addressOf(path), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...headers },
     body: JSON.stringify(body),

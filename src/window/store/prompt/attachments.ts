@@ -4,9 +4,16 @@
  */
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
-import { computed } from 'vue'
+import { computed, shallowReactive } from 'vue'
+import { createAppError } from '../../../common/lib/appErrors.ts'
 import { validFileExtensions } from '../../../common/types/rag.ts'
-import { downscaleImageTo1MP, fileToDataUri, saveAudioToMediaInput, saveImageToMediaInput } from '../../lib/images.ts'
+import {
+  asModelPicture,
+  downscaleImageTo1MP,
+  fileToDataUri,
+  saveAudioToMediaInput,
+  saveImageToMediaInput,
+} from '../../lib/images.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
@@ -14,13 +21,11 @@ import { allowsAttachments, isPromptLocked } from '../demoMode/lock.ts'
 import { useErrors } from '../errors.ts'
 import { usePromptStore } from '../prompt.ts'
 import { toast } from '../toast.ts'
-import { addDropped, attachDocuments, filePaths } from './documents.ts'
+import { addDocuments, addDropped, filePaths } from './documents.ts'
 import { useDownloadGroup } from './downloadGroup.ts'
 import { documentType, sortFiles, type SortedFiles } from './fileKinds.ts'
 import { promptNeighbours } from './neighbours.ts'
 import { useReferenceImage } from './referenceImage.ts'
-
-const STORABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp']
 
 export const usePromptAttachments = defineStore('promptAttachments', () => {
   const prompt = usePromptStore()
@@ -60,13 +65,31 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     )
   })
 
+  /** What is being read or stored at the moment. */
+  const coming = shallowReactive(new Set<Promise<void>>())
+
+  function bring(files: Promise<void>): Promise<void> {
+    coming.add(files)
+    return files.finally(() => coming.delete(files))
+  }
+
+  /** Answers whether all of it came. */
+  async function allThere(): Promise<boolean> {
+    try {
+      while (coming.size > 0) await Promise.all(coming)
+      return true
+    } catch {
+      return false
+    }
+  }
+
   async function pick(files: File[]): Promise<void> {
     if (files.length === 0) return
     if (isAgent.value) return void (await promptNeighbours.agentMode.attachFiles(files))
     const { images, audio, documents } = takeWhatFits(sortFiles(files))
     await attachImages(images)
     await attachClips(audio)
-    await attachDocuments(await filePaths(documents))
+    await addDocuments(await filePaths(documents))
   }
 
   async function drop(files: File[]): Promise<void> {
@@ -80,14 +103,14 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     const { images, audio, documents } = takeWhatFits(sorted)
     await attachImages(images)
     await attachClips(audio)
-    await addDropped(documents, attachDocuments)
+    await addDropped(documents)
   }
 
   /** Answers whether there was something to attach; the rest of a paste is for the field. */
   function paste(files: File[]): boolean {
     const images = files.filter(({ type }) => type.startsWith('image/'))
     if (images.length === 0 || !canAttachImages.value || !isOpen.value || !allowsAttachments()) return false
-    void (isAgent.value ? promptNeighbours.agentMode.attachFiles(images) : attachImages(images))
+    void bring(pick(images))
     return true
   }
 
@@ -129,10 +152,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (isImageMode.value) return attachReference(images[0])
     const small = await Promise.all(images.map(downscaleImageTo1MP))
     const parts: FileUIPart[] = []
-    for (const image of small) {
-      const { type, data } = await asStorable(image)
-      parts.push({ type: 'file', mediaType: type, url: await saveImageToMediaInput(data), filename: image.name })
-    }
+    for (const image of small) parts.push(await storeImage(image))
     // A new choice of pictures takes the place of everything that was attached before.
     chat.fileInput = parts
   }
@@ -158,20 +178,26 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     canAttachAudio,
     isOffered,
     accept,
-    pick,
-    drop,
+    isComing: computed(() => coming.size > 0),
+    allThere,
+    pick: (files: File[]) => bring(pick(files)),
+    drop: (files: File[]) => bring(drop(files)),
     paste,
-    attachImages,
     remove: (part: FileUIPart) => void (chat.fileInput = chat.fileInput.filter((pending) => pending !== part)),
   }
 })
 
-/** The media folder keeps three formats; any other that the browser can read becomes a PNG. */
-async function asStorable(image: File): Promise<{ type: string; data: string }> {
-  if (STORABLE_IMAGES.includes(image.type)) return { type: image.type, data: await fileToDataUri(image) }
-  const picture = await createImageBitmap(image)
-  const canvas = new OffscreenCanvas(picture.width, picture.height)
-  canvas.getContext('2d')?.drawImage(picture, 0, 0)
-  picture.close()
-  return { type: 'image/png', data: await fileToDataUri(await canvas.convertToBlob()) }
+async function storeImage(image: File): Promise<FileUIPart> {
+  try {
+    const picture = await asModelPicture(image)
+    const url = await saveImageToMediaInput(await fileToDataUri(picture))
+    return { type: 'file', mediaType: picture.type, url, filename: image.name }
+  } catch (cause) {
+    throw createAppError({
+      category: 'inference',
+      code: 'inference/image-attach-failed',
+      userMessage: `Could not attach ${image.name}.`,
+      cause,
+    })
+  }
 }

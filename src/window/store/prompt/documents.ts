@@ -33,21 +33,10 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
   }
 }
 
-/** For the next prompt: a document that is in the list already only has to be marked. */
-export async function attachDocuments(paths: readonly string[]): Promise<void> {
-  const settings = useTextInference()
-  // Going through the list again, the partner's mode reads what the model hasn't read yet.
-  const listed = settings.isTrevaneKmRag ? [] : settings.ragList.filter(({ filepath }) => paths.includes(filepath))
-  for (const { hash, isChecked } of listed) {
-    if (!isChecked) settings.updateFileCheckStatus(hash, true)
-  }
-  await addDocuments(paths.filter((path) => !listed.some(({ filepath }) => filepath === path)))
-}
-
 /** Dropped files come together or not at all; one that was dragged out of a web page has no place on this computer. */
-export async function addDropped(files: readonly File[], add: (paths: string[]) => Promise<void>): Promise<void> {
+export async function addDropped(files: readonly File[]): Promise<void> {
   const paths = await filePaths(files)
-  if (paths.every(documentType)) await add(paths)
+  if (paths.every(documentType)) await addDocuments(paths)
   else toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
 }
 

@@ -130,6 +130,36 @@ test('a component that fails keeps the wizard open, and the others are installed
   expect([useGlobalSetup().loadingState, installs().length]).toEqual(['running', 4])
 })
 
+test.each<[string, (wizard: ReturnType<typeof useSetupWizard>) => unknown]>([
+  ['another product mode', (wizard) => wizard.setPendingMode('studio')],
+  ['another GPU', (wizard) => wizard.setPendingPreferredDevice({ name: 'Other', gpuDeviceId: null, uuid: null })],
+  ['one more component', (wizard) => wizard.toggleBackend('comfyui-backend', true)],
+])('%s, chosen during an installation, is not forgotten', async (_, choose) => {
+  const wizard = open(fresh)
+  await wizard.initialize()
+  await wizard.toggleBackend('comfyui-backend', false)
+  installer.onInstall = () => {
+    installer.onInstall = undefined
+    void choose(wizard)
+  }
+  await wizard.commitAndInstall()
+  expect(useGlobalSetup().loadingState).toBe('setupWizard')
+  await wizard.commitAndInstall()
+  expect(useGlobalSetup().loadingState).toBe('running')
+})
+
+test('a component that is switched off before its turn is not installed', async () => {
+  const wizard = open(fresh)
+  await wizard.initialize()
+  installer.onInstall = () => void wizard.toggleBackend('llamacpp-backend', false)
+  await wizard.commitAndInstall()
+  expect(installer.done.filter((action) => action.startsWith('install'))).toEqual([
+    'install ai-backend',
+    'install comfyui-backend',
+  ])
+  expect(useGlobalSetup().loadingState).toBe('running')
+})
+
 test('who stops an installation stays where it can be taken up again, without a word of failure', async () => {
   const wizard = open({ 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' }, { productMode: 'studio' })
   await wizard.openWizard()

@@ -20,7 +20,7 @@ import { usePresetSwitching } from '../presetSwitching.ts'
 import { useProductMode } from '../productMode.ts'
 import { updateLocalSettingsReported } from '../updateLocalSettings.ts'
 import { backendRows, FAILED, isWantedAndFailed, rowsNeedingInstall, type SetupWorld } from './componentRows.ts'
-import { setUpDefaultDevice } from './defaultDevice.ts'
+import { preferredDeviceKey, setUpDefaultDevice } from './defaultDevice.ts'
 import { setUpInstalling } from './installing.ts'
 import { setUpInstallSelection } from './installSelection.ts'
 import { setupNeighbours } from './neighbours.ts'
@@ -96,9 +96,13 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       return waitForService()
     }
     try {
-      await setup.initSetup()
-      await selection.restoreDisabledBackends()
-      const isReady = (await product.ensureReady()) === 'ready'
+      // Side by side, since the window waits for them.
+      const [readiness] = await Promise.all([
+        product.ensureReady(),
+        setup.initSetup(),
+        selection.restoreDisabledBackends(),
+      ])
+      const isReady = readiness === 'ready'
       const isComplete = backends.info.every(
         ({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status),
       )
@@ -269,11 +273,19 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     const wanted = missing.value
     if (mode !== product.productMode) await product.selectMode(mode)
     let isAllDone = true
-    for (const { serviceName, status } of wanted) {
+    for (const { serviceName, status, isRequired } of wanted) {
+      // It may have been switched off while others were installed.
+      if (!isRequired && !selection.installSelection.value.has(serviceName)) continue
       const install = FAILED.includes(status) ? installing.repairBackend : installing.installBackend
       isAllDone = (await install(serviceName)) && isAllDone
     }
-    return isAllDone && !(wanted.length > 0 && rows.value.some(isWantedAndFailed(world.value)))
+    // What was chosen while this went on waits for a commit of its own, unless the wizard was closed over it.
+    const hasNewChoices =
+      setup.loadingState === 'setupWizard' &&
+      (pendingProductMode.value !== mode ||
+        preferredDeviceKey(device.pendingPreferredDevice.value) !== preferredDeviceKey(preferredDevice) ||
+        missing.value.some(({ serviceName }) => !wanted.some((row) => row.serviceName === serviceName)))
+    return isAllDone && !hasNewChoices && !(wanted.length > 0 && rows.value.some(isWantedAndFailed(world.value)))
   }
 
   /** The Home Agent is there, and nobody could reach it. */

@@ -141,6 +141,20 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   expect(prompt.promptSubmitted).toBe(false)
 })
 
+test('a double click on Delete takes one answer, not the one above it as well', async () => {
+  const { engine, view, key, prompt } = await openView()
+  for (const turn of ['turn1', 'turn2']) {
+    prompt.submitPrompt('Why?')
+    await flushPromises()
+    engine.say(key, ...answerChunks(turn, turn))
+    engine.end(key)
+    await flushPromises()
+  }
+  for (const detail of [1, 2]) await view.findAll('article footer button').at(-1)!.trigger('click', { detail })
+  expect(view.findAll('article').map((article) => article.get('.markdown').text())).toEqual(['turn1'])
+  view.unmount()
+})
+
 test('a question that failed can be asked again, or taken away', async () => {
   const { engine, view, key, prompt } = await openView()
   prompt.submitPrompt('Why?')

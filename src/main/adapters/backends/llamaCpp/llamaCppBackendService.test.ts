@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
@@ -182,11 +182,35 @@ describe('serving models', () => {
     expect([service.getEmbeddingServerUrl(), service.llmServerArgs()]).toEqual([null, undefined])
   })
 
+  test('a model that has got its projector since it was loaded learns to see', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    await service.ensureBackendReadiness(chatModel)
+    const projector = await placeModel('maker/tiny-GGUF/mmproj-F16.gguf')
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()!.slice(-2)).toEqual(['--mmproj', projector])
+    const pids = service.ownedPids()
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.ownedPids()).toEqual(pids)
+  })
+
   test('without a build no model is loaded, and the user learns what to do', async () => {
     await placeModel(chatModel)
     await expect(createService().ensureBackendReadiness(chatModel)).rejects.toThrow(
       'llama.cpp is not installed. Install it',
     )
+  })
+
+  test('a build that has vanished, as to a virus scanner, is offered for installation again', async () => {
+    const service = await installed()
+    await service.start()
+    await rm(join(host.installRoot, 'LlamaCPP', 'llama-cpp', 'llama-server'))
+    await expect(service.ensureBackendReadiness(chatModel)).rejects.toThrow('llama.cpp is not installed')
+    expect(host.published.at(-1)).toMatchObject({
+      status: 'notInstalled',
+      isSetUp: false,
+      llamaCppStandardArtifactReady: false,
+    })
   })
 
   test('a server that died or hangs is replaced', async () => {

@@ -252,6 +252,11 @@ export class LlamaCppBackendService implements ApiService {
   /** A missing program would look like a model that ran out of memory. */
   #requireInstalled(): void {
     if (this.#isReady(this.#variant)) return
+    if (!this.setUpInProgress) {
+      // It may have been there a moment ago, and set-up has to offer it again.
+      this.isSetUp = false
+      this.setStatus('notInstalled')
+    }
     throw new ServiceNotInstalledError('llama.cpp is not installed. Install it in Zembrix Setup and try again.')
   }
 

@@ -12,7 +12,7 @@ import {
   terminateProcessTree,
   waitForServerReadyOrThrow,
 } from '../../install/processLifecycle.ts'
-import { createApplicationControlWatch } from '../applicationControl.ts'
+import { createApplicationControlWatch, hintFromError } from '../applicationControl.ts'
 import { ServerOutput } from './serverOutput.ts'
 
 const memoryFailureMarkers = [
@@ -85,7 +85,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
       outOfMemory ||= memoryFailureMarkers.some((marker) => line.toLowerCase().includes(marker))
     })
     log.info(`Launching ${label} server: ${args.join(' ')}`, owner)
-    const child = spawnBackend(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawnOrExplain(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
     this.#child = child
     output.follow(child)
     child.on('error', (error) => {
@@ -127,6 +127,16 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
     log.info(`Stopping ${label} server for model: ${this.#ready?.key.model ?? 'still loading'}`, owner)
     this.#child = this.#ready = undefined
     await terminateProcessTree(child, { name: owner, label, log })
+  }
+}
+
+/** A program that Windows blocks throws here, and not by the `error` event. */
+function spawnOrExplain(...launch: Parameters<typeof spawnBackend>): ChildProcess {
+  try {
+    return spawnBackend(...launch)
+  } catch (error) {
+    const hint = hintFromError(error)
+    throw hint ? new Error(hint, { cause: error }) : error
   }
 }
 

@@ -7,7 +7,7 @@ import type { BackendServiceName, InferenceDevice } from '../../../../common/typ
 import type { Log } from '../../../observability/log.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
-import { existingModelFile, findProjector } from './modelFiles.ts'
+import { existingModelFile, findProjector, modelFilePath } from './modelFiles.ts'
 import { ModelServer, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
 import {
   buildEmbeddingServerArgs,
@@ -112,7 +112,8 @@ export class ModelServers {
       served?.model === wish.model &&
       served.modelArgs === wish.modelArgs &&
       served.deviceId === device?.id &&
-      (!wish.contextSize || wish.contextSize === served.contextSize)
+      (!wish.contextSize || wish.contextSize === served.contextSize) &&
+      !(await this.#lacksProjector(llmFolder, wish.model))
     if (fits && (await this.#llm.isAlive()))
       return log.info(`LLM server already running with model: ${wish.model}`, owner)
 
@@ -142,6 +143,13 @@ export class ModelServers {
       env: serverEnvironment(device),
       signal,
     })
+  }
+
+  /** It is downloaded only when the first picture is sent, and then the model runs already. */
+  async #lacksProjector(llmFolder: string, model: string): Promise<boolean> {
+    if (this.#llm.running?.args.includes('--mmproj')) return false
+    const projector = await findProjector(modelFilePath(llmFolder, model)).catch(() => undefined)
+    return projector !== undefined
   }
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {

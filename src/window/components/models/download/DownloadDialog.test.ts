@@ -115,11 +115,11 @@ test('a size that nobody knows leaves out the total', async () => {
 test('a read-only model folder is explained, and offers no terms', async () => {
   useGlobalSetup().state.modelFolderReadOnly = true
   await show([open])
-  expect([text()?.includes('read-only'), document.querySelector('input'), button('Confirm')?.disabled]).toEqual([
-    true,
-    null,
-    true,
-  ])
+  expect([
+    text()?.includes("can't be written to"),
+    document.querySelector('input'),
+    button('Confirm')?.disabled,
+  ]).toEqual([true, null, true])
 })
 
 async function begin() {
@@ -153,10 +153,10 @@ async function breakDown(errType: 'download_exception' | 'not_enough_disk_space'
   await begin()
   runs[0].onError?.({
     errType,
-    retryable: errType === 'download_exception',
     message: '',
-    requiresSpace: '5G',
-    freeSpace: '1G',
+    ...(errType === 'download_exception'
+      ? { retryable: true, reason: 'The hub is gone' }
+      : { retryable: false, requiresSpace: '5G', freeSpace: '1G' }),
   })
   runs[0].fail(new Error())
   await flushPromises()
@@ -174,7 +174,8 @@ test('after a break it goes on where it stopped, and has succeeded once', async 
 test('a break that the user leaves at that is a failure', async () => {
   await breakDown('download_exception')
   await press('Close')
-  expect([heard, dialog()]).toEqual([[{ type: 'error', error: 'The model file could not be downloaded.' }], null])
+  const error = 'The model file could not be downloaded. The hub is gone'
+  expect([heard, dialog()]).toEqual([[{ type: 'error', error }], null])
 })
 
 test('a full disk is final, and says how much is missing', async () => {

@@ -94,7 +94,7 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   }
 
   function showFailure(detail: ModelDownloadError | undefined): void {
-    const text = failureText(detail)
+    const text = [failureText(detail), detail?.reason].filter(Boolean).join(' ')
     // Before the yes there is nothing of this request's to go on with.
     const isResumable = detail?.retryable === true && view.value === 'progress'
     failure.value = { text, isResumable }

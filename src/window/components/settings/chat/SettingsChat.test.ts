@@ -216,6 +216,9 @@ test('the documents panel ticks all or none, and says so when it is some', async
     seen.push(...chat.ragList.map(({ isChecked }) => isChecked))
   }
   expect([name, seen]).toEqual(['Documents (1)', [true, true, true, false, false]])
+
+  for (const detail of [1, 2]) await panel.get('.documents li .small').trigger('click', { detail })
+  expect(chat.ragList.map(({ hash }) => hash)).toEqual(['b.txt'])
 })
 
 test.each([

@@ -1,11 +1,11 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { nextTick, ref } from 'vue'
+import { nextTick, reactive, ref } from 'vue'
 import { allToolsOff } from '../../../../common/lib/chat/toolEnablement.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useBackendServices } from '../../backendServices.ts'
-import { connectChatNeighbours } from '../neighbours.ts'
+import { aloneWindow, connectChatNeighbours } from '../neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { DEFAULT_SYSTEM_PROMPT, type SettingsBag } from './chatSettings.ts'
 import type { SessionSettingsBinding } from './sessionSettings.ts'
@@ -160,6 +160,17 @@ test('what a preset prefers is found as soon as models and services are known', 
     [['llamacpp-backend', 'GPU.1']],
     expect.objectContaining({ temperature: 0.5, selectedDeviceId: 'GPU.1' }),
   ])
+})
+
+test('with the cloud switched off the next question stays on this computer', async () => {
+  const cloudMode = reactive({ ...aloneWindow().cloudMode, isFeatureEnabled: true })
+  const presets = [chatPreset('Assistant', { backends: ['llamaCPP', 'cloud'] })]
+  const { chat, conversations } = await open({}, { presets, neighbours: { cloudMode } })
+  chat.backend = 'cloud'
+  await nextTick()
+  cloudMode.isFeatureEnabled = false
+  await nextTick()
+  expect(chat.startTurn(conversations.activeKey).settings.backend).toBe('llamaCPP')
 })
 
 test('tools start switched off where the application is kept simple, and stay undecided before that is chosen', async () => {

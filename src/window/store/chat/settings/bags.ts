@@ -160,8 +160,11 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
   watch([settings, () => chatNeighbours.cloudMode.selectedProviderId], save, { deep: true })
 
-  /** Preferred models and stored devices can only be found once there are any. */
-  watch([() => world.models.length > 0, () => world.services.length > 0], loadSettingsForActivePreset)
+  /** Preferred models and stored devices can only be found once there are any; and who switches the cloud off means now. */
+  watch(
+    [() => world.models.length > 0, () => world.services.length > 0, () => world.isCloudOn],
+    loadSettingsForActivePreset,
+  )
 
   watch(
     () => [inference.value.device?.id, inference.value.device?.uuid],

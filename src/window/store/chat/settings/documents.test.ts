@@ -94,6 +94,18 @@ test("a file that is there already isn't added again, but can gain its groups an
   expect([chat.ragList, checked()]).toEqual([[indexed('a', { isChecked: true, ...groups })], ['a']])
 })
 
+test('a file that was edited and is added again is searched in its new text', async () => {
+  const texts = ['old', 'new']
+  const { chat, checked } = await open([], {
+    answers: {
+      addDocumentToRAGList: async ({ filename }) => indexed(filename, { isChecked: true, hash: texts.shift() }),
+    },
+  })
+  await chat.addDocumentToRagList(file('a'))
+  await chat.addDocumentToRagList(file('a'))
+  expect(checked()).toEqual(['new'])
+})
+
 test('a list that could not be read at first is neither lost nor forgotten by its conversation', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { host, chat, conversations, written } = await open([], {

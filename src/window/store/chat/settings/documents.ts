@@ -77,7 +77,13 @@ export function setUpDocuments({ inference }: LiveSettings) {
       known && (known.mergedGroups || !mergedGroups ? known : { ...known, splitDB, mergedGroups, mergedGroupsMeta })
     if (!entry) documents.value = [...documents.value, indexed]
     else if (entry !== known) replaceDocument(entry)
-    if (indexed.isChecked) changeSelection(conversationKey, (chosen) => chosen.add(indexed.hash))
+    if (indexed.isChecked) {
+      changeSelection(conversationKey, (chosen) => {
+        // Of a file that was edited since it was added, only the new text counts here.
+        for (const { filepath, hash } of documents.value) if (filepath === indexed.filepath) chosen.delete(hash)
+        chosen.add(indexed.hash)
+      })
+    }
     return { ...(entry ?? indexed), isChecked: checkedHashes(conversationKey).includes(indexed.hash) }
   }
 

@@ -67,7 +67,10 @@ export function settingsOfPreset(
       deviceUuid: saved.selectedDeviceUuid ?? undefined,
     },
     {
-      presetBackends: isPinned && saved.backend ? [saved.backend] : preset.backends,
+      presetBackends:
+        isPinned && saved.backend
+          ? [saved.backend]
+          : preset.backends.filter((backend) => backend !== 'cloud' || world.isCloudOn),
       presetPreferredModels: preset.preferredModels,
       cloudEnabled: isPinned || world.isCloudOn,
       runningBackends: llmBackendTypes.filter((backend) => serviceOf(backend, world)?.status === 'running'),

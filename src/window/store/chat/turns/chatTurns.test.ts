@@ -13,7 +13,7 @@ import { useConfirmations } from '../../confirmations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
 import { connectUpperStores } from '../../upperStores.ts'
-import { aloneWindow, type ChatNeighbours } from '../neighbours.ts'
+import { aloneWindow, connectChatNeighbours, type ChatNeighbours } from '../neighbours.ts'
 import type { ListedModel } from '../settings/models.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { useOpenAiCompatibleChat } from './openAiCompatibleChat.ts'
@@ -218,16 +218,36 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   await turn
   expect({
     messages: turns.messages,
-    files: turns.fileInput,
     busy: turns.processing,
     activities: labels(),
     told: reports().map(({ code }) => code),
-  }).toEqual({ messages: [], files: [attached], busy: false, activities: [], told })
-  expect([turns.unsentPrompt, turns.restorePrompt('typed since'), turns.unsentPrompt]).toEqual([
+  }).toEqual({ messages: [], busy: false, activities: [], told })
+  expect([turns.unsentPrompt, turns.restorePrompt('typed since'), turns.unsentPrompt, turns.fileInput]).toEqual([
     'Look at this',
     'Look at this\n\ntyped since',
     undefined,
+    [attached],
   ])
+})
+
+test('the files of a question that waits for its model stay with it', async () => {
+  const download = Promise.withResolvers<void>()
+  const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
+  const { turns, engine, key, conversations } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const clip = { ...image, mediaType: 'audio/wav' }
+  turns.fileInput = [clip]
+  const waiting = turns.generate('Listen').catch(() => {})
+  await flushPromises()
+  conversations.activeKey = conversations.createConversation()
+  connectChatNeighbours({ models: aloneWindow().models })
+  void turns.generate('Something else')
+  await flushPromises()
+  expect(engine.requests.map(({ messages }) => talk(messages as ZmbxUiMessage[]))).toEqual([['user: Something else']])
+  download.reject(createCancellation())
+  await waiting
+  expect(turns.fileInput).toEqual([])
+  conversations.activeKey = key
+  expect([turns.restorePrompt(''), turns.fileInput]).toEqual(['Listen', [clip]])
 })
 
 test('a question stays in sight while its model is fetched', async () => {
@@ -349,6 +369,28 @@ test('an answer is redone from its question; a refusal brings the old one back',
   expect(talk(turns.messages)).toEqual(['user: One', 'assistant: No'])
 })
 
+test.each(['stopped', 'failed'])('an answer comes back when the new one is %s before its first word', async (how) => {
+  const { turns, engine, key, converse, saved } = await openChat()
+  await converse('One', 'Yes')
+  const again = turns.regenerate('turn1-assistant')
+  await flushPromises()
+  const thought = { id: 'thought' }
+  engine.say(
+    key,
+    answerChunks('turn2')[0]!,
+    { type: 'reasoning-start', ...thought },
+    { type: 'reasoning-delta', ...thought, delta: 'Hm.' },
+  )
+  await flushPromises()
+  if (how === 'stopped') turns.stop()
+  else engine.say(key, { type: 'error', errorText: 'no memory' })
+  engine.end(key)
+  await again
+  await flushPromises()
+  const kept = ['user: One', 'assistant: Yes']
+  expect([talk(turns.messages), talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([kept, kept])
+})
+
 test('a prompt that got no word of an answer can be asked again, or goes alone', async () => {
   const { turns, engine, key, converse, conversations } = await openChat()
   await converse('One', 'Yes')
@@ -417,6 +459,21 @@ test('what the user changes during a turn is stored after it, since the turn sto
   turns.removeMessage('nobody')
   turns.removeMessage(turns.messages![0]!.id)
   expect(talk(turns.messages)).toEqual(final.slice(1))
+  // The name stays, though it lay on what is gone.
+  expect(turns.messages![0]).toMatchObject({ metadata: { conversationTitle: 'Numbers' } })
+})
+
+test('a question that waits for its model goes on when the answer above it is deleted', async () => {
+  const { turns, engine, converse, key } = await openChat()
+  await converse('One', 'Yes')
+  const downloads = Promise.withResolvers<[]>()
+  connectChatNeighbours({ models: { models: localModels, checkModelAlreadyLoaded: () => downloads.promise } })
+  void turns.generate('Two')
+  await flushPromises()
+  turns.removeMessage(turns.messages!.at(-1)!.id)
+  downloads.resolve([])
+  await flushPromises()
+  expect([talk(turns.messages), turns.unsentPrompt, engine.turnIdOf(key)]).toEqual([['user: Two'], undefined, 'turn2'])
 })
 
 test('a conversation that was deleted or cleared during its turn doesn’t come back', async () => {

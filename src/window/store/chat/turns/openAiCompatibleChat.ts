@@ -6,10 +6,11 @@
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { useProductMode } from '../../productMode.ts'
-import { useConversations } from '../conversations.ts'
+import { useConversations, withTitle } from '../conversations.ts'
 import { chatNeighbours, connectChatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
 import { followMainTurns } from './mainTurns.ts'
@@ -34,7 +35,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
   const settings = useTextInference()
   const mainTurns = followMainTurns()
   const chats = shallowReactive(new Map<string, OpenChat>())
-  /** The composer's attachments. They stay until their message is in the transcript. */
+  /** The composer's attachments. */
   const fileInput = shallowRef<FileUIPart[]>([])
   const current = computed(() => chats.get(conversations.activeKey))
 
@@ -55,21 +56,15 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     const chat = open(conversationKey ?? conversations.activeKey)
     const composed = fileInput.value
     const sent = files?.length ? files : isSideChannel ? [] : composed
-    const clears = clearInputs ?? !isSideChannel
-    let taken: FileUIPart[] = []
+    // They go with their prompt at once, which may wait for its model while the user asks something elsewhere.
+    if (clearInputs ?? !isSideChannel) fileInput.value = []
     let isInTranscript = false
     try {
       await chat.operate(async (signal) => {
-        isInTranscript = await ask(chat, signal, { question, files: sent, isSideChannel }, () => {
-          if (clears) taken = fileInput.value.filter((file) => composed.includes(file))
-          fileInput.value = fileInput.value.filter((file) => !taken.includes(file))
-        })
+        isInTranscript = await ask(chat, signal, { question, files: sent, isSideChannel })
       })
     } finally {
-      if (!isInTranscript) {
-        fileInput.value = [...taken, ...fileInput.value]
-        if (!isSideChannel) chat.unsentPrompt.value = question
-      }
+      if (!isInTranscript && !isSideChannel) chat.unsentPrompt.value = { text: question, files: composed }
     }
   }
 
@@ -84,23 +79,26 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     const { messages = [] } = chat?.thread ?? {}
     const index = messages.findIndex(({ id }) => id === messageId)
     if (!chat || index < 0) return
-    if (index === messages.length - 1) {
+    if (index === messages.length - 1 && !chat.waitingPrompt.value) {
       // The answer that is being written would come back with its next word.
       chat.stop()
       chat.thread.clearError()
     }
     const first = messages[index]!.role === 'user' ? index : Math.max(0, index - 1)
-    chat.edit(messages.toSpliced(first, index - first + 1))
-    conversations.updateConversation(chat.thread.messages, chat.key)
+    const others = messages.toSpliced(first, index - first + 1)
+    const title = titleFromMessages(messages)
+    chat.change(title ? withTitle(others, title) : others)
   }
 
-  /** What the field holds now, with the prompt that didn't get into the transcript back in it. */
+  /** What the field holds now, with the prompt that didn't get into the transcript back in it, and its files beside it. */
   function restorePrompt(typed: string): string {
     const chat = current.value
-    const unsent = chat?.unsentPrompt.value ?? ''
-    if (chat) chat.unsentPrompt.value = undefined
-    if (!unsent || typed.trim() === unsent.trim()) return typed
-    return typed.trim() ? `${unsent}\n\n${typed}` : unsent
+    const unsent = chat?.unsentPrompt.value
+    if (!chat || !unsent) return typed
+    chat.unsentPrompt.value = undefined
+    fileInput.value = [...unsent.files, ...fileInput.value]
+    if (typed.trim() === unsent.text.trim()) return typed
+    return typed.trim() ? `${unsent.text}\n\n${typed}` : unsent.text
   }
 
   function consumeTurnError(key: string): AppError | undefined {
@@ -122,8 +120,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     openChats: {
       retitle(key, title) {
         const chat = chats.get(key)
-        const [first, ...others] = chat?.thread.messages ?? []
-        if (first) chat?.edit([{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others])
+        chat?.edit(withTitle(chat.thread.messages, title))
       },
       clear(key) {
         const chat = chats.get(key)
@@ -180,14 +177,14 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
     error: computed(() => current.value?.thread.error?.message),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
-    unsentPrompt: computed(() => current.value?.unsentPrompt.value),
+    unsentPrompt: computed(() => current.value?.unsentPrompt.value?.text),
     /** Written by the user, in whatever conversation, and in no transcript yet. */
     unsentPrompts: computed(() =>
       [...chats.values()]
         .filter(({ key }) => conversations.getThreadKind(key) === 'main')
         .flatMap(({ waitingPrompt, unsentPrompt }) => [
           waitingPrompt.value ? textOf(waitingPrompt.value) : '',
-          unsentPrompt.value ?? '',
+          unsentPrompt.value?.text ?? '',
         ]),
     ),
     stop: () => current.value?.stop(),

@@ -2,7 +2,8 @@
  * One conversation that is open for turns, with everything that belongs to it alone: its live messages, what it is busy
  * with, its failure, its sources. Nothing of it is shared with another conversation, so none can disturb another.
  */
-import { computed, effectScope, ref, shallowReactive, shallowRef, watch } from 'vue'
+import type { FileUIPart } from 'ai'
+import { computed, effectScope, shallowReactive, shallowRef, watch } from 'vue'
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
 import { saysSomething } from '../../../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../../../common/lib/chat/messageRepair.ts'
@@ -32,7 +33,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
   const waitingPrompt = shallowRef<ZmbxUiMessage>()
   /** A prompt that was sent and never got into the transcript. */
-  const unsentPrompt = ref<string>()
+  const unsentPrompt = shallowRef<{ text: string; files: FileUIPart[] }>()
   let ragActivity: string | undefined
   let ragSource: string | null = null
   let exchange: { signal: AbortSignal; settled: Promise<void> } | undefined
@@ -146,6 +147,12 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     void saveEdits()
   }
 
+  /** An edit that the conversations and their files don't know yet. */
+  function change(messages: ZmbxUiMessage[]): void {
+    edit(messages)
+    conversations.updateConversation(thread.messages, key)
+  }
+
   async function saveEdits(): Promise<void> {
     if (!isEdited) return
     await mainTurns.ended(key)
@@ -182,6 +189,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     converse,
     keepResult,
     edit,
+    change,
     stop,
     beginRagActivity,
     endRagActivity,

@@ -37,12 +37,11 @@ interface Exchange {
   start(client: ChatClient, extras: ChatTurnExtras): Promise<void>
 }
 
-/** `onSent` is called when the prompt stands in the transcript. Answers whether it stays there. */
+/** Answers whether the prompt stays in the transcript. */
 export async function ask(
   chat: OpenChat,
   signal: AbortSignal,
   { question, files, isSideChannel }: TurnInput,
-  onSent: () => void,
 ): Promise<boolean> {
   const prompt: ZmbxUiMessage = {
     id: crypto.randomUUID(),
@@ -54,10 +53,7 @@ export async function ask(
   const endWait = () => {
     if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined
   }
-  return send(chat, signal, prompt, isSideChannel, () => {
-    endWait()
-    onSent()
-  }).finally(endWait)
+  return send(chat, signal, prompt, isSideChannel, endWait).finally(endWait)
 }
 
 async function send(
@@ -110,8 +106,16 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
     start: (client, extras) => client.regenerate({ messageId, body: extras }),
   })
   if (isStored) chat.keepResult()
-  // Only what was cut off for the new answer comes back.
-  else if (thread.messages.length < before.length) thread.messages = before
+  // An answer goes for a new one only: a turn that was refused, or stopped or failed before it said a word, gives it back.
+  const cutOff = before.slice(messages.length)
+  const kept = thread.messages.slice(0, onlyThinks(thread.messages.at(-1)) ? -1 : undefined)
+  if (cutOff.length > 0 && kept.at(-1)?.id === prompt?.id) chat.change([...kept, ...cutOff])
+}
+
+function onlyThinks(message: ZmbxUiMessage | undefined): boolean {
+  return (
+    message?.role === 'assistant' && message.parts.every(({ type }) => type === 'reasoning' || type === 'step-start')
+  )
 }
 
 async function beginTurn(

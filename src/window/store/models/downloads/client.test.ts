@@ -70,6 +70,24 @@ test('a download is done when every model is there', async () => {
   ])
 })
 
+test('a service that has ended is started again, wherever it then listens', async () => {
+  const services = [service('ai-backend', { status: 'failed' })]
+  freshWindow({
+    getServices: () => services,
+    startService: () => {
+      services[0] = service('ai-backend', { baseUrl: 'http://127.0.0.1:59001' })
+      return 'running'
+    },
+  })
+  await useBackendServices().hydrateFromMain()
+  const { ended } = await begin()
+  await ai.say({ type: 'allComplete' })
+  expect([await ended, ai.requests.map(({ address }) => address)]).toEqual([
+    'done',
+    ['http://127.0.0.1:59001/api/downloadModel'],
+  ])
+})
+
 test('a stream that ends early is no finished download', async () => {
   const { ended } = await begin()
   await ai.say(completed('own/a'), completed('own/b'))
@@ -102,13 +120,22 @@ test.for([
     error: { errType: 'download_exception', retryable: true, message: 'The download failed. It can be resumed.' },
   },
   {
+    record: { err_type: 'runtime_error', message: 'File too large: /usb' },
+    error: {
+      errType: 'runtime_error',
+      retryable: false,
+      message: 'A runtime error occurred.',
+      reason: 'File too large: /usb',
+    },
+  },
+  {
     record: { err_type: 'new' },
     error: { errType: 'unknown_exception', retryable: false, message: 'An unknown error occurred during download.' },
   },
 ])('an error is told with what can be done: $record.err_type', async ({ record, error }) => {
   const { ended } = await begin()
   await ai.say({ type: 'error', ...record })
-  expect([await ended, errors]).toEqual([error.message, [error]])
+  expect([await ended, errors]).toEqual([[error.message, error.reason].filter(Boolean).join(' '), [error]])
 })
 
 test('the stop that follows an error never hits the next download', async () => {

@@ -42,6 +42,8 @@ export interface ModelDownloadError {
   /** Asking again goes on where it stopped. */
   retryable: boolean
   message: string
+  /** What exactly went wrong, in the service's own words. */
+  reason?: string
   requiresSpace?: string
   freeSpace?: string
 }
@@ -121,7 +123,7 @@ export async function runModelDownload(
       const error = classify(record)
       onError?.(error)
       lateStop = stopModelDownload().catch(() => {})
-      throw new Error(error.message)
+      throw new Error([error.message, error.reason].filter(Boolean).join(' '))
     }
   }
   throw new Error('The download stopped before it completed.')
@@ -135,16 +137,18 @@ export async function stopModelDownload(): Promise<void> {
 }
 
 function classify(record: Record<string, unknown>): ModelDownloadError {
+  const reason = textOf(record.message)
   const failure = (errType: ModelDownloadErrorType, message: string): ModelDownloadError => ({
     errType,
     message,
+    ...(reason && { reason }),
     retryable: errType === 'download_exception',
   })
   switch (record.err_type) {
     case 'not_enough_disk_space': {
       const [requiresSpace, freeSpace] = [textOf(record.requires_space), textOf(record.free_space)]
       const message = `Not enough disk space (requires ${requiresSpace ?? ''}, ${freeSpace ?? ''} free).`
-      return { ...failure(record.err_type, message), requiresSpace, freeSpace }
+      return { errType: record.err_type, message, retryable: false, requiresSpace, freeSpace }
     }
     case 'repositories_not_found':
       return failure(record.err_type, 'The model repository could not be found.')

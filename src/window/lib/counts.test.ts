@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest'
+import { compactCount, groupedCount } from './counts.ts'
+
+test('counts are written as the browser would write them in English', () => {
+  const compact = new Intl.NumberFormat('en-US', { notation: 'compact' })
+  const counts = [0, 7, 999, 1000, 1049, 1050, 1150, 4096, 4350, 9949, 9950, 32_768, 999_499, 999_500, 1_048_576, 2e9]
+  expect(counts.map((count) => [compactCount(count), groupedCount(count)])).toEqual(
+    counts.map((count) => [compact.format(count), count.toLocaleString('en-US')]),
+  )
+})
