@@ -30,9 +30,12 @@ const openQuickly: Plugin = {
       if (tooEarly) this.error(`The window would open later for ${tooEarly}: import what needs it with import()`)
       const size = first.reduce((sum, { code }) => sum + code.length, 0) / 1000
       if (size > FIRST_SCRIPTS_KB) this.error(`The window's first scripts have ${size} KB, of ${FIRST_SCRIPTS_KB}`)
-      // With this first line Chromium compiles a script's functions while it arrives, beside the page's own thread. Else it
-      // compiles each when it is first called, which is while the user waits.
-      for (const chunk of first) chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
+      // With this first line Chromium compiles all functions of a script while it arrives, beside the page's own thread, and not
+      // when they are called, which is while the user waits. It pays for the views, which run nearly all of theirs; for the
+      // others it costs more than it saves where the computer has two cores.
+      for (const chunk of first) {
+        if (chunk.name === 'window') chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
+      }
     },
   },
 }

@@ -10,6 +10,7 @@ const setupFiles = ['tests/endOfWorker.ts']
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         test: {

@@ -4,7 +4,6 @@
  * files that the build itself put there are replaced, since the application keeps models and settings beside them.
  */
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { builtinModules } from 'node:module'
 import { join } from 'node:path'
@@ -40,11 +39,7 @@ await writeFile(join(dist, 'package.json'), '{ "type": "module" }\n')
 /** A page script in one file, run before the document's own code. */
 function script(entry: string, fileName: string): InlineConfig {
   return {
-    configFile: false,
-    root,
-    logLevel: 'warn',
-    publicDir: false,
-    define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
+    ...withoutWindow(),
     build: {
       outDir: dist,
       emptyOutDir: false,
@@ -55,14 +50,9 @@ function script(entry: string, fileName: string): InlineConfig {
 }
 
 /** Programs for Node.js with their libraries inside, so that starting reads a few files, not thousands. */
-function nodeProgram(entries: Record<string, string>): InlineConfig {
-  const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(join(root, file))))
+function nodeProgram(input: Record<string, string>): InlineConfig {
   return {
-    configFile: false,
-    root,
-    logLevel: 'warn',
-    publicDir: false,
-    define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
+    ...withoutWindow(),
     ssr: { noExternal: true, external: [...builtinModules] },
     build: {
       ssr: true,
@@ -74,6 +64,17 @@ function nodeProgram(entries: Record<string, string>): InlineConfig {
       chunkSizeWarningLimit: Infinity,
       rolldownOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },
     },
+  }
+}
+
+/** What is built beside the window, and not by its configuration. */
+function withoutWindow(): InlineConfig {
+  return {
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
+    define: { 'process.env.ZMBX_BUILD_INFO': JSON.stringify(buildInfo) },
   }
 }
 

@@ -73,7 +73,8 @@ async function textProblems(): Promise<string[]> {
   const missing = [...askedTexts(), ...productModeTexts()]
     .filter(({ key }) => !Object.hasOwn(english, key) && !keysWithoutText.has(key))
     .map(({ key, file }) => `${relative(root, file)}: en-US has no text for ${key}`)
-  const translations = readdirSync(languages).flatMap((name) =>
+  const files = readdirSync(languages).filter((name) => name.endsWith('.json'))
+  const translations = files.flatMap((name) =>
     Object.entries(readTexts(join(languages, name)))
       .filter(([key, text]) => !Object.hasOwn(english, key) || placeholders(text) !== placeholders(english[key]))
       .map(([key]) => `src/window/i18n/${name}: ${key} is unknown or has other placeholders than in en-US`),
@@ -111,5 +112,5 @@ function readTexts(file: string): Record<string, string> {
 }
 
 function placeholders(text: string): string {
-  return [...new Set(text.match(/\{\w+\}/g))].sort().join()
+  return (text.match(/\{\w+\}|[{}]/g) ?? []).sort().join()
 }

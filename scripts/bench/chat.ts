@@ -1,7 +1,4 @@
 /** Chat turns against the fake model server: how fast a token reaches the window, and what a turn costs besides. */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
 import type { ZmbxUiMessage } from '../../src/common/types/message.ts'
 import { prepareChatMessages } from '../../src/main/chat/messages.ts'
@@ -10,16 +7,18 @@ import { onKernelEvent } from '../../src/main/kernel/eventBus.ts'
 import { saveChatTurnConversation } from '../../src/main/persist/conversationFiles.ts'
 import { startLlamaServer } from '../../tests/fakes/llama-server/start.ts'
 import type { BenchRow } from '../bench.ts'
+import { inEmptyHome, median, medianOf, ms, timeOf } from './measure.ts'
 
 const TOKENS = 900
 const ROUNDS = 15
 /** Nothing follows the first word for a while, as with a slow model. */
 const FIRST_WORD = '!say Hello\n!wait 60\n!say there'
 
-export async function bench(): Promise<BenchRow[]> {
-  const home = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))
-  const { HOME, USERPROFILE } = process.env
-  Object.assign(process.env, { HOME: home, USERPROFILE: '' })
+export function bench(): Promise<BenchRow[]> {
+  return inEmptyHome(benchTurns)
+}
+
+async function benchTurns(): Promise<BenchRow[]> {
   const [steady, fast] = await Promise.all([startLlamaServer({ pieceMs: 3 }), startLlamaServer()])
   let baseUrl = steady.baseUrl
   const world = createChatWorld({ localServer: () => baseUrl, saveChatTurnConversation })
@@ -29,13 +28,13 @@ export async function bench(): Promise<BenchRow[]> {
     const stream = await measureStream(() => answer(`!clock ${TOKENS}`))
     baseUrl = fast.baseUrl
     await answer('Warm up')
-    const bare = await median(() => firstPiece(baseUrl))
-    const turn = await median(() => timeToFirstToken(() => answer(FIRST_WORD)))
-    const short = await median(() => timed(() => answer('!clock 2500')), 3)
-    const long = await median(() => timed(() => answer('!clock 10000')), 3)
+    const bare = await medianOf(() => firstPiece(baseUrl), ROUNDS)
+    const turn = await medianOf(() => timeToFirstToken(() => answer(FIRST_WORD)), ROUNDS)
+    const short = await medianOf(() => timeOf(() => answer('!clock 2500')), 3)
+    const long = await medianOf(() => timeOf(() => answer('!clock 10000')), 3)
     const history = makeHistory()
     const options = { supportsVision: true, readMedia: async () => PICTURE }
-    const preparation = await median(() => timed(() => prepareChatMessages(history, options)))
+    const preparation = await medianOf(() => timeOf(() => prepareChatMessages(history, options)), ROUNDS)
     return [
       {
         name: `${TOKENS} tokens at ${stream.rate.toFixed(0)} a second, slowest way to the window`,
@@ -57,11 +56,6 @@ export async function bench(): Promise<BenchRow[]> {
   } finally {
     world.stopListening()
     await Promise.all([steady.stop(), fast.stop()])
-    for (const [name, value] of Object.entries({ HOME, USERPROFILE })) {
-      if (value === undefined) delete process.env[name]
-      else process.env[name] = value
-    }
-    rmSync(home, { recursive: true, force: true })
   }
 }
 
@@ -78,8 +72,7 @@ async function measureStream(run: () => Promise<unknown>) {
   await run()
   stop()
   const seconds = (written.at(-1)! - written[0]) / 1000
-  const sorted = ways.sort((a, b) => a - b)
-  return { rate: written.length / seconds, slowest: sorted.at(-1)!, median: sorted[sorted.length >> 1] }
+  return { rate: written.length / seconds, slowest: Math.max(...ways), median: median(ways) }
 }
 
 async function timeToFirstToken(run: () => Promise<unknown>): Promise<number> {
@@ -133,20 +126,4 @@ function makeHistory(): ZmbxUiMessage[] {
 
 function textOf(event: KernelEvent): string {
   return event.type === 'chat-chunk' && event.chunk.type === 'text-delta' ? event.chunk.delta : ''
-}
-
-async function timed(run: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await run()
-  return performance.now() - start
-}
-
-async function median(measure: () => Promise<number>, rounds = ROUNDS): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < rounds; round += 1) times.push(await measure())
-  return times.sort((a, b) => a - b)[rounds >> 1]
-}
-
-function ms(time: number): string {
-  return `${time.toFixed(1)} ms`
 }

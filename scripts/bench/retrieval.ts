@@ -10,13 +10,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { IndexedDocument } from '../../src/common/types/rag.ts'
-import { createRetrievalWorker } from '../../src/main/kernel/retrievalWorker.ts'
 import { createDocumentIndex, type DocumentIndex } from '../../src/main/rag/documentIndex.ts'
 import { readPdf } from '../../src/main/rag/reading/pdf.ts'
+import { createRetrievalWorker } from '../../src/main/rag/retrievalWorker.ts'
 import { findBestChunks } from '../../src/main/rag/search/bestChunks.ts'
 import { EmbeddingCache } from '../../src/main/rag/search/embeddingCache.ts'
 import { writePdf } from '../../src/main/rag/testing/writePdf.ts'
 import type { BenchRow } from '../bench.ts'
+import { medianOf, ms, timeOf } from './measure.ts'
 
 const DIMENSIONS = 768
 const CHUNKS = 100_000
@@ -53,11 +54,11 @@ async function benchReading({ ingestDocument }: DocumentIndex, folder: string): 
   writeFileSync(filepath, book)
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
-  const time = await measure(() =>
+  const time = await timeOf(() =>
     ingestDocument({ filename: 'book.pdf', filepath, type: 'pdf', splitDB: [], hash: '', isChecked: true }),
   )
   delay.disable()
-  const bare = await measure(() => readPdf(book))
+  const bare = await timeOf(() => readPdf(book))
   return [
     { name: `${PAGES} pages of a PDF document`, value: ms(time), reference: `${ms(bare)} for PDFium alone` },
     { name: 'longest wait of the main process meanwhile', value: ms(delay.max / 1e6), reference: 'at most 50 ms' },
@@ -91,9 +92,9 @@ async function benchSearch({ retrieveChunks }: DocumentIndex, folder: string, po
       backendBaseUrl: `http://127.0.0.1:${port}`,
       embeddingModel: 'model',
     })
-  const first = await measure(search)
-  const later = await median(search)
-  const bare = await median(async () => findBestChunks(vectorOf(0), rows, 6))
+  const first = await timeOf(search)
+  const later = await medianOf(() => timeOf(search))
+  const bare = await medianOf(() => timeOf(() => findBestChunks(vectorOf(0), rows, 6)))
   return [
     { name: 'first search over 100,000 chunks', value: ms(first), reference: 'sends them and reads their vectors' },
     { name: 'every later one', value: ms(later), reference: `${ms(bare)} for the comparison alone; at most 200 ms` },
@@ -107,20 +108,4 @@ function vectorOf(chunk: number): Float32Array {
   vector[0] = Math.cos(angle)
   vector[1 + (chunk % (DIMENSIONS - 1))] = Math.sin(angle)
   return vector
-}
-
-async function median(run: () => Promise<unknown>): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < 9; round += 1) times.push(await measure(run))
-  return times.sort((a, b) => a - b)[4]!
-}
-
-async function measure(run: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await run()
-  return performance.now() - start
-}
-
-function ms(value: number): string {
-  return `${value.toFixed(0)} ms`
 }

@@ -18,6 +18,7 @@ import {
   type AppFolders,
 } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
+import { median } from './measure.ts'
 
 const ROUNDS = 9
 const REST_MS = 20_000
@@ -37,7 +38,7 @@ export async function bench(): Promise<BenchRow[]> {
   const rest = await measureRest(folders)
   for (const folder of [folders.home, emptyProfile]) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
-  const [started, empty] = [median(application), median(reference)]
+  const [started, empty] = [application, reference].map((times) => Math.round(median(times)))
   return [
     {
       name: 'From the command to a window that answers a click',
@@ -124,8 +125,4 @@ async function measureRest(folders: AppFolders) {
 async function cpuMilliseconds(pid: number | undefined): Promise<number> {
   const fields = (await readFile(`/proc/${pid}/stat`, 'utf8')).split(' ')
   return (Number(fields[13]) + Number(fields[14])) * 10
-}
-
-function median(values: number[]): number {
-  return Math.round(values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)])
 }

@@ -1,6 +1,5 @@
 /** The user's data: how long a start takes to read all conversations, and what keeps others waiting meanwhile. */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { encodeWireInSteps } from '../../src/common/lib/wireCodec.ts'
@@ -8,67 +7,58 @@ import { bootstrapConversations, saveChatTurnConversation } from '../../src/main
 import { getConversationsDir, getRagDocumentsFile } from '../../src/main/persist/userDataPaths.ts'
 import { readRagDocumentSection, writeRagDocumentSection } from '../../src/main/persist/ragDocumentFiles.ts'
 import type { BenchRow } from '../bench.ts'
+import { inEmptyHome, ms, timeOf } from './measure.ts'
 
 const CONVERSATIONS = 2000
 const ROUNDS = 5
 const SAVES = 200
 const CHUNKS = 100_000
 
-export async function bench(): Promise<BenchRow[]> {
-  const home = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))
-  const { HOME, USERPROFILE } = process.env
-  Object.assign(process.env, { HOME: home, USERPROFILE: '' })
-  try {
-    writeConversations(CONVERSATIONS / 4)
-    const bareQuarter = await fastest(readBare)
-    const quarter = await fastest(bootstrapConversations)
-    writeConversations(CONVERSATIONS)
-    const bare = await fastest(readBare)
-    const whole = await fastest(bootstrapConversations)
-    const gap = await longestGap(tellWindow)
-    const idleGap = await longestGap(pause)
-    const save = await fastest(() => saveTurn('one', 1))
-    const saves = await fastest(() =>
-      Promise.all(Array.from({ length: SAVES }, (_, index) => saveTurn('stream', index))),
-    )
-    const splitDB = Array.from({ length: CHUNKS }, (_, index) => ({
-      pageContent: `${index} `.repeat(150),
-      metadata: {},
-    }))
-    await writeRagDocumentSection({ ragList: [{ hash: 'a', splitDB }] })
-    const parse = await fastest(() => JSON.parse(readFileSync(getRagDocumentsFile(), 'utf8')))
-    const documents = await fastest(readRagDocumentSection)
-    return [
-      {
-        name: `hydrate ${CONVERSATIONS} conversations`,
-        value: ms(whole),
-        reference: `${ms(bare)} to read and parse them bare (x ${(whole / bare).toFixed(2)})`,
-      },
-      {
-        name: 'the same for four times as many',
-        value: `x ${(whole / quarter).toFixed(2)}`,
-        reference: `bare x ${(bare / bareQuarter).toFixed(2)}`,
-      },
-      {
-        name: 'longest wait of others until the window has them',
-        value: ms(gap),
-        reference: `${ms(idleGap)} when idle`,
-      },
-      {
-        name: `${CHUNKS} chunks of documents for a turn`,
-        value: ms(documents),
-        reference: `${ms(parse)} to read and parse them`,
-      },
-      { name: `${SAVES} saves of a streaming answer`, value: ms(saves), reference: `${ms(save)} for one` },
-    ]
-  } finally {
-    // An absent variable can't be assigned: it would become the text "undefined".
-    for (const [name, value] of Object.entries({ HOME, USERPROFILE })) {
-      if (value === undefined) delete process.env[name]
-      else process.env[name] = value
-    }
-    rmSync(home, { recursive: true, force: true })
-  }
+export function bench(): Promise<BenchRow[]> {
+  return inEmptyHome(benchStores)
+}
+
+async function benchStores(): Promise<BenchRow[]> {
+  writeConversations(CONVERSATIONS / 4)
+  const bareQuarter = await fastest(readBare)
+  const quarter = await fastest(bootstrapConversations)
+  writeConversations(CONVERSATIONS)
+  const bare = await fastest(readBare)
+  const whole = await fastest(bootstrapConversations)
+  const gap = await longestGap(tellWindow)
+  const idleGap = await longestGap(pause)
+  const save = await fastest(() => saveTurn('one', 1))
+  const saves = await fastest(() => Promise.all(Array.from({ length: SAVES }, (_, index) => saveTurn('stream', index))))
+  const splitDB = Array.from({ length: CHUNKS }, (_, index) => ({
+    pageContent: `${index} `.repeat(150),
+    metadata: {},
+  }))
+  await writeRagDocumentSection({ ragList: [{ hash: 'a', splitDB }] })
+  const parse = await fastest(() => JSON.parse(readFileSync(getRagDocumentsFile(), 'utf8')))
+  const documents = await fastest(readRagDocumentSection)
+  return [
+    {
+      name: `hydrate ${CONVERSATIONS} conversations`,
+      value: ms(whole),
+      reference: `${ms(bare)} to read and parse them bare (x ${(whole / bare).toFixed(2)})`,
+    },
+    {
+      name: 'the same for four times as many',
+      value: `x ${(whole / quarter).toFixed(2)}`,
+      reference: `bare x ${(bare / bareQuarter).toFixed(2)}`,
+    },
+    {
+      name: 'longest wait of others until the window has them',
+      value: ms(gap),
+      reference: `${ms(idleGap)} when idle`,
+    },
+    {
+      name: `${CHUNKS} chunks of documents for a turn`,
+      value: ms(documents),
+      reference: `${ms(parse)} to read and parse them`,
+    },
+    { name: `${SAVES} saves of a streaming answer`, value: ms(saves), reference: `${ms(save)} for one` },
+  ]
 }
 
 /** As the shell does: others have their turn between the parts. */
@@ -112,12 +102,8 @@ function saveTurn(id: string, words: number) {
 }
 
 async function fastest(job: () => unknown): Promise<number> {
-  const times = []
-  for (let round = 0; round < ROUNDS; round += 1) {
-    const start = performance.now()
-    await job()
-    times.push(performance.now() - start)
-  }
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) times.push(await timeOf(job))
   return Math.min(...times)
 }
 
@@ -136,8 +122,4 @@ async function longestGap(job: () => Promise<unknown>): Promise<number> {
 
 function pause(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 200))
-}
-
-function ms(time: number): string {
-  return `${time.toFixed(1)} ms`
 }

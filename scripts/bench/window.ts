@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { startApp } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
+import { median } from './measure.ts'
 
 const ROUNDS = 7
 
@@ -39,12 +40,11 @@ async function opening(): Promise<BenchRow> {
         })),
       )
     }
-    const median = (of: 'painted' | 'open') =>
-      Math.round(times.map((time) => time[of]).sort((a, b) => a - b)[ROUNDS >> 1])
+    const middle = (of: 'painted' | 'open') => Math.round(median(times.map((time) => time[of])))
     return {
       name: 'window open, its stores filled',
-      value: `${median('open')} ms`,
-      reference: `its empty frame ${median('painted')} ms`,
+      value: `${middle('open')} ms`,
+      reference: `its empty frame ${middle('painted')} ms`,
     }
   } finally {
     await app.stop()

@@ -9,21 +9,21 @@ import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
 import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
-import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
-import { appDataFolder } from './kernel/appDataFolder.ts'
+import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import { isPackaged } from './kernel/buildInfo.ts'
-import { closeWindows } from './kernel/closeWindows.ts'
 import { setDeveloperModeSettings } from './kernel/developerMode.ts'
 import { beginInTheme } from './kernel/documentTheme.ts'
 import { emitFailure } from './kernel/eventBus.ts'
+import { appDataFolder } from './kernel/files/appDataFolder.ts'
+import { closeWindows } from './kernel/lifecycle/closeWindows.ts'
+import { createQuitPaths } from './kernel/lifecycle/quitPaths.ts'
+import { appShutdown } from './kernel/lifecycle/shutdown.ts'
 import { createMainWindow, fitToScreen } from './kernel/mainWindow.ts'
 import { applyLinuxPlaintextStorageOptIn } from './kernel/plainTextSecrets.ts'
-import { createQuitPaths } from './kernel/quitPaths.ts'
 import { externalResourcesDir, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
 import { createHeldFailures } from './kernel/settings/heldFailures.ts'
 import { MachineSettings } from './kernel/settings/machineSettings.ts'
-import { appShutdown } from './kernel/shutdown.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
 import { readPreferenceSection } from './persist/preferencesFile.ts'
@@ -122,6 +122,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     showCrash(title, message) {
       // Without a display the log has to do.
       crashRead = showErrorBox(title, message).catch(() => {})
+      return crashRead
     },
     showMessageBox,
     quit: quit.quitApp,

@@ -38,11 +38,15 @@ describe.skipIf(!hasXServer)('on an X desktop', () => {
       '0040ff',
     ])
 
+    const interrupted = windows.picture(String(lower), { width: 9, height: 9 })
+    // By the time that another program has the list, the picture is under way.
+    await windows.list()
     await screen.hide(lower)
     expect([
+      await interrupted,
       await windows.picture(String(lower), { width: 9, height: 9 }),
       await windows.picture('12345', { width: 9, height: 9 }),
-    ]).toEqual([null, null])
+    ]).toEqual([null, null, null])
   })
 
   test('a shortcut works everywhere, for one program at a time', async () => {

@@ -128,6 +128,8 @@ export interface ShellWindow {
   /** Brings the window to the front, also when it is minimised. */
   focus(): Promise<void>
   setZoom(factor: number): Promise<void>
+  /** Only the window that has the focus may do so; another one leaves it as it is. */
+  clearClipboard(): Promise<void>
   openDeveloperTools(): Promise<void>
 }
 

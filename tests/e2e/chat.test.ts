@@ -34,6 +34,16 @@ async function ask(question: string) {
   await button('Send').waitFor()
 }
 
+/** It is named after its first question. */
+async function reopenConversation() {
+  await button('History').click()
+  const history = page.getByRole('complementary', { name: 'History' })
+  await history
+    .getByRole('button', { name: /^Look:/ })
+    .first()
+    .click()
+}
+
 test('a first question is answered, and the code of the answer can be copied', async () => {
   await ask('Look:\n\n```js\nconst greeting = "hé" // <b>\n```')
   expect(await newest().innerText()).toContain('Qwen3.5-9B-Q4_K_M')
@@ -135,12 +145,7 @@ test('a reload in the middle of an answer loses none of it', async () => {
   const answer = await send(`!clock 300\n!until ${pageIsBack}\n!clock 20`)
   await answer.getByText(/\d{13}/).waitFor()
   await page.reload()
-  await button('History').click()
-  await page
-    .getByRole('complementary', { name: 'History' })
-    .getByRole('button', { name: /^Look:/ })
-    .first()
-    .click()
+  await reopenConversation()
   await button('Stop generating').waitFor()
   await writeFile(pageIsBack, '')
   await button('Send').waitFor()
@@ -153,12 +158,7 @@ test('after a restart the conversation is there as it was', async () => {
   app = await app.restart()
   page = app.page
   await field().waitFor()
-  await button('History').click()
-  await page
-    .getByRole('complementary', { name: 'History' })
-    .getByRole('button', { name: /^Look:/ })
-    .first()
-    .click()
+  await reopenConversation()
   await expect.poll(() => newest().innerText()).toBe(before)
   await ask('!say Still here.')
   await newest().getByText('Still here.').waitFor()

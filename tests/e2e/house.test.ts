@@ -6,7 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
-import { startApp, startMain, type App, type AppFolders } from './app.ts'
+import { browserProfile, connectToBrowser, startApp, startMain, type App, type AppFolders } from './app.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -182,6 +182,17 @@ function killBrowser() {
   )
   process.kill(Number(browser?.split(' ')[0]), 'SIGKILL')
 }
+
+test('a page that crashes comes back', async () => {
+  app = await startApp()
+  const session = await app.page.context().newCDPSession(app.page)
+  // Nobody is left to answer it.
+  session.send('Page.crash').catch(() => {})
+  await app.printed('render-process-gone')
+  const browser = await connectToBrowser(browserProfile(app.folders))
+  await browser.contexts()[0].pages()[0].getByRole('textbox', { name: 'Prompt' }).fill('Still here')
+  await browser.close()
+})
 
 test('a browser that dies is reported, and the application ends', async () => {
   app = await startApp()

@@ -91,6 +91,20 @@ test('a conversation is renamed, found and deleted in the history', async () => 
   expect((await titles()).join()).not.toContain('Birds')
 })
 
+test('a panel lies over the prompt where room is short, else beside it', async () => {
+  await page.reload()
+  await page.getByRole('button', { name: 'History', exact: true }).click()
+  const panel = page.getByRole('complementary', { name: 'History' })
+  const overlap = async () => {
+    const [left, right] = await Promise.all([panel.boundingBox(), messages().boundingBox()])
+    return left!.x + left!.width - right!.x
+  }
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await expect.poll(overlap).toBe(400)
+  await page.setViewportSize({ width: 1600, height: 900 })
+  await expect.poll(overlap).toBe(0)
+})
+
 test('a preset is picked by keyboard above the mode buttons', async () => {
   const poet = {
     type: 'chat',

@@ -84,6 +84,9 @@ let before: Record<string, string>
 
 test('a visitor who walks away leaves nothing to the next one, not even an answer that still runs', async () => {
   before = await ownersFiles()
+  await field().fill('The visitor copies.')
+  await field().press('Control+a')
+  await field().press('Control+c')
   await startLongAnswer('The visitor asks.')
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
   // A page counts as touched from its second second on; the answer tells the time.
@@ -112,6 +115,8 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   expect([await answer().count(), await page.getByText('The visitor asks.').count()]).toEqual([0, 0])
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
   expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
+  await field().press('Control+v')
+  expect(await field().inputValue()).toBe('')
 })
 
 test('only the Admin Passcode leads out, and the owner finds everything as it was', async () => {

@@ -264,11 +264,33 @@ test('a home with an umlaut keeps no window from opening, also under a language 
   // Such a page hung for at least five seconds.
 }, 4_500)
 
+test('a file with an umlaut in its name can be attached, also under a language that is not installed', async () => {
+  vi.stubEnv('LANG', 'xx_XX.UTF-8')
+  vi.stubEnv('LC_ALL', undefined)
+  const file = join(folder, 'Übersicht.txt')
+  writeFileSync(file, 'Hallo')
+  await open(true, { debuggingPort: '0' })
+  await inPage(`document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))`)
+  const browser = await connectToBrowser(options.profileFolder)
+  await browser.contexts()[0].pages()[0].setInputFiles('input', file)
+  expect(await inPage(`return document.querySelector('input').files[0]?.text()`)).toBe('Hallo')
+  await browser.close()
+})
+
 test('what a killed browser leaves behind keeps no window from opening, also when the computer was renamed', async () => {
   const profileFolder = join(folder, 'left')
   mkdirSync(profileFolder)
   symlinkSync('another-name-4242', join(profileFolder, 'SingletonLock'))
   await open(false, { profileFolder })
+})
+
+test('a first start on a full disk spoils none of the later ones', async () => {
+  const profileFolder = join(folder, 'full')
+  const preferences = join(profileFolder, 'Default', 'Preferences')
+  mkdirSync(join(profileFolder, 'Default'), { recursive: true })
+  writeFileSync(preferences, '')
+  await open(false, { profileFolder })
+  expect(readFileSync(preferences, 'utf8')).toContain('"custom_chrome_frame":false')
 })
 
 test('a browser that dies tells its windows, and dies with the process that started it', async () => {

@@ -1,5 +1,5 @@
 /** The application's files on a real disk: what a start makes, and what becomes of those that were moved, damaged or deleted. */
-import { readdirSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
@@ -35,6 +35,8 @@ test('a first start makes the files that it needs, where they belong, and a move
     expect.stringMatching(/^zmb-\d{4}-\d\d-\d\d\.log$/),
   ])
   expect(readdirSync(join(home, '.config'))).toEqual(['zembrix'])
+  const openTo = [userData, join(home, '.config', 'zembrix')].map((folder) => statSync(folder).mode & 0o777)
+  expect(openTo, 'other users of this computer see neither').toEqual([0o700, 0o700])
 
   const config = join(resources, 'model_config.json')
   const [before, setup] = [await readFile(config), await app.hostApi.getInitSetting()]

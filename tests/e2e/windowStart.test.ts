@@ -21,7 +21,7 @@ test('the window opens although its preferences are damaged, and keeps the langu
   await page.locator('html[lang="ja"]').waitFor()
   await page.reload()
   await page.locator('html[lang="ja"]').waitFor()
-  await page.getByRole('button', { name: 'App Settings' }).waitFor()
+  await page.locator('#app-settings-button').waitFor()
 })
 
 test('the first frame has the colours of the theme that was chosen', async () => {

@@ -1,5 +1,5 @@
 /** Speaks the retrieval worker's protocol: documents come back late, searches at once, and some names cause trouble. */
-import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from '../../src/main/kernel/retrievalWorker.ts'
+import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from '../../src/main/rag/retrievalWorker.ts'
 
 let embeddingCachePath = ''
 const answer = (message: RetrievalWorkerAnswer) => void process.send?.(message)

@@ -216,6 +216,8 @@ export interface ArtifactRunSnapshot {
 export interface ChatTurnSnapshot {
   turnId: string
   conversationKey: string
+  /** The message that is answered. What is stored behind it is an old answer, which stays until there is a new one. */
+  promptId?: string
   chunks: ZmbxUiMessageChunk[]
 }
 

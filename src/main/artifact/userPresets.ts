@@ -7,7 +7,7 @@ import { readFile, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
-import { documentsFolder } from '../kernel/documentsFolder.ts'
+import { documentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite, makeWriteChains } from '../persist/jsonFiles.ts'
 
 /** One change at a time, from the choice of a file to its end: two new presets must not get the same one. */

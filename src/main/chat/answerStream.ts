@@ -4,7 +4,7 @@
  * dropped.
  */
 import { toUIMessageStream, type TextStreamPart, type ToolSet } from 'ai'
-import { patchUiToolOutputs, type PendingToolOutputs } from '../../common/lib/chat/toolOutputs.ts'
+import { patchUiToolOutputs, type PendingToolOutputs } from '../../common/lib/chat/tools/toolOutputs.ts'
 import type { ZmbxMetadata, ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import { describeChatError } from './describeChatError.ts'
 

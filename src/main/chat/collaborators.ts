@@ -19,7 +19,7 @@ export interface ChatTurnCollaborators {
     turnQueueHolder(): string | null
   }
   events: {
-    beginChatTurnSnapshot(conversationKey: string, turnId: string): void
+    beginChatTurnSnapshot(conversationKey: string, turnId: string, promptId?: string): void
     emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk): void
     emitChatRag(conversationKey: string, turnId: string, sourceText: string | null): void
     endChatTurn(conversationKey: string, turnId: string): void

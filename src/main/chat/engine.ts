@@ -51,7 +51,7 @@ export function createChatEngine(collaborators: ChatEngineCollaborators) {
     }
     const { turnId } = turn
     open.set(conversationKey, turn)
-    events.beginChatTurnSnapshot(conversationKey, turnId)
+    events.beginChatTurnSnapshot(conversationKey, turnId, messages.at(-1)?.id)
     void runChatTurn({ turnId, signal: turn.abort.signal }, request).finally(() => {
       open.delete(conversationKey)
       events.endChatTurn(conversationKey, turnId)

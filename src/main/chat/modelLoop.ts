@@ -4,7 +4,7 @@
  */
 import { isStepCount, streamText, type ModelMessage } from 'ai'
 import { attachGeneratedImageFollowUps } from '../../common/lib/chat/generatedImages.ts'
-import { fillToolResultOutput } from '../../common/lib/chat/toolOutputs.ts'
+import { fillToolResultOutput } from '../../common/lib/chat/tools/toolOutputs.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatTurnRequest } from '../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../common/types/message.ts'

@@ -139,6 +139,21 @@ test('two models are loaded one after the other, and not at all for a turn that 
   expect(loads).toEqual(['a', 'c'])
 })
 
+test('who stops a question is not kept waiting by its load, which goes on', async () => {
+  const { promise: loaded, resolve: finish } = Promise.withResolvers<void>()
+  const { ensureChatBackendReady, steps, profile } = world({
+    getService: () => ({ baseUrl: '', ensureBackendReadiness: () => loaded }),
+  })
+  const turn = new AbortController()
+  const stopped = ensureChatBackendReady(llama('a'), { skipGpuAdmission: true, abortSignal: turn.signal })
+  await expect.poll(() => steps).toContain('stop pictures')
+  turn.abort()
+  await expect(stopped).rejects.toThrow('Stopped')
+  expect(steps.at(-1)).toBe('end Loading a… cancelled')
+  finish()
+  await expect.poll(profile).toEqual({ ...llama('a'), active: true })
+})
+
 test.each([
   ['makes way for another model', 'b', ['a', 'ended', 'b']],
   ['goes on for the next question, which mostly needs the same', 'a', ['a', 'loaded', 'a']],

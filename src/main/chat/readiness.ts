@@ -8,6 +8,7 @@ import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { KernelActivity, KernelInferenceProfile } from '../../common/types/kernel.ts'
+import { abortable } from '../kernel/orchestrator/abortable.ts'
 
 /** What a language-model backend offers the chat engine. */
 export interface ChatBackendHandle {
@@ -44,7 +45,7 @@ export interface ChatReadinessCollaborators {
 export interface ChatReadinessOptions {
   /** The caller has waited for the GPU already. */
   skipGpuAdmission?: boolean
-  /** Ends the wait for the GPU; a load that has begun goes on, unless somebody waits for another model. */
+  /** Ends the wait, and what is shown of it; a load that has begun goes on, unless somebody waits for another model. */
   abortSignal?: AbortSignal
   /** Only false keeps the load from being remembered. */
   remember?: boolean
@@ -83,7 +84,8 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     try {
       const needsChatWindow = !options.skipGpuAdmission && CHAT_SERVICES.includes(serviceName)
       if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
-      await oneAtATime(args, abortSignal, (unwanted) => load(service, args, options, unwanted))
+      const loaded = oneAtATime(args, abortSignal, (unwanted) => load(service, args, options, unwanted))
+      await abortable(loaded, abortSignal, 'Stopped')
       emitActivity('end', { ...activity, state: 'done' })
     } catch (error) {
       emitActivity('end', { ...activity, state: abortSignal?.aborted ? 'cancelled' : 'failed' })

@@ -5,7 +5,6 @@
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { ChatModelConfig, ChatTurnRequest } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
-import { abortable } from '../kernel/orchestrator/abortable.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import type { PreparedRag } from '../rag/turnRetrieval.ts'
@@ -59,8 +58,7 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
       await queue.submitTextRequest(occupancyOf(turn, request), signal)
       diagnose('admitted')
       const history = await prepareChatMessages(messages, { supportsVision: model.supportsVision === true, readMedia })
-      // A load that has begun goes on, but a stopped turn doesn't wait for it.
-      await abortable(makeReady(request, signal), signal, 'Stopped')
+      await makeReady(request, signal)
       diagnose('ready')
       prompt = await completePrompt(turn, request, prompt)
       diagnose('retrieved')

@@ -157,7 +157,7 @@ test('chat deltas of one part wait 32 ms for each other, and never fall behind w
 })
 
 test('a snapshot first sends what chat turns hold back, so that its number covers their logs', () => {
-  bus.beginChatTurnSnapshot('c', 't')
+  bus.beginChatTurnSnapshot('c', 't', 'u1')
   bus.emitChatChunk('c', 't', text('0', 'x'))
 
   expect(bus.getKernelSnapshot()).toStrictEqual({
@@ -169,7 +169,7 @@ test('a snapshot first sends what chat turns hold back, so that its number cover
       activeArtifactRun: null,
       activities: [],
       inferenceProfile: null,
-      chatTurns: [{ conversationKey: 'c', turnId: 't', chunks: [text('0', 'x')] }],
+      chatTurns: [{ conversationKey: 'c', turnId: 't', promptId: 'u1', chunks: [text('0', 'x')] }],
     },
   })
 })

@@ -7,23 +7,16 @@ import { spawnSync } from 'node:child_process'
 /** Names in XDG_CURRENT_DESKTOP for which Chromium chooses the GNOME key ring. */
 const GNOME_KEY_RING_DESKTOPS = new Set(['GNOME', 'Unity', 'XFCE', 'X-Cinnamon', 'Deepin', 'Pantheon', 'UKUI'])
 
-const OWNER_QUESTION = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', 'NameHasOwner']
+const KEY_RING = 'org.freedesktop.secrets'
+const BUS = 'org.freedesktop.DBus'
+const BUS_PATH = '/org/freedesktop/DBus'
+/** Both ask the message bus whether a key ring runs. */
 const PROBES: [tool: string, args: string[]][] = [
   [
     'gdbus',
-    [
-      'call',
-      '--session',
-      '--dest',
-      OWNER_QUESTION[0],
-      '--object-path',
-      OWNER_QUESTION[1],
-      '--method',
-      `${OWNER_QUESTION[2]}.${OWNER_QUESTION[3]}`,
-      'org.freedesktop.secrets',
-    ],
+    ['call', '--session', '--dest', BUS, '--object-path', BUS_PATH, '--method', `${BUS}.NameHasOwner`, KEY_RING],
   ],
-  ['busctl', ['--user', 'call', ...OWNER_QUESTION, 's', 'org.freedesktop.secrets']],
+  ['busctl', ['--user', 'call', BUS, BUS_PATH, BUS, 'NameHasOwner', 's', KEY_RING]],
 ]
 
 /** 'basic' when the browser must do without a key ring; nothing leaves the choice to it. */

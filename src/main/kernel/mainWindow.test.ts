@@ -4,12 +4,13 @@ import { createMainWindow, fitToScreen } from './mainWindow.ts'
 
 type Listener = (event: never) => void
 
-let listeners: Map<string, Listener>
+let listeners: { name: string; listener: Listener }[]
 let mayNavigate: Parameters<ShellWindow['setNavigationHandler']>[0]
 let opened: string[]
 let toolsOpened: number
 let stored: unknown
 let errorBox: string[]
+let reloads: number
 let pressed: string
 let quits: number
 
@@ -17,7 +18,10 @@ async function open(isDevelopment = false) {
   const window = {
     destroyed: false,
     push: () => {},
-    on: (name: string, listener: Listener) => void listeners.set(name, listener),
+    reload: async () => {
+      reloads += 1
+    },
+    on: (name: string, listener: Listener) => void listeners.push({ name, listener }),
     setCloseHandler: () => {},
     setNavigationHandler: (handler: typeof mayNavigate) => {
       mayNavigate = handler
@@ -35,7 +39,7 @@ async function open(isDevelopment = false) {
     isDevelopment,
     readDeveloperSettings: async () => stored,
     openExternal: (url) => void opened.push(url),
-    showCrash: (...texts) => {
+    showCrash: async (...texts) => {
       errorBox = texts
     },
     showMessageBox: async ({ buttons = [] }) => ({ response: buttons.indexOf(pressed), checkboxChecked: false }),
@@ -44,14 +48,17 @@ async function open(isDevelopment = false) {
     },
   })
 }
-const tell = (name: string, event?: unknown) => listeners.get(name)?.(event as never)
+const tell = (name: string, event?: unknown) => {
+  for (const heard of listeners) if (heard.name === name) heard.listener(event as never)
+}
 
 beforeEach(() => {
   vi.useFakeTimers()
-  listeners = new Map()
+  listeners = []
   opened = []
   toolsOpened = 0
   quits = 0
+  reloads = 0
   stored = undefined
 })
 
@@ -117,9 +124,17 @@ test('whose window hangs can wait for it or quit', async () => {
   }
 })
 
-test('a crash is shown with its reason', async () => {
+test('a crash is shown with its reason; then the page comes back, unless it crashes again at once', async () => {
   await open()
-  tell('crashed', { reason: 'oom', exitCode: 5 })
-
+  for (const [later, expected] of [
+    [0, 1],
+    [5000, 1],
+    [60_000, 2],
+  ] as const) {
+    await vi.advanceTimersByTimeAsync(later)
+    tell('crashed', { reason: 'oom', exitCode: 5 })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(reloads).toBe(expected)
+  }
   expect(errorBox).toEqual(['Zembrix — Renderer Crashed', expect.stringContaining('Reason: oom\nExit code: 5')])
 })

@@ -26,7 +26,8 @@ export interface MainWindowDeps {
   readDeveloperSettings(): Promise<unknown>
   isDevelopment: boolean
   openExternal(url: string): void
-  showCrash(title: string, message: string): void
+  /** Settles when the user has read it. */
+  showCrash(title: string, message: string): Promise<void>
   showMessageBox: Dialogs['showMessageBox']
   /** Without the question of `mayClose`. */
   quit(): void
@@ -41,6 +42,7 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
   'getInitialPage',
   'getLocalSettings',
   'getLocaleSettings',
+  'getInitSetting',
   'preferences:read',
   'reloadPresets',
   'loadUserPresets',
@@ -53,6 +55,8 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
   'ragDocuments:read',
 ]
 const LOG_ATTACH_DELAY_MS = 100
+/** A page that crashes again so soon would go on doing so. */
+const REVIVED_FOR_MS = 60_000
 const DEVELOPER_TOOLS_DELAY_MS = 500
 /** The page went elsewhere before it had loaded: no failure. */
 const NAVIGATION_CANCELLED = -3
@@ -71,19 +75,7 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
   window.setCloseHandler(deps.mayClose)
   window.on('console', createConsoleRelay(appLoggerInstance))
   window.on('loaded', () => onLoaded(window, deps))
-  window.on('crashed', ({ reason, exitCode }) => {
-    appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
-    const report = [
-      'The application window has crashed unexpectedly.',
-      '',
-      `Reason: ${reason}`,
-      `Exit code: ${exitCode}`,
-      '',
-      'Check logs for details:',
-      appLoggerInstance.pathToLogFiles,
-    ]
-    deps.showCrash('Zembrix — Renderer Crashed', report.join('\n'))
-  })
+  followCrashes(window, deps)
   let isAsking = false
   window.on('unresponsive', async () => {
     if (isAsking) return
@@ -103,6 +95,33 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     return 'refuse'
   })
   return window
+}
+
+/** A page takes the window's title bar with it: nothing in there could bring it back, or close it. So it is reloaded. */
+function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
+  let hasPage = false
+  let revivedAt = -Infinity
+  window.on('loaded', () => {
+    hasPage = true
+  })
+  window.on('crashed', async ({ reason, exitCode }) => {
+    hasPage = false
+    appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
+    const report = [
+      'The application window has crashed unexpectedly.',
+      '',
+      `Reason: ${reason}`,
+      `Exit code: ${exitCode}`,
+      '',
+      'Check logs for details:',
+      appLoggerInstance.pathToLogFiles,
+    ]
+    await showCrash('Zembrix — Renderer Crashed', report.join('\n'))
+    // The user may have reloaded it meanwhile.
+    if (window.destroyed || hasPage || Date.now() - revivedAt < REVIVED_FOR_MS) return
+    revivedAt = Date.now()
+    window.reload().catch((error) => appLoggerInstance.error(`Could not reload the window: ${error}`, 'host-backend'))
+  })
 }
 
 /** A window that hangs can't be closed, and its own close button hangs with it. */

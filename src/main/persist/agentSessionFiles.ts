@@ -13,7 +13,7 @@ import {
   type LegacyAgentSessionState,
 } from '../../common/types/agent.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
-import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { assertSafeFileId, isSafeFileId } from './jsonFiles.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'

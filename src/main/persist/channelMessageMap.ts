@@ -5,7 +5,7 @@
  */
 import { z } from 'zod'
 import type { ChannelMessageOwner } from '../../common/types/homeAgent.ts'
-import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'

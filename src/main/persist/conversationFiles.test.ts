@@ -200,13 +200,23 @@ test('a thread that was unreadable for a moment survives what is written into th
   expect(await data.names('conversations')).toEqual(['100.json', '100.json.unreadable-TIME', 'index.json'])
 })
 
-test('a turn adds to a thread or cuts its end, but never loses its start', async () => {
+test('a turn adds to a thread, and never loses its start', async () => {
   await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
   await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
   await saveChatTurnConversation(request('100', 'a2', 'u3'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2 u3'] })
-  await saveChatTurnConversation(request('100', 'u1'))
-  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
+})
+
+test('a prompt that is asked again keeps its old answer until the new one has something to show', async () => {
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2'] })
+  for (const [type, thread] of Object.entries({ reasoning: 'u1 a1 u2 a2', text: 'u1 a1 u2 b2' })) {
+    const answer = { id: 'b2', role: 'assistant', parts: [{ type, text: 'Hm' }] }
+    const turn = { ...request('100'), messages: [...said('u1', 'a1', 'u2'), answer] }
+    await saveChatTurnConversation(turn, { isAnswered: true })
+    expect(await shown()).toEqual({ lastMainKey: null, threads: [`100: ${thread}`] })
+  }
 })
 
 test('an answer keeps what the user has changed in its thread since the prompt', async () => {

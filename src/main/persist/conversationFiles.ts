@@ -4,7 +4,12 @@
  * repair that keeps a half-finished tool call from spoiling every later turn.
  */
 import { z } from 'zod'
-import { restoreMissingHistory, titleFromMessages, withAnswer } from '../../common/lib/chat/messageHistory.ts'
+import {
+  restoreMissingHistory,
+  titleFromMessages,
+  withAnswer,
+  withOldAnswer,
+} from '../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import {
@@ -14,7 +19,7 @@ import {
   type ConversationLegacyState,
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
-import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { isSafeFileId } from './jsonFiles.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
@@ -166,7 +171,11 @@ export async function saveChatTurnConversation(
     if (deletedThreads.has(threadKey(folder, request.id))) return undefined
     const messages = isAnswered && stored ? withAnswer(stored.messages, request.messages) : undefined
     if (stored && messages) return toThreadFile({ ...stored, messages })
-    return toThreadFile({ ...request, messages: restoreMissingHistory(stored?.messages ?? [], request.messages) })
+    const before = stored?.messages ?? []
+    return toThreadFile({
+      ...request,
+      messages: withOldAnswer(before, restoreMissingHistory(before, request.messages)),
+    })
   })
 }
 

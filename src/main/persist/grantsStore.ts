@@ -2,14 +2,14 @@
  * What the user has consented to in advance, by grant key. Every change is announced once it is written, so that the
  * settings page shows what the file holds. An unreadable file reads as no grants: the user is asked again.
  */
+import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   PermissionGrantsFileSchema,
   type PermissionGrant,
   type PermissionGrantOrigin,
   type PermissionGrantsFile,
 } from '../../common/types/permissions.ts'
-import { isRecord } from '../../common/lib/isRecord.ts'
-import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'

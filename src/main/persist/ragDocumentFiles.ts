@@ -5,7 +5,7 @@
  */
 import { z } from 'zod'
 import type { RagDocumentSection } from '../../common/types/rag.ts'
-import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
 import { getRagDocumentsDemoFile, getRagDocumentsFile } from './userDataPaths.ts'

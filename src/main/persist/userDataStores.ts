@@ -2,7 +2,7 @@
  * The nine stores that a Shared Use run keeps apart from the user's own data, together: wired at the start, wiped
  * before and after a run whose data isn't kept, and held while the mode is switched.
  */
-import type { ShutdownStep } from '../kernel/shutdown.ts'
+import type { ShutdownStep } from '../kernel/lifecycle/shutdown.ts'
 import { setAgentSessionFileDeps, wipeDemoAgentSessions } from './agentSessionFiles.ts'
 import { setAgentTaskFilesDeps, wipeDemoAgentTasks } from './agentTaskFiles.ts'
 import { setChannelMessageMapDeps, wipeDemoChannelMessageMap } from './channelMessageMap.ts'

@@ -4,7 +4,7 @@
  */
 import { z } from 'zod'
 import { AgentWorkspaceStateSchema, type AgentWorkspaceState } from '../../common/types/agent.ts'
-import type { ShutdownCause } from '../kernel/shutdown.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
 import { getAgentWorkspaceDemoFile, getAgentWorkspaceFile } from './userDataPaths.ts'

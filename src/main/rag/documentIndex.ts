@@ -1,6 +1,6 @@
 /** Has the retrieval worker read documents and search them, for the window, for chat turns and for agents. */
 import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig } from '../../common/types/rag.ts'
-import type { RetrievalWorker } from '../kernel/retrievalWorker.ts'
+import type { RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
 
 export type DocumentIndex = ReturnType<typeof createDocumentIndex>

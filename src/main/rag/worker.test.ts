@@ -1,11 +1,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { IndexedDocument, ValidFileExtension } from '../../common/types/rag.ts'
 import { startLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../tests/fakes/tree.ts'
-import { createRetrievalWorker } from '../kernel/retrievalWorker.ts'
+import type { IndexedDocument, ValidFileExtension } from '../../common/types/rag.ts'
 import { createDocumentIndex } from './documentIndex.ts'
+import { createRetrievalWorker } from './retrievalWorker.ts'
 import { writePdf } from './testing/writePdf.ts'
 
 function startWorker(folder: string) {

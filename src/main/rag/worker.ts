@@ -5,8 +5,8 @@
  */
 import { isMainThread, parentPort, workerData } from 'node:worker_threads'
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from '../kernel/retrievalWorker.ts'
 import { createDocumentReader, type ReadingResult } from './reading/documentReader.ts'
+import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from './retrievalWorker.ts'
 import { createSearch } from './search/search.ts'
 
 type Request = Exclude<RetrievalWorkerMessage, { type: 'init' }>

@@ -2,7 +2,7 @@
  * The chat engine among its neighbours. They need each other (the queue reloads the chat model, the engine queues for the
  * GPU), so what they ask of the engine are functions that find it when they are called.
  */
-import type { RunnableTool } from '../../common/lib/chat/runnableTools.ts'
+import type { RunnableTool } from '../../common/lib/chat/tools/runnableTools.ts'
 import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
@@ -21,8 +21,8 @@ import { createSummaries } from '../chat/summaries.ts'
 import { createChatToolActivities } from '../chat/tools/activities.ts'
 import { createScreenshotTool } from '../chat/tools/captureScreenshot.ts'
 import type { ChatToolBodies, ChatToolBody } from '../chat/tools/toolSet.ts'
-import { appDataFolder } from '../kernel/appDataFolder.ts'
 import * as eventBus from '../kernel/eventBus.ts'
+import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import { typedSend } from '../kernel/ipc.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { buildChatLoadRegistry, buildChatRegistry } from '../kernel/registries/chat.ts'

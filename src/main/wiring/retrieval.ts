@@ -3,14 +3,14 @@ import { join } from 'node:path'
 import { isPackaged } from '../kernel/buildInfo.ts'
 import { builtFiles } from '../kernel/builtFiles.ts'
 import { emitFailure } from '../kernel/eventBus.ts'
+import { appShutdown } from '../kernel/lifecycle/shutdown.ts'
 import { buildRetrievalRegistry } from '../kernel/registries/retrieval.ts'
 import { writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
-import { createRetrievalWorker } from '../kernel/retrievalWorker.ts'
-import { appShutdown } from '../kernel/shutdown.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { readRagDocumentSection } from '../persist/ragDocumentFiles.ts'
 import { createDocumentIndex } from '../rag/documentIndex.ts'
 import { createEmbeddingServers } from '../rag/embeddingServers.ts'
+import { createRetrievalWorker } from '../rag/retrievalWorker.ts'
 import { createTurnRetrieval } from '../rag/turnRetrieval.ts'
 import { services } from './backends.ts'
 
@@ -34,10 +34,3 @@ export const retrieveRagForTurn = createTurnRetrieval({
   warn: (message) => log.warn(message, 'chat'),
   emitFailure,
 })
-
-/** What an agent's document search needs. */
-export const documentAccess = {
-  ingest: documentIndex.ingestDocument,
-  retrieve: documentIndex.retrieveChunks,
-  ensureEmbeddingServer: embeddingServers.ensureEmbeddingServer,
-}

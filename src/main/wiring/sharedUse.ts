@@ -8,7 +8,7 @@ import { showSaveDialog } from '../../shell/system/dialogs.ts'
 import { openExternal, openFileWithSystem, revealFileInFolder } from '../../shell/system/open.ts'
 import { listSharedUsePresets } from '../artifact/presetPolicy.ts'
 import { isDeveloperMode } from '../kernel/developerMode.ts'
-import { emitFailure } from '../kernel/eventBus.ts'
+import { emitFailure, getKernelEventWindow } from '../kernel/eventBus.ts'
 import { buildDemoModeRegistry } from '../kernel/registries/demoMode.ts'
 import { modesDir } from '../kernel/resources/resourcesRoot.ts'
 import { loadDemoProfile, loadModeDemoProfile } from '../kernel/settings/demoProfile.ts'
@@ -44,7 +44,10 @@ export function createSharedUse(machineSettings: MachineSettings) {
     endWork: () => endWork('Shared Use is being switched'),
     holdUserDataWrites,
     resumeUserDataWrites,
-    wipeDemoStores,
+    async wipeDemoStores() {
+      // What somebody has copied, the next one could paste.
+      await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
+    },
   })
 
   return {

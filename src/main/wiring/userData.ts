@@ -12,7 +12,8 @@ import { getAudioDir, getMediaDir, setUserDataFallback } from '../persist/userDa
 export function createUserFolders() {
   setUserDataFallback(() => join(externalResourcesDir(), 'service', 'static'))
   const folders = [getMediaDir(), join(getMediaDir(), 'input'), getAudioDir()]
-  for (const folder of folders) mkdirSync(folder, { recursive: true })
+  // Chats are nobody else's business on this computer.
+  for (const folder of folders) mkdirSync(folder, { recursive: true, mode: 0o700 })
 }
 
 /** Under Shared Use the stores may keep nothing; what a crashed run left behind goes before the window can read it. */

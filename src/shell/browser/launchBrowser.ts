@@ -3,11 +3,12 @@
  * other program can reach it. The pipe also ties its life to ours: when this process dies, however it dies, the pipe
  * closes and the browser ends.
  */
-import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn, type ChildProcess } from 'node:child_process'
+import { lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { pathLanguage } from '../system/pathLanguage.ts'
 import { connectDevTools, type DevTools } from './devTools.ts'
 
 export interface BrowserOptions {
@@ -36,6 +37,9 @@ export interface BrowserExit {
   output: string
 }
 
+/** Such names stand for this computer, and nobody answers here. */
+const NOBODY = 'https://nobody.localhost/'
+
 /** The browser is the application's window, not a browser: it neither greets, nor offers, nor updates anything. */
 const SWITCHES = [
   '--no-first-run',
@@ -44,7 +48,10 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-sync',
   '--hide-crash-restore-bubble',
-  '--disable-features=Translate',
+  '--disable-features=Translate,OptimizationHints,NetworkTimeServiceQuerying',
+  // At every start it still asks its maker for the user's account and for updates, whatever the switches above say.
+  `--gaia-url=${NOBODY}`,
+  `--component-updater=url-source=${NOBODY}`,
   // Every request comes by this process anyway; one process less on its way, and at every start.
   '--enable-features=NetworkServiceInProcess2',
   '--autoplay-policy=no-user-gesture-required',
@@ -113,15 +120,8 @@ function environment(options: BrowserOptions): NodeJS.ProcessEnv {
     // Without a place of its own for crash reports it leaves them with the browser that the user browses with.
     BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports'),
     ...(hasLongPath && { TMPDIR: '/tmp' }),
-    ...(misreadsPaths(options) && { LC_ALL: 'C.UTF-8' }),
+    ...pathLanguage(),
   }
-}
-
-/** Under a language that isn't installed, the browser takes paths for ASCII: with an umlaut in one its pages hang. */
-function misreadsPaths({ profileFolder }: BrowserOptions): boolean {
-  if (process.platform !== 'linux' || /^[\x20-\x7e]*$/.test(profileFolder + tmpdir())) return false
-  const { status, stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' })
-  return status === 0 && stdout.trim() !== 'UTF-8'
 }
 
 function platformSwitches(headless: boolean): string[] {
@@ -143,8 +143,9 @@ function placeProfile({ program, profileFolder }: BrowserOptions): string {
     ? join(homedir(), 'snap', 'chromium', 'common', basename(profileFolder))
     : profileFolder
   const preferences = join(folder, 'Default', 'Preferences')
-  if (!existsSync(preferences)) {
-    mkdirSync(join(folder, 'Default'), { recursive: true })
+  // A first start on a full disk leaves it empty.
+  if (!statSync(preferences, { throwIfNoEntry: false })?.size) {
+    mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
     writeFileSync(preferences, JSON.stringify(PREFERENCES))
   }
   return folder

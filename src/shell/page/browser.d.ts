@@ -7,4 +7,7 @@ interface NavigateEvent extends Event {
 declare const navigation: { addEventListener(name: 'navigate', listener: (event: NavigateEvent) => void): void }
 
 /** Fires when the screen's size or work area changes. */
-interface Screen extends EventTarget {}
+interface Screen extends EventTarget {
+  readonly availLeft: number
+  readonly availTop: number
+}

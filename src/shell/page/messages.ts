@@ -4,7 +4,10 @@
  */
 import type { EnvVars } from '../../common/types/bridge.ts'
 
-export interface Area {
+/** A display without its panels, and where it lies among the others. */
+export interface DisplayArea {
+  left: number
+  top: number
   width: number
   height: number
 }
@@ -16,8 +19,8 @@ export type FromPage =
   | [kind: 'filePath', id: number]
   /** The page wanted to go there; it stays. */
   | [kind: 'leave', url: string, newWindow: boolean]
-  /** The part of the screen that windows may cover, at the start and at every change. */
-  | [kind: 'workArea', area: Area]
+  /** The display that the window is on, at the start and at every change. */
+  | [kind: 'workArea', area: DisplayArea]
   | [kind: 'frame', action: FrameAction]
 
 /** What the user does with the frame that the page draws itself. Lengths are in pixels of the screen. */
@@ -40,6 +43,10 @@ export type ToPage =
   | [kind: 'push', channel: string, payload: unknown]
 
 export const MESSAGE_SEPARATOR = '\n'
+
+export function isSameDisplay(one: DisplayArea, other: DisplayArea): boolean {
+  return (['left', 'top', 'width', 'height'] as const).every((side) => one[side] === other[side])
+}
 
 /** What the shell puts before the page's script, under the name `pageSetup`. */
 export interface PageSetup {

@@ -2,7 +2,7 @@
  * The window's place on the screen. A window without a system frame has its title bar in the document, so the page
  * reports what the user does there: the shell moves and sizes the window.
  */
-import type { Area, FrameEdges, FromPage } from './messages.ts'
+import { isSameDisplay, type DisplayArea, type FrameEdges, type FromPage } from './messages.ts'
 
 type Tell = (message: FromPage) => void
 
@@ -12,10 +12,10 @@ const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=tab],
 const EDGE_WIDTH = 5
 
 export function watchWorkArea(tell: Tell): void {
-  let known: Area | undefined
+  let known: DisplayArea | undefined
   const report = () => {
-    const area = { width: screen.availWidth, height: screen.availHeight }
-    if (area.width !== known?.width || area.height !== known.height) tell(['workArea', area])
+    const area = { left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight }
+    if (!known || !isSameDisplay(area, known)) tell(['workArea', area])
     known = area
   }
   screen.addEventListener('change', report)

@@ -23,7 +23,8 @@ export interface DialogTool {
   ask(question: Question): Promise<number | undefined>
 }
 
-export interface Question extends MessageBoxOptions {
+export interface Question extends Omit<MessageBoxOptions, 'message' | 'detail'> {
+  text: string
   buttons: string[]
   /** The button that closing the dialog stands for. */
   cancelId: number
@@ -62,10 +63,11 @@ export function createDialogs(platform: NodeJS.Platform, env: NodeJS.ProcessEnv,
     return tool
   }
 
-  async function showMessageBox(options: MessageBoxOptions): Promise<MessageBoxResult> {
+  async function showMessageBox({ message, detail, ...options }: MessageBoxOptions): Promise<MessageBoxResult> {
+    const text = detail ? `${message}\n\n${detail}` : message
     const buttons = options.buttons?.length ? options.buttons : ['OK']
     const cancelId = findCancelButton(buttons, options.defaultId ?? 0)
-    const response = await (await useTool()).ask({ ...options, buttons, cancelId })
+    const response = await (await useTool()).ask({ ...options, text, buttons, cancelId })
     return { response: response ?? cancelId, checkboxChecked: options.checkboxChecked ?? false }
   }
 

@@ -3,6 +3,7 @@
  * through its input.
  */
 import { spawn } from 'node:child_process'
+import { pathLanguage } from './pathLanguage.ts'
 
 export interface ToolResult {
   /** 127 when there is no such program. */
@@ -22,7 +23,8 @@ export const MISSING = 127
 
 export const runTool: RunTool = (program, args, { input = '', timeoutMs } = {}) =>
   new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: 'pipe', timeout: timeoutMs, windowsHide: true })
+    const env = { ...process.env, ...pathLanguage() }
+    const child = spawn(program, args, { env, stdio: 'pipe', timeout: timeoutMs, windowsHide: true })
     let stdout = ''
     let stderr = ''
     child.stdout.setEncoding('utf8').on('data', (text: string) => {

@@ -34,7 +34,10 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
 
   async function setState(windowState: State) {
     const { windowId, state } = await read()
-    if (state !== windowState) await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    if (state === windowState) return windowId
+    // From these two the browser refuses to go anywhere else.
+    if (windowState !== 'normal' && (state === 'fullscreen' || state === 'minimized')) await setState('normal')
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     return windowId
   }
 
@@ -77,18 +80,22 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
       held = undefined
       if (action.kind === 'drop') return
       const { state } = await read()
-      await setState(state === 'maximized' ? 'normal' : 'maximized')
+      await setState(state === 'normal' ? 'maximized' : 'normal')
     },
   }
 }
 
-/** Without edges the whole window moves. */
+/**
+ * Without edges the whole window moves. On a finely drawn display the pointer also stands between two pixels; windows
+ * can't.
+ */
 export function dragged(
   { x, y, width, height }: Rectangle,
   { left, top, right, bottom }: FrameEdges,
-  byX: number,
-  byY: number,
+  pointerX: number,
+  pointerY: number,
 ): Rectangle {
+  const [byX, byY] = [Math.round(pointerX), Math.round(pointerY)]
   if (!left && !top && !right && !bottom) return { x: x + byX, y: y + byY, width, height }
   const newWidth = Math.max(SMALLEST.width, width + (right ? byX : left ? -byX : 0))
   const newHeight = Math.max(SMALLEST.height, height + (bottom ? byY : top ? -byY : 0))

@@ -125,10 +125,20 @@ export function createShellWindow(
       case 'leave':
         return leave(message[1], message[2])
       case 'workArea':
-        return services.workArea.report(message[1])
+        return void services.workArea.report(message[1], readDisplays)
       case 'frame':
         return bounds.follow(message[1]).catch(logFailure)
     }
+  }
+
+  async function readDisplays() {
+    const { screenInfos } = await page.send('Emulation.getScreenInfos')
+    return screenInfos.map((display) => ({
+      left: display.availLeft,
+      top: display.availTop,
+      width: display.availWidth,
+      height: display.availHeight,
+    }))
   }
 
   async function answerFilePath(from: PageDocument, id: number) {
@@ -190,6 +200,14 @@ export function createShellWindow(
         deviceScaleFactor: 0,
         mobile: false,
         scale: factor,
+      })
+    },
+    async clearClipboard() {
+      await page.send('Runtime.evaluate', {
+        expression: "navigator.clipboard.writeText('').catch(() => {})",
+        awaitPromise: true,
+        // Without a click or a key just before, a page may not write there.
+        userGesture: true,
       })
     },
     async openDeveloperTools() {

@@ -1,24 +1,33 @@
 /** The part of the screen that windows may cover. The main window's page knows it and tells every change. */
-import type { Area } from '../page/messages.ts'
+import { isSameDisplay, type DisplayArea } from '../page/messages.ts'
+
+type Size = Pick<DisplayArea, 'width' | 'height'>
 
 export interface WorkArea {
-  report(area: Area): void
+  /** `readDisplays` tells all that there are now. */
+  report(area: DisplayArea, readDisplays: () => Promise<DisplayArea[]>): Promise<void>
   /** Waits for the first report. */
-  current(): Promise<Area>
-  onChanged(listener: (area: Area) => void): void
+  current(): Promise<Size>
+  /** Not for a window that has only moved to another display. */
+  onChanged(listener: (area: Size) => void): void
 }
 
 export function createWorkArea(): WorkArea {
-  const first = Promise.withResolvers<Area>()
-  const listeners: ((area: Area) => void)[] = []
-  let known: Area | undefined
+  const first = Promise.withResolvers<Size>()
+  const listeners: ((area: Size) => void)[] = []
+  let known: DisplayArea | undefined
 
   return {
-    report(area) {
-      const isNews = known !== undefined && (known.width !== area.width || known.height !== area.height)
+    async report(area, readDisplays) {
+      const before = known
       known = area
-      first.resolve(area)
-      if (isNews) for (const listener of listeners) listener(area)
+      const { width, height } = area
+      first.resolve({ width, height })
+      if (!before || (before.width === width && before.height === height)) return
+      // A browser that can't tell leaves the window where the user has put it.
+      const displays = await readDisplays().catch(() => [before])
+      if (displays.some((display) => isSameDisplay(display, before))) return
+      for (const listener of listeners) listener({ width, height })
     },
     current: async () => known ?? first.promise,
     onChanged: (listener) => void listeners.push(listener),

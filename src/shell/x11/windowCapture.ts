@@ -68,7 +68,16 @@ async function readTitle({ property }: X11Display, window: number): Promise<stri
 
 async function takePicture(display: X11Display, window: number, fit: Size): Promise<Uint8Array | null> {
   if (!(await isShown(display, window))) return null
-  const { client } = display
+  try {
+    return await drawWindow(display, window, fit)
+  } catch (error) {
+    // It may be closed or minimised at any moment.
+    if (await isShown(display, window)) throw error
+    return null
+  }
+}
+
+async function drawWindow({ client }: X11Display, window: number, fit: Size): Promise<Uint8Array> {
   const composite = await ask<XComposite>((done) => client.require('composite', done))
   // From here until the connection closes, the server keeps the whole window, not only what can be seen of it.
   composite.RedirectWindow(window, composite.Redirect.Automatic)

@@ -10,7 +10,7 @@ import type {
   BackendStatus,
   ReadinessOptions,
 } from '../../common/types/services.ts'
-import { connectKernelEventStream } from '../lib/kernelEventStream.ts'
+import { connectKernelEventStream } from '../lib/kernel/kernelEventStream.ts'
 import { invalidateBackendAuthToken } from '../lib/loopbackFetch.ts'
 import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'

@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { HELP_TOPICS, type HelpTopic } from '../lib/help/topics.ts'
+import { t } from '../lib/texts.ts'
 
 export interface HelpAnchor {
   top: number
@@ -18,7 +19,9 @@ export const useContextualHelp = defineStore('contextualHelp', () => {
   const panelOpen = computed(() => panelTopic.value !== null && anchor.value !== null)
 
   function openPanel(element: Element, topicId: string): void {
-    if (Object.hasOwn(HELP_TOPICS, topicId)) openPanelForTopic(element, HELP_TOPICS[topicId])
+    if (!Object.hasOwn(HELP_TOPICS, topicId)) return
+    const { title, body } = HELP_TOPICS[topicId]
+    openPanelForTopic(element, { title: t(title), body: t(body) })
   }
 
   function openPanelForTopic(element: Element, topic: HelpTopic): void {

@@ -14,8 +14,9 @@ import { lockBrowserTools } from './demoMode/browserTools.ts'
 import { populateImageEditHistory } from './demoMode/demoPictures.ts'
 import { FALLBACK_SAMPLE_PROMPTS, isSamplePrompt, sampleFor } from './demoMode/samplePrompts.ts'
 import { useDialogStore } from './dialog.ts'
-import { makeFileBackedPreference } from './fileBackedPreference.ts'
+import { makeFileBackedPreference } from './preferences/fileBackedPreference.ts'
 import { usePresets } from './presets.ts'
+import { useDraft } from './prompt/draft.ts'
 import { toast } from './toast.ts'
 import { useUIStore } from './ui.ts'
 
@@ -148,14 +149,15 @@ test('a visitor who walks away is asked, and one who moves is not', async () => 
   // The page can't press keys itself.
   dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
   for (let move = 0; move < 20; move += 1) {
-    moveMouse(move)
+    if (move < 10) moveMouse(move)
+    else dispatchEvent(new Event(move % 2 ? 'wheel' : 'touchmove'))
     await wait(4)
   }
   expect(demoMode.showResetDialog).toBe(false)
   await wait(30)
   expect(demoMode.showResetDialog).toBe(false)
   // The page moves below a mouse that lies still.
-  moveMouse(19)
+  moveMouse(9)
   await wait(7)
   expect(demoMode.showResetDialog).toBe(true)
 
@@ -164,6 +166,15 @@ test('a visitor who walks away is asked, and one who moves is not', async () => 
   expect(demoMode.showResetDialog).toBe(false)
   await wait(3)
   expect(demoMode.showResetDialog).toBe(true)
+})
+
+test('a visitor is not asked at once where the time is longer than a timer runs', async () => {
+  vi.stubGlobal('navigator', Object.assign(navigator, { userActivation: { isActive: false } }))
+  const { demoMode } = await open({ isDemoModeEnabled: true, demoModeResetInSeconds: 99_999_999 })
+  await vi.advanceTimersByTimeAsync(2000)
+  dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(demoMode.showResetDialog).toBe(false)
 })
 
 test('a reset clears what the visitor left before the page starts again', async () => {
@@ -176,6 +187,16 @@ test('a reset clears what the visitor left before the page starts again', async 
   emptied.resolve({ success: true })
   await done
   expect([reload.mock.calls.length, sessionStorage.length]).toEqual([1, 0])
+})
+
+test('a station that keeps its data keeps no half-written prompt', async () => {
+  await open({ isDemoModeEnabled: true, demoModeEphemeral: false })
+  localStorage.setItem('promptDraft', 'Dear')
+  const draft = useDraft()
+  expect(draft.text).toBe('')
+  draft.text = 'Hello'
+  await flushPromises()
+  expect(localStorage.getItem('promptDraft')).toBe('Dear')
 })
 
 test('a reset answers the question whether to close, which would wait for the next visitor', async () => {
@@ -226,7 +247,19 @@ test('on a locked station a key reaches the browser only when it serves whoever 
     'Alt+Ctrl+ś',
     'Escape',
   ]
-  const tools = ['F3', 'F5', 'F7', 'F12', 'Ctrl+f', 'Ctrl+r', 'Ctrl+p', 'Ctrl+Shift+I', 'Ctrl+Shift+C', 'Shift+Escape']
+  const tools = [
+    'F3',
+    'F5',
+    'F7',
+    'F12',
+    'Ctrl+f',
+    'Ctrl+r',
+    'Ctrl+p',
+    'Ctrl+Shift+I',
+    'Ctrl+Shift+C',
+    'Ctrl+-',
+    'Shift+Escape',
+  ]
   expect([writing.filter((keys) => !passes(keys)), tools.filter((keys) => passes(keys))]).toEqual([[], []])
   // A keyboard with other letters: the browser goes by the place of the key.
   expect([passes('Ctrl+с', 'KeyC'), passes('Ctrl+а', 'KeyF')]).toEqual([true, false])

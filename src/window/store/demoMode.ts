@@ -17,7 +17,7 @@ import type {
   DemoProfile,
 } from '../../common/types/sharedUse.ts'
 import { answerOf } from '../lib/answerOf.ts'
-import { sharedUseOptions } from '../lib/demoAwareStorage.ts'
+import { sharedUseOptions } from '../lib/storage/demoAwareStorage.ts'
 import { t, type MessageKey } from '../lib/texts.ts'
 import { applyDemoModeExplicitDefaults } from './demoMode/demoDefaults.ts'
 import { setUpFirstTimeHelp } from './demoMode/firstTimeHelp.ts'

@@ -2,7 +2,7 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import type { LocaleSettings } from '../../common/types/settings.ts'
-import { demoAwareStorage } from '../lib/demoAwareStorage.ts'
+import { demoAwareStorage } from '../lib/storage/demoAwareStorage.ts'
 import { messages, showLanguage } from '../lib/texts.ts'
 import { useErrors } from './errors.ts'
 

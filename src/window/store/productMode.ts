@@ -3,8 +3,8 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
 import type { HardwareRecommendationResult, ProductMode } from '../../common/types/settings.ts'
-import { sharedUseOptions } from '../lib/demoAwareStorage.ts'
-import { updateLocalSettingsReported } from './updateLocalSettings.ts'
+import { sharedUseOptions } from '../lib/storage/demoAwareStorage.ts'
+import { updateLocalSettingsReported } from './settings/updateLocalSettings.ts'
 
 const NO_RECOMMENDATION: HardwareRecommendationResult = {
   success: false,

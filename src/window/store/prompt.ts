@@ -6,16 +6,13 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
 import { isWorkflowMode, presetToMode } from '../lib/presets/modes.ts'
+import { t } from '../lib/texts.ts'
 import { whenever } from '../lib/whenever.ts'
 import { useBackendServices } from './backendServices.ts'
 import { useDialogStore } from './dialog.ts'
 import { usePresets } from './presets.ts'
-import { usePresetSwitching } from './presetSwitching.ts'
+import { usePresetSwitching } from './presets/presetSwitching.ts'
 import { upperStores } from './upperStores.ts'
-
-const COMFYUI_NOTICE =
-  'This mode requires you to have the ComfyUI backend component installed. ' +
-  'You can choose **Confirm** to install now or **Cancel** to install later from App Settings.'
 
 type SubmitHandler = (text: string) => void
 type CancelHandler = () => void
@@ -134,6 +131,6 @@ function lacksComfyUi(mode: ModeType): boolean {
   if (!isWorkflowMode(mode) || !upperStores.openSetup) return false
   const comfyUi = useBackendServices().find('comfyui-backend')
   if (!comfyUi || comfyUi.isSetUp) return false
-  useDialogStore().showWarningDialog(COMFYUI_NOTICE, upperStores.openSetup)
+  useDialogStore().showWarningDialog(t('PROMPT_NEEDS_COMFYUI'), upperStores.openSetup)
   return true
 }

@@ -5,7 +5,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { availableThemes, themeOf } from '../../common/lib/themes.ts'
-import { makeFileBackedPreference } from './fileBackedPreference.ts'
+import { makeFileBackedPreference } from './preferences/fileBackedPreference.ts'
 
 export const useTheme = defineStore('theme', () => {
   const selected = ref<string>('dark')

@@ -41,6 +41,6 @@ export function useModeSettingsLabel(mode: MaybeRefOrGetter<ModeType>): Computed
     const preset = toValue(mode) === 'agent' ? presets.activePreset : null
     const label =
       preset && presetToMode(preset) === 'agent' ? branding.presetLabel(preset.name) : mapModeToLabel(toValue(mode))
-    return `${label} ${t('COM_SETTINGS')}`
+    return t('PROMPT_MODE_SETTINGS', { name: label })
   })
 }

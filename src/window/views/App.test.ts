@@ -5,6 +5,7 @@ import { SharedUseOptionsSchema } from '../../common/types/settings.ts'
 import { useGlobalSetup } from '../store/globalSetup.ts'
 import { aloneBar, connectPromptNeighbours } from '../store/prompt/neighbours.ts'
 import { toast } from '../store/toast.ts'
+import { useUIStore } from '../store/ui.ts'
 import { fakeHostApi, kernelSnapshot, type FakeHostApi } from '../testing/hostApi.ts'
 import App from './App.vue'
 
@@ -73,6 +74,20 @@ test('panels take each other’s place, and none opens unseen behind the library
   await press('App Settings')
   expect(pressed()).toEqual(['App Settings'])
   connectPromptNeighbours(aloneBar())
+  app.unmount()
+})
+
+test('in a narrow window one panel is open at a time', async () => {
+  document.documentElement.style.setProperty('--room', 'narrow')
+  const app = mount(App)
+  const ui = useUIStore()
+  const panels = ['showHistory', 'showAppSettings', 'showSettings'] as const
+  for (const opened of ['showSettings', 'showHistory', 'showSettings', 'showAppSettings', 'showSettings'] as const) {
+    ui[opened] = true
+    await flushPromises()
+    expect(panels.filter((panel) => ui[panel])).toEqual([opened])
+  }
+  document.documentElement.style.removeProperty('--room')
   app.unmount()
 })
 

@@ -6,7 +6,7 @@
 import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
 import { isRecord } from '../isRecord.ts'
 import { textOf } from '../textOf.ts'
-import { MEDIA_TOOLS } from './toolParts.ts'
+import { MEDIA_TOOLS } from './tools/toolParts.ts'
 
 /** Answers the picture behind an address as a data URI. */
 export type GeneratedImageReader = (url: string) => Promise<string>

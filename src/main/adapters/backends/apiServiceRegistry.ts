@@ -167,6 +167,8 @@ export class ApiServiceRegistryImpl {
 
 /** Asked, not read: some services know it only a moment after they were built. */
 async function isProvisioned(service: ApiService): Promise<boolean> {
+  // An installation is changing just what would be looked at.
+  if (service.setUpInProgress) return service.isSetUp
   try {
     return await (service.serviceIsSetUp?.() ?? service.isSetUp)
   } catch {

@@ -32,11 +32,10 @@ export function fetchInstallArtifact(
 export async function fetchFirstInstallArtifact(
   urls: string[],
   hooks: InstallArtifactHooks = {},
-  fetchArtifact = fetchInstallArtifact,
 ): Promise<{ url: string; response: Response } | undefined> {
   for (const url of urls) {
     hooks.onAttempt?.(url)
-    const response = await fetchArtifact(url)
+    const response = await fetchInstallArtifact(url)
     const contentType = response.headers.get('content-type') ?? ''
     if (response.status === 200 && response.body && !contentType.includes('text/html')) return { url, response }
     hooks.onSkip?.({

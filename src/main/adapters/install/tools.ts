@@ -31,8 +31,10 @@ export async function restoreTreeWritePermissions(path: string): Promise<void> {
   for (const entry of await readdir(path).catch(() => [])) await restoreTreeWritePermissions(join(path, entry))
 }
 
+const REMOVAL_PAUSE_MS = 1000
+
 /** Virus scanners and dying processes hold files for a moment, so a removal is tried up to five times. */
-export async function removeTree(path: string, log: Log, source: string, pauseMs = 1000): Promise<void> {
+export async function removeTree(path: string, log: Log, source: string): Promise<void> {
   await restoreTreeWritePermissions(path)
   for (let attempt = 1; ; attempt++) {
     try {
@@ -41,7 +43,7 @@ export async function removeTree(path: string, log: Log, source: string, pauseMs
       if (attempt === 5) throw error
       log.warn(`Failed to remove ${path} on attempt ${attempt}/5: ${extractMessage(error)}`, source)
       if (hasErrorCode(error, 'EACCES')) await restoreTreeWritePermissions(path)
-      await delay(pauseMs)
+      await delay(REMOVAL_PAUSE_MS)
     }
   }
 }

@@ -6,7 +6,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { Secrets } from '../../../shell/system/secrets.ts'
-import { replaceFileSync } from '../../kernel/atomicFile.ts'
+import { replaceFileSync } from '../../kernel/files/atomicFile.ts'
 import { assertSafeFileId, isSafeFileId } from '../../persist/jsonFiles.ts'
 
 export type ProviderKeys = ReturnType<typeof createProviderKeys>

@@ -1,7 +1,7 @@
 /** Which picture a tool works on that edits one, or marks something in it. */
 import type { ModelMessage } from 'ai'
 import { findSourceImage } from '../../../common/lib/chat/generatedImages.ts'
-import { toolPartNameOf } from '../../../common/lib/chat/toolParts.ts'
+import { toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 
 /**

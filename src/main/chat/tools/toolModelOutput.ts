@@ -4,7 +4,7 @@
  */
 import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
 import { comfyToolModelOutput } from '../../../common/lib/chat/generatedImages.ts'
-import { slimMediaModelOutput } from '../../../common/lib/chat/mediaToolOutput.ts'
+import { slimMediaModelOutput } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
 const SCREENSHOT_TOOLS = new Set(['captureScreenshot', 'screenshotWebPage'])

@@ -18,11 +18,11 @@ const CHAT_DELTA_FLUSH_MS = 32
 
 const openTurns = new Map<string, OpenTurn>()
 
-export function beginChatTurnSnapshot(conversationKey: string, turnId: string) {
+export function beginChatTurnSnapshot(conversationKey: string, turnId: string, promptId?: string) {
   const key = turnKey(conversationKey, turnId)
   clearTimeout(openTurns.get(key)?.held?.timer)
   openTurns.delete(key)
-  openTurns.set(key, { snapshot: { conversationKey, turnId, chunks: [] } })
+  openTurns.set(key, { snapshot: { conversationKey, turnId, promptId, chunks: [] } })
 }
 
 export function emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk) {

@@ -11,7 +11,7 @@ import type { ModelPaths } from '../../../common/types/models.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import type { Log } from '../../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
-import { pathInside, realPathOf } from './folderPaths.ts'
+import { pathInside, realPathOf } from '../files/folderPaths.ts'
 import { parseShardName } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 

@@ -10,15 +10,15 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../../common/types/models.ts'
 import type { Log } from '../../observability/log.ts'
-import { replaceFileSync, setUnusableFileAside } from '../atomicFile.ts'
 import { isPackaged } from '../buildInfo.ts'
+import { replaceFileSync, setUnusableFileAside } from '../files/atomicFile.ts'
 import {
   canWrite,
   externalResourcesDir,
   packagedResourcesRoot,
   writableConfigFile,
 } from '../resources/resourcesRoot.ts'
-import { pathInside } from './folderPaths.ts'
+import { pathInside } from '../files/folderPaths.ts'
 import { SHIPPED_MODEL_FOLDERS } from './shippedModelFolders.ts'
 
 export interface ModelFoldersOptions {

@@ -42,7 +42,7 @@ export function buildCoreModelsRegistry(deps: CoreModelsDeps): InvokeHandlerMap<
   const { folders, log } = deps
   const paths = folders.modelPaths
   return {
-    getInitSetting: ({ sender }) => (sender.destroyed ? undefined : setupData(deps)),
+    getInitSetting: () => setupData(deps),
     loadModels: () => deps.resolveModels(deps.settings),
     updateModelPaths(_context, modelPaths) {
       folders.updateModelPaths(modelPaths)

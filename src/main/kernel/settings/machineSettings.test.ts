@@ -105,11 +105,23 @@ test.each([
 })
 
 test.each([
-  ['a comma too many', '{ "isDemoModeEnabled": true, "demoModePasscode": "1234", }'],
-  ['a switch typed as text', '{ "isDemoModeEnabled": "true", "demoModePasscode": "1234" }'],
-])('%s in its file doesn’t unlock a Shared Use station', (_, text) => {
+  ['a comma too many', '{ "isDemoModeEnabled": true, "demoModePasscode": "1234", "demoModeResetInSeconds": 60, }'],
+  [
+    'a switch typed as text',
+    '{ "isDemoModeEnabled": "true", "demoModePasscode": "1234", "demoModeResetInSeconds": "60" }',
+  ],
+  [
+    'a passcode typed as a number',
+    '{ "isDemoModeEnabled": true, "demoModePasscode": 1234, "demoModeResetInSeconds": 60 }',
+  ],
+])('%s in its file doesn’t change a Shared Use station', (_, text) => {
   const { settings } = station({ 'user.json': text }).start()
-  expect(settings).toEqual({ ...defaults, isDemoModeEnabled: true, demoModePasscode: '1234' })
+  expect(settings).toEqual({
+    ...defaults,
+    isDemoModeEnabled: true,
+    demoModePasscode: '1234',
+    demoModeResetInSeconds: 60,
+  })
 })
 
 test.each([

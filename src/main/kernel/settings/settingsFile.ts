@@ -6,7 +6,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
-import { replaceFileSync } from '../atomicFile.ts'
+import { replaceFileSync } from '../files/atomicFile.ts'
 
 export interface SettingsFileContent {
   /** What the file says and can be used. */
@@ -47,15 +47,18 @@ export function readSettingsFile(path: string): SettingsFileContent {
 }
 
 /**
- * A slip in the file must not open a locked station, which would show its visitors the owner's data. So the switch and
- * the passcode count as far as the text tells them.
+ * A slip in the file must not open a locked station, which would show its visitors the owner's data. So the switch, the
+ * passcode and the reset between visitors count as far as the text tells them.
  */
 function sharedUseIn(text: string): Partial<LocalSettings> {
   const isEnabled = /"isDemoModeEnabled"\s*:\s*"?(?:(true|1)|false|0)\b/.exec(text)
-  const demoModePasscode = /"demoModePasscode"\s*:\s*"([^"\\]+)"/.exec(text)?.[1]
+  const [, quoted, digits] = /"demoModePasscode"\s*:\s*(?:"([^"\\]+)"|(\d+))/.exec(text) ?? []
+  const demoModePasscode = quoted ?? digits
+  const seconds = /"demoModeResetInSeconds"\s*:\s*"?([1-9]\d*)/.exec(text)?.[1]
   return {
     ...(isEnabled && { isDemoModeEnabled: isEnabled[1] !== undefined }),
     ...(demoModePasscode && { demoModePasscode }),
+    ...(seconds && { demoModeResetInSeconds: Number(seconds) }),
   }
 }
 

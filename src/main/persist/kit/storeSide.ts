@@ -7,11 +7,11 @@ import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
+import { whyNotWritten } from '../../kernel/files/whyNotWritten.ts'
+import type { ShutdownCause } from '../../kernel/lifecycle/shutdown.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
-import type { ShutdownCause } from '../../kernel/shutdown.ts'
-import { whyNotWritten } from '../../kernel/whyNotWritten.ts'
 import type { Log } from '../../observability/log.ts'
-import { makeWriteChains } from '../jsonFiles.ts'
+import { makeWriteChains, withPatience } from '../jsonFiles.ts'
 
 export interface StoreDeps {
   /** Whether this is a Shared Use run whose data isn't kept; asked anew for every operation. */
@@ -147,7 +147,7 @@ export function makeStoreSide(store: {
       const path = store.getDemoPath()
       try {
         await fileChains.settled((file) => file === path || file.startsWith(path + sep))
-        await rm(path, { recursive: true, force: true })
+        await withPatience(() => rm(path, { recursive: true, force: true }))
         await removeTemporaryFiles(path)
       } catch (error) {
         warn(`${store.wipeFailed}: ${error}`)

@@ -18,9 +18,9 @@ const apiKey = process.env.ZMBX_LOCAL_OPENAI_API_KEY || randomUUID()
 /** How servers say that a text has more tokens than their model reads. */
 const TOO_LONG = /too (large|long)|larger than|exceed/i
 
-/** Vectors of length 1, so that the product of two is their similarity. */
-export async function embed(server: EmbeddingServer, texts: string[]): Promise<Float32Array[]> {
-  const response = await request(server, texts)
+/** Vectors of length 1, so that the product of two is their similarity. The signal is a limit for the answer. */
+export async function embed(server: EmbeddingServer, texts: string[], signal?: AbortSignal): Promise<Float32Array[]> {
+  const response = await request(server, texts, signal)
   if (response.ok) {
     const { data } = AnswerSchema.parse(await response.json())
     if (data.length !== texts.length) throw new Error('The embedding server left texts out.')
@@ -29,17 +29,22 @@ export async function embed(server: EmbeddingServer, texts: string[]): Promise<F
   const failure = FailureSchema.safeParse(await response.json().catch(() => undefined))
   const reason = failure.data?.error.message ?? 'no reason given'
   const longest = Math.max(...texts.map((text) => text.length))
-  if (TOO_LONG.test(reason) && longest > 1) return embedInParts(server, texts, longest / 2)
+  if (TOO_LONG.test(reason) && longest > 1) return embedInParts(server, texts, longest / 2, signal)
   throw new Error(`The embedding server answered with status ${response.status}: ${reason}`)
 }
 
 /** In some scripts nearly every letter is a token. The parts of a text stand for it together. */
-async function embedInParts(server: EmbeddingServer, texts: string[], limit: number): Promise<Float32Array[]> {
+async function embedInParts(
+  server: EmbeddingServer,
+  texts: string[],
+  limit: number,
+  signal: AbortSignal | undefined,
+): Promise<Float32Array[]> {
   const parts = texts.map((text) => {
     const middle = Math.ceil(text.length / 2)
     return text.length > limit ? [text.slice(0, middle), text.slice(middle)] : [text]
   })
-  const vectors = await embed(server, parts.flat())
+  const vectors = await embed(server, parts.flat(), signal)
   let next = 0
   return parts.map(({ length }) => {
     const own = vectors.slice(next, (next += length))
@@ -47,15 +52,21 @@ async function embedInParts(server: EmbeddingServer, texts: string[], limit: num
   })
 }
 
-async function request({ baseUrl, model }: EmbeddingServer, texts: string[]): Promise<Response> {
+async function request(
+  { baseUrl, model }: EmbeddingServer,
+  texts: string[],
+  signal: AbortSignal | undefined,
+): Promise<Response> {
   try {
     return await fetch(`${openAiApiBase(baseUrl)}/embeddings`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
       body: JSON.stringify({ model: servedModelName(model), input: texts }),
+      signal,
     })
   } catch (error) {
-    throw new Error(`The embedding server at ${baseUrl} can't be reached.`, { cause: error })
+    const failure = signal?.aborted ? "doesn't answer" : "can't be reached"
+    throw new Error(`The embedding server at ${baseUrl} ${failure}.`, { cause: error })
   }
 }
 

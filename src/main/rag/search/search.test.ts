@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbedInquiry, IndexedDocument } from '../../../common/types/rag.ts'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
@@ -77,4 +79,16 @@ test('no text is embedded twice: not in one document, nor in two searches at onc
   const inputs = (await server.requests()).slice(before).flatMap(({ body }) => body.input)
   expect(inputs.filter((text) => text !== 'cold blue winter ice')).toEqual(['ice', 'snow', 'rain'])
   expect((await server.requests()).at(-1)?.body.model).toBe('maker---model')
+})
+
+test('a question to a server that hangs is given up', async () => {
+  const limit = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal)
+  const hanging = createServer(() => limit.abort())
+  await new Promise<void>((listening) => hanging.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => void hanging.close())
+  const backendBaseUrl = `http://127.0.0.1:${(hanging.address() as AddressInfo).port}`
+  await expect(createSearch(temporaryFolder())(inquiry([one], { backendBaseUrl }))).rejects.toThrow(
+    `The embedding server at ${backendBaseUrl} doesn't answer.`,
+  )
 })

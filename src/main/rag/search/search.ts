@@ -6,6 +6,9 @@ import { embed } from './embeddings.ts'
 import { findGroup } from './groups.ts'
 import { KnownDocuments, type KnownDocument } from './knownDocuments.ts'
 
+/** A question is short: even behind a document's texts it has its answer by then, or the server hangs. */
+const QUESTION_LIMIT_MS = 60_000
+
 interface Hit extends KnownDocument {
   /** The document's place in the inquiry. */
   place: number
@@ -20,7 +23,7 @@ export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Pr
     const { useGroupRetrieval, maxResults = 6, perDocResults = 2 } = inquiry
     const server = { baseUrl: inquiry.backendBaseUrl, model: inquiry.embeddingModel }
     const documents = knownDocuments.recall(inquiry.ragList)
-    const [question] = await embed(server, [inquiry.prompt])
+    const [question] = await embed(server, [inquiry.prompt], AbortSignal.timeout(QUESTION_LIMIT_MS))
     const hits: Hit[] = []
     for (const [place, known] of documents.entries()) {
       const rows = await knownDocuments.vectors(known, server, question!.length)

@@ -32,8 +32,7 @@ function create(run: RunTool): DialogTool {
     },
     save: ({ title, defaultPath = homedir(), filters }) =>
       answer(title, ['--getsavefilename', defaultPath, ...toFilter(filters)]),
-    async ask({ type, title, message, detail, buttons }) {
-      const text = detail ? `${message}\n\n${detail}` : message
+    async ask({ type, title, text, buttons }) {
       if (buttons.length === 1) {
         await answer(title, [type === 'error' ? '--error' : type === 'warning' ? '--sorry' : '--msgbox', text])
         return 0

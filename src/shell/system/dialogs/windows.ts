@@ -59,8 +59,7 @@ export function windowsDialogs(run: RunTool): DialogTool {
       }),
     save: async ({ title = '', defaultPath = '', filters = [] }) =>
       (await choose({ title, path: defaultPath, filter: toFilter(filters), save: true }))?.[0],
-    async ask({ title = '', message, detail, buttons, defaultId = 0 }) {
-      const text = detail ? `${message}\n\n${detail}` : message
+    async ask({ title = '', text, buttons, defaultId = 0 }) {
       const { pressed } = await show<{ pressed: number | null }>(ASK, { title, text, buttons, defaultId })
       return pressed ?? undefined
     },

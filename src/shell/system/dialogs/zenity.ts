@@ -25,8 +25,7 @@ function create(run: RunTool): DialogTool {
     ask,
   }
 
-  async function ask({ type, title, message, detail, buttons, cancelId, defaultId = 0 }: Question) {
-    const text = detail ? `${message}\n\n${detail}` : message
+  async function ask({ type, title, text, buttons, cancelId, defaultId = 0 }: Question) {
     const kind = type === 'error' || type === 'warning' ? type : 'info'
     const common = [...titled(title), '--no-markup', '--width=420', `--text=${text}`]
     if (buttons.length === 1) {

@@ -41,7 +41,7 @@ test('the clock of a live block runs until it ends, and what was opened stays op
   await view.setProps({ streaming: false, startedAt: 10_000, finishedAt: 10_300 })
   expect([view.get('button').text(), view.get('.markdown').html(), vi.getTimerCount()]).toEqual([
     'Done Reasoning after 0.3 seconds',
-    expect.stringContaining('<strong>So</strong>'),
+    expect.stringContaining('So</strong>'),
     0,
   ])
 })

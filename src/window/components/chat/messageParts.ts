@@ -1,9 +1,10 @@
 /** How the parts of an answer become what the transcript shows: which merge into one card, and what is read out or copied. */
 import { reasoningTimingOf } from '../../../common/lib/chat/reasoningTimings.ts'
-import { isChatWebBrowseToolPart, toolPartNameOf } from '../../../common/lib/chat/toolParts.ts'
+import { isChatWebBrowseToolPart, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { textOf } from '../../../common/lib/textOf.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import { t } from '../../lib/texts.ts'
 import { isToolCall, type ToolCall } from './toolCard.ts'
 import type { WebBrowseEntry } from './webBrowse.ts'
 
@@ -68,7 +69,11 @@ function webBrowseEntry(part: ToolCall): WebBrowseEntry {
     errorText: part.state === 'output-error' ? part.errorText : undefined,
   }
   if (toolName === 'searchWeb') {
-    return { ...entry, title: input.query ? `Search: "${String(input.query)}"` : 'Web search', action: 'search' }
+    return {
+      ...entry,
+      title: input.query ? t('CHAT_WEB_SEARCH_FOR', { query: String(input.query) }) : t('CHAT_WEB_SEARCH'),
+      action: 'search',
+    }
   }
   const page = part.state === 'output-available' && isRecord(part.output) ? part.output : {}
   return {

@@ -1,5 +1,6 @@
 /** What the row above the prompt says about the model, its engine and its device. */
 import type { InferenceDevice } from '../../../common/types/services.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
 
 export interface DeviceBadge {
   name: string
@@ -20,4 +21,19 @@ export function shortModelName(name: string): string {
     .split('/')
     .at(-1)!
     .replace(/\.(?:gguf|bin|safetensors)$/i, '')
+}
+
+/** By what the figures are called in English; others, such as a card's own name, are the same in every language. */
+const FIGURES: Record<string, MessageKey> = {
+  System: 'COMPUTE_METRICS_SYSTEM',
+  Dedicated: 'COMPUTE_METRICS_DEDICATED',
+  Shared: 'COMPUTE_METRICS_SHARED',
+  Memory: 'COMPUTE_METRICS_MEMORY',
+  Load: 'COMPUTE_METRICS_LOAD',
+  Clock: 'COMPUTE_METRICS_CLOCK',
+  Power: 'COMPUTE_METRICS_POWER',
+}
+
+export function figureName(label: string): string {
+  return Object.hasOwn(FIGURES, label) ? t(FIGURES[label]!) : label
 }

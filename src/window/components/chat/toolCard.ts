@@ -1,7 +1,9 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
-import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/toolParts.ts'
+import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { toolDisplayLabel } from '../../../common/lib/toolDisplayLabel.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
 
 /** What the cards read of a tool part, whoever made it. */
 export interface ToolCall {
@@ -46,15 +48,15 @@ export function streamedSize(state: string, input: unknown): string {
     0,
   )
   if (size < SHOWN_SIZE) return ''
-  return size < SIZE_IN_K ? `${size.toLocaleString()} chars` : `${(size / 1024).toFixed(1)}K chars`
+  return t('CHAT_TOOL_SIZE', { size: size < SIZE_IN_K ? size.toLocaleString() : `${(size / 1024).toFixed(1)}K` })
 }
 
 export function toolState(state: string): ToolState {
   switch (state) {
     case 'input-streaming':
-      return { text: 'Preparing', tone: 'wait' }
+      return { text: t('CHAT_TOOL_STATE_PREPARING'), tone: 'wait' }
     case 'input-available':
-      return { text: 'Running', tone: 'wait' }
+      return { text: t('HISTORY_STATUS_RUNNING'), tone: 'wait' }
     default:
       return settledState(state)
   }
@@ -63,24 +65,38 @@ export function toolState(state: string): ToolState {
 export function mcpToolState(state: string): ToolState {
   switch (state) {
     case 'input-streaming':
-      return { text: 'Running', tone: 'wait' }
+      return { text: t('HISTORY_STATUS_RUNNING'), tone: 'wait' }
     case 'input-available':
-      return { text: 'Queued', tone: 'wait' }
+      return { text: t('HISTORY_STATUS_QUEUED'), tone: 'wait' }
     default:
       return settledState(state)
   }
 }
 
 function settledState(state: string): ToolState {
-  if (state === 'output-available') return { text: 'Completed', tone: 'good' }
-  return state === 'output-error' ? { text: 'Failed', tone: 'alarm' } : { text: state, tone: undefined }
+  if (state === 'output-available') return { text: t('CHAT_TOOL_STATE_COMPLETED'), tone: 'good' }
+  return state === 'output-error'
+    ? { text: t('BACKEND_STATUS_FAILED'), tone: 'alarm' }
+    : { text: state, tone: undefined }
+}
+
+/** Built-in tools without a richer card; the others name themselves. */
+const TOOL_LABELS: Record<string, MessageKey> = {
+  transcribeAudio: 'CHAT_TOOL_TRANSCRIBE_AUDIO',
+  getHomeAgentSettings: 'CHAT_TOOL_READ_SETTINGS',
+  listHomeAgentModels: 'CHAT_TOOL_LIST_MODELS',
+  configureHomeAgent: 'CHAT_TOOL_CHANGE_SETTINGS',
+}
+
+export function toolLabel(name: string): string {
+  return Object.hasOwn(TOOL_LABELS, name) ? t(TOOL_LABELS[name]!) : toolDisplayLabel(name)
 }
 
 /** Names the server and its tool, whose own name may hold the separator. */
 export function mcpToolName(name: string): string {
   if (!name.startsWith(MCP_TOOL_PREFIX)) return name
   const [, server, ...tool] = name.split('__')
-  return tool.length > 0 ? `${server} MCP - ${tool.join('__')}` : `unknown MCP - ${name}`
+  return tool.length > 0 ? `${server} MCP - ${tool.join('__')}` : t('CHAT_TOOL_MCP_UNKNOWN', { name })
 }
 
 export function payloadText(value: unknown): string {

@@ -1,4 +1,6 @@
 /** One visit, search or press on a page, as the trace of a message's web use lists it. */
+import { t } from '../../lib/texts.ts'
+
 export interface WebBrowseEntry {
   toolCallId: string
   state:
@@ -24,7 +26,7 @@ export function isLoading({ state }: WebBrowseEntry): boolean {
 }
 
 export function entryName({ title, url, requestedUrl, action }: WebBrowseEntry): string {
-  return title || url || requestedUrl || (action ? `Page interaction (${action})` : 'Web page')
+  return title || url || requestedUrl || (action ? t('CHAT_WEB_INTERACTION', { action }) : t('CHAT_WEB_PAGE'))
 }
 
 /** Only these are handed to the system: anything else could start another program. */
@@ -33,7 +35,7 @@ export function isWebAddress(address: string): boolean {
 }
 
 export function browseLabel(entries: readonly WebBrowseEntry[]): string {
-  if (entries.some(isLoading)) return 'Browsing the web…'
+  if (entries.some(isLoading)) return t('CHAT_WEB_BROWSING')
   const pages = entries.filter(({ state, url }) => state === 'output-available' && url).length
-  return `Browsed ${pages} ${pages === 1 ? 'page' : 'pages'}`
+  return t(pages === 1 ? 'CHAT_WEB_BROWSED_ONE' : 'CHAT_WEB_BROWSED_MANY', { count: pages })
 }

@@ -18,13 +18,12 @@ export interface StatusMarker {
 }
 
 const CHANNEL_NAMES: Partial<Record<ChannelKind, string>> = {
-  'local-web': 'LAN chat',
   telegram: 'Telegram',
   slack: 'Slack',
 }
 
 export function channelName(channel: ChannelKind): string {
-  return CHANNEL_NAMES[channel] ?? channel
+  return channel === 'local-web' ? t('HISTORY_CHANNEL_LAN') : (CHANNEL_NAMES[channel] ?? channel)
 }
 
 /** Absent: no turn, and nothing that the user hasn't seen. */

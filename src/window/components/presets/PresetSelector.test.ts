@@ -42,6 +42,7 @@ beforeEach(async () => {
   })
   setActivePinia(createPinia())
   presets = usePresets()
+  await vi.dynamicImportSettled()
   await flushPromises()
 })
 

@@ -264,3 +264,17 @@ test('an agent’s bar tells what holds its session, and lets go of it', async (
   await bar.get('[aria-label="Stop “Tidy”"]').trigger('click')
   expect([stopped, field.attributes('disabled')]).toEqual([['task of s1'], ''])
 })
+
+test('whoever sends by the button writes on in the field when the answer is there', async () => {
+  const { engine, bar, field, key } = await open()
+  await field.setValue('Why?')
+  const button = bar.get<HTMLButtonElement>('#send-button')
+  button.element.focus()
+  await button.trigger('click')
+  await flushPromises()
+  expect(document.activeElement).not.toBe(field.element)
+  engine.say(key, ...answerChunks('turn1', 'So.'))
+  engine.end(key)
+  await flushPromises()
+  expect(document.activeElement).toBe(field.element)
+})

@@ -22,9 +22,6 @@ import { toast } from '../../store/toast.ts'
 
 export type PromptBar = ReturnType<typeof usePromptBar>
 
-const AGENT_PLACEHOLDER = 'Describe a task for the agent to perform in the selected folder...'
-const GAME_PLACEHOLDER = 'Describe the game you want to play — the agent will build it...'
-
 export function usePromptBar(onSend: () => void) {
   const prompt = usePromptStore()
   const presets = usePresets()
@@ -141,7 +138,7 @@ export function usePromptBar(onSend: () => void) {
     if (isPromptLocked()) return t('DEMO_MODE_PROMPT_LOCKED')
     if (preset?.type === 'chat' && preset.ttsPreset) return t('COM_PROMPT_TTS')
     if (preset?.type === 'chat' && preset.agentPreset) {
-      return preset.agentWorkspace === 'games' ? GAME_PLACEHOLDER : AGENT_PLACEHOLDER
+      return t(preset.agentWorkspace === 'games' ? 'PROMPT_GAME_PLACEHOLDER' : 'PROMPT_AGENT_PLACEHOLDER')
     }
     return placeholderOf(mode.value)
   })
@@ -170,7 +167,7 @@ export function usePromptBar(onSend: () => void) {
 function placeholderOf(mode: ModeType): string {
   switch (mode) {
     case 'agent':
-      return AGENT_PLACEHOLDER
+      return t('PROMPT_AGENT_PLACEHOLDER')
     case 'audio':
       return t('COM_PROMPT_TTS')
     case 'imageGen':

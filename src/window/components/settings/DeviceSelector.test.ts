@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { useBackendServices } from '../../store/backendServices.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
-import DropDownNew from '../widgets/DropDownNew.vue'
+import DropDownNew from '../widgets/menu/DropDownNew.vue'
 import DeviceSelector from './DeviceSelector.vue'
 
 const devices = [

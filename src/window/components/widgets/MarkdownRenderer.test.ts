@@ -15,16 +15,20 @@ test('text that grows leaves what stands there alone', async () => {
   const [first] = list!.children
 
   await view.setProps({ content: 'one\n\n- a\n- b\n- c\n\ntwo' })
-  expect(view.element.innerHTML).toBe('<p>one</p><ul><li>a</li><li>b</li><li>c</li></ul><p>two</p>')
+  expect(view.element.innerHTML).toBe(
+    '<p dir="auto">one</p><ul dir="auto"><li>a</li><li>b</li><li>c</li></ul><p dir="auto">two</p>',
+  )
   expect([view.element.children[0], view.element.children[1], list!.children[0]]).toEqual([paragraph, list, first])
 
   await view.setProps({ content: '# other' })
-  expect(view.element.innerHTML).toBe('<h1>other</h1>')
+  expect(view.element.innerHTML).toBe('<h1 dir="auto">other</h1>')
 })
 
 test('tags are text, a single line break breaks, and code names its language', () => {
   const view = mount(MarkdownRenderer, { props: { content: '<script>x</script>\nnext <b>line</b>' } })
-  expect(view.element.innerHTML).toBe('<p>&lt;script&gt;x&lt;/script&gt;<br>next &lt;b&gt;line&lt;/b&gt;</p>')
+  expect(view.element.innerHTML).toBe(
+    '<p dir="auto">&lt;script&gt;x&lt;/script&gt;<br>next &lt;b&gt;line&lt;/b&gt;</p>',
+  )
   const code = mount(MarkdownRenderer, { props: { content: '```Py title=a\n1\n```\n```<i>\n2\n```\n\n    indented' } })
   expect(code.findAll('.code-head > span').map((name) => name.text())).toEqual(['PY', 'PLAINTEXT', 'PLAINTEXT'])
 })
@@ -60,7 +64,7 @@ test('markup that can’t be read is shown as text, with its tags', async () => 
   await view.setProps({ content: `${quotes}\n<b style="position:fixed">b</b>` })
   expect(view.element.innerHTML).toBe(`${'&gt;'.repeat(20_000)}<br>&lt;b style="position:fixed"&gt;b&lt;/b&gt;`)
   await view.setProps({ content: 'fine again' })
-  expect(view.element.innerHTML).toBe('<p>fine again</p>')
+  expect(view.element.innerHTML).toBe('<p dir="auto">fine again</p>')
   expect(log).toHaveBeenCalledOnce()
   log.mockRestore()
 })

@@ -3,7 +3,7 @@ import { inject, provide } from 'vue'
 
 const KEY = 'zmbx-float-layer'
 
-/** The z-index for menus, popovers and tips opened from this component. */
+/** The z-index for what opens from this component. */
 export function useFloatLayer(): string {
   return inject(KEY, 'var(--layer-menu)')
 }

@@ -2,7 +2,7 @@
  * The media and speech tools as an agent gets them. An agent works with files of its workspace where a chat works with the
  * pictures and recordings of the conversation.
  */
-import { isToolEnabled } from '../../../common/lib/chat/toolEnablement.ts'
+import { isToolEnabled } from '../../../common/lib/chat/tools/toolEnablement.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { MediaToolChoices } from '../../store/chat/neighbours.ts'

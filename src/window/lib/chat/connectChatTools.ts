@@ -1,4 +1,4 @@
-import { canRunTool } from '../../../common/lib/chat/runnableTools.ts'
+import { canRunTool } from '../../../common/lib/chat/tools/runnableTools.ts'
 import { connectChatNeighbours } from '../../store/chat/neighbours.ts'
 import { usePresets } from '../../store/presets.ts'
 import { createToolCatalogue } from './toolCatalogue.ts'

@@ -2,9 +2,9 @@
  * What models are told about the chat tools. Most descriptions never change; those of the media tools list the workflows
  * that the user left on, and are made anew at every send.
  */
-import { isToolEnabled } from '../../../common/lib/chat/toolEnablement.ts'
-import { serializeToolSet } from '../../../common/lib/chat/toolSpecs.ts'
-import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/chat/workflowChoices.ts'
+import { isToolEnabled } from '../../../common/lib/chat/tools/toolEnablement.ts'
+import { serializeToolSet } from '../../../common/lib/chat/tools/toolSpecs.ts'
+import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/chat/tools/workflowChoices.ts'
 import type { MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { ComfyUiPreset, Preset, ResolutionConfig } from '../../../common/types/preset.ts'

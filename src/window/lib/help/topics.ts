@@ -2,6 +2,7 @@
 import type { Preset } from '../../../common/types/preset.ts'
 import { useOemBranding } from '../../store/oemBranding.ts'
 import { extendedDescriptionText } from '../presets/texts.ts'
+import { t, type MessageKey } from '../texts.ts'
 
 export interface HelpTopic {
   title: string
@@ -9,76 +10,33 @@ export interface HelpTopic {
   body: string
 }
 
+type FixedTopic = Record<keyof HelpTopic, MessageKey>
+
 export const HELP_TOGGLE_ID = 'contextual-help-toggle'
 export const HELP_PANEL_ID = 'contextual-help-panel'
 
-const APP_SETTINGS: HelpTopic = {
-  title: 'App Settings',
-  body: 'Settings for the whole app: language, theme, backends and remembered permissions.',
-}
-const MODE_SETTINGS: HelpTopic = {
-  title: 'Mode settings',
-  body: 'Settings for the current mode and its preset, such as the model, the device or the picture size. Each preset keeps its own.',
-}
+const APP_SETTINGS: FixedTopic = { title: 'WINDOW_APP_SETTINGS', body: 'HELP_APP_SETTINGS' }
+const MODE_SETTINGS: FixedTopic = { title: 'HELP_MODE_SETTINGS_TITLE', body: 'HELP_MODE_SETTINGS' }
 
 /** By the id of the control. */
-export const HELP_TOPICS: Record<string, HelpTopic> = {
-  'prompt-input': {
-    title: 'Prompt',
-    body: 'Write what you want here, attach pictures or documents if you like, and press Enter to send. The same box serves every mode.',
-  },
-  'plus-icon': {
-    title: 'Attach files',
-    body: 'Adds pictures or documents to your prompt. You can also drop files on the prompt, or paste a picture.',
-  },
-  'mode-buttons': {
-    title: 'Modes',
-    body: 'Choose what you want to make. Rest the pointer on a mode to see its presets.',
-  },
-  'mode-button-chat': {
-    title: 'Chat',
-    body: 'Ask questions, work with your documents, and let the assistant use tools. The agents are in the list of presets, too.',
-  },
-  'mode-button-audio': {
-    title: 'Audio',
-    body: 'Turns text into speech, and recordings into text.',
-  },
-  'mode-button-imageGen': {
-    title: 'Image Gen',
-    body: 'Makes pictures from your description. Say what the picture should show, and in which style.',
-  },
-  'mode-button-imageEdit': {
-    title: 'Image Edit',
-    body: 'Changes a picture that you have. Attach it and describe the change, or choose a preset that enlarges or repairs it.',
-  },
-  'mode-button-video': {
-    title: 'Video',
-    body: 'Makes short videos from your description or from a picture. This takes longer than a picture.',
-  },
-  'send-button': {
-    title: 'Send',
-    body: 'Sends your prompt. While Zembrix works on it, the same button stops the work.',
-  },
-  'camera-button': {
-    title: 'Camera',
-    body: 'Takes a picture with your camera and adds it to the prompt.',
-  },
-  'microphone-button': {
-    title: 'Microphone',
-    body: 'Speak instead of typing. Your words appear in the prompt when you have finished.',
-  },
+export const HELP_TOPICS: Record<string, FixedTopic> = {
+  'prompt-input': { title: 'INPUT_PROMPT', body: 'HELP_PROMPT' },
+  'plus-icon': { title: 'HELP_ATTACH_TITLE', body: 'HELP_ATTACH' },
+  'mode-buttons': { title: 'PROMPT_MODES', body: 'HELP_MODES' },
+  'mode-button-chat': { title: 'MODE_CHAT', body: 'HELP_MODE_CHAT' },
+  'mode-button-audio': { title: 'MODE_AUDIO', body: 'HELP_MODE_AUDIO' },
+  'mode-button-imageGen': { title: 'MODE_IMAGE_GEN', body: 'HELP_MODE_IMAGE_GEN' },
+  'mode-button-imageEdit': { title: 'MODE_IMAGE_EDIT', body: 'HELP_MODE_IMAGE_EDIT' },
+  'mode-button-video': { title: 'MODE_VIDEO', body: 'HELP_MODE_VIDEO' },
+  'send-button': { title: 'PROMPT_SEND', body: 'HELP_SEND' },
+  'camera-button': { title: 'HELP_CAMERA_TITLE', body: 'HELP_CAMERA' },
+  'microphone-button': { title: 'HELP_MICROPHONE_TITLE', body: 'HELP_MICROPHONE' },
   'advanced-settings-button': MODE_SETTINGS,
   'advanced-settings-sidebar': MODE_SETTINGS,
   'app-settings-button': APP_SETTINGS,
   'app-settings-sidebar': APP_SETTINGS,
-  'show-history-button': {
-    title: 'History',
-    body: 'Your earlier chats, agent sessions and everything you have made. Select an entry to go on with it.',
-  },
-  'preset-selector': {
-    title: 'Presets',
-    body: 'A preset is a ready-made set-up: a model with settings that suit one kind of work. Pick one, then change what you like.',
-  },
+  'show-history-button': { title: 'COM_HISTORY', body: 'HELP_HISTORY' },
+  'preset-selector': { title: 'HELP_PRESETS_TITLE', body: 'HELP_PRESETS' },
 }
 
 export type HelpTarget = { element: HTMLElement } & (
@@ -132,5 +90,5 @@ export function helpTopicFromPresetVariant(preset: Preset | null, name: string, 
 }
 
 function missingPreset(name: string): HelpTopic {
-  return { title: useOemBranding().presetLabel(name), body: 'This preset is not available at the moment.' }
+  return { title: useOemBranding().presetLabel(name), body: t('PRESET_NOT_AVAILABLE_NOW') }
 }

@@ -1,7 +1,7 @@
 /** Puts blocks into the page and touches only what changed since the last time, down to the line of code that grows. */
-import { sanitizeMarkdown } from '../sanitize.ts'
 import { colourCode } from './highlight.ts'
 import type { MarkdownBlock } from './html.ts'
+import { sanitizeMarkdown } from './sanitize.ts'
 
 /** How many blocks stand together. */
 const SHEET = 16
@@ -79,11 +79,14 @@ function grow(element: Element, block: MarkdownBlock, kept: number): void {
   place.append(...placeOf(elementOf({ ...block, parts: block.parts.slice(kept) }), block).childNodes)
 }
 
-/** One element a block, so that blocks and elements count alike. */
+/** One element a block, so that blocks and elements count alike. Each reads from the side where its own script begins. */
 function elementOf({ open, parts, close }: MarkdownBlock): Element {
   const nodes = sanitizeMarkdown(open + parts.join('') + close)
-  if (nodes.childNodes.length === 1 && nodes.firstElementChild) return nodes.firstElementChild
-  const wrapper = document.createElement('div')
-  wrapper.append(nodes)
-  return wrapper
+  let element = nodes.childNodes.length === 1 ? nodes.firstElementChild : null
+  if (!element) {
+    element = document.createElement('div')
+    element.append(nodes)
+  }
+  element.setAttribute('dir', 'auto')
+  return element
 }

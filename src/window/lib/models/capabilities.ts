@@ -1,6 +1,7 @@
 /** What a language model can do, as the screens show it: in this order, with these words and icons. */
 import { Bot, Brain, Eye, Wrench } from '@lucide/vue'
 import type { Component } from 'vue'
+import type { MessageKey } from '../texts.ts'
 
 export interface CapabilityFlags {
   supportsVision?: boolean
@@ -14,9 +15,9 @@ export type CapabilityKey = 'vision' | 'reasoning' | 'tools' | 'agentic'
 export interface CapabilityDescriptor {
   key: CapabilityKey
   flag: keyof CapabilityFlags
-  label: string
-  tooltip: string
-  lacksTooltip: string
+  label: MessageKey
+  tooltip: MessageKey
+  lacksTooltip: MessageKey
   icon: Component
 }
 
@@ -24,34 +25,34 @@ export const CAPABILITIES: readonly CapabilityDescriptor[] = [
   {
     key: 'vision',
     flag: 'supportsVision',
-    label: 'Vision',
+    label: 'MODEL_CAPABILITY_VISION',
     icon: Eye,
-    tooltip: 'Can understand images you attach.',
-    lacksTooltip: 'This model does not support vision.',
+    tooltip: 'MODEL_CAPABILITY_VISION_HAS',
+    lacksTooltip: 'MODEL_CAPABILITY_VISION_LACKS',
   },
   {
     key: 'reasoning',
     flag: 'supportsReasoning',
-    label: 'Reasoning',
+    label: 'MODEL_MANAGER_CAP_REASONING',
     icon: Brain,
-    tooltip: 'Thinks step-by-step before answering.',
-    lacksTooltip: 'This model does not support reasoning.',
+    tooltip: 'MODEL_CAPABILITY_REASONING_HAS',
+    lacksTooltip: 'MODEL_CAPABILITY_REASONING_LACKS',
   },
   {
     key: 'tools',
     flag: 'supportsToolCalling',
-    label: 'Tool calling',
+    label: 'MODEL_CAPABILITY_TOOLS',
     icon: Wrench,
-    tooltip: 'Can call built-in and MCP tools / functions.',
-    lacksTooltip: 'This model does not support tool calling.',
+    tooltip: 'MODEL_CAPABILITY_TOOLS_HAS',
+    lacksTooltip: 'MODEL_CAPABILITY_TOOLS_LACKS',
   },
   {
     key: 'agentic',
     flag: 'supportsAgentic',
-    label: 'Agentic',
+    label: 'MODEL_MANAGER_CAP_AGENTIC',
     icon: Bot,
-    tooltip: 'Reliable at multi-step tool use: agent mode and MCP servers.',
-    lacksTooltip: 'This model is not reliable at multi-step tool use.',
+    tooltip: 'MODEL_CAPABILITY_AGENTIC_HAS',
+    lacksTooltip: 'MODEL_CAPABILITY_AGENTIC_LACKS',
   },
 ]
 

@@ -1,6 +1,7 @@
 /** What a preset demands before it can be used. Hidden and greyed-out are two rules; callers pass in what they know. */
 import type { Preset } from '../../../common/types/preset.ts'
 import type { ApiServiceInformation, BackendServiceName } from '../../../common/types/services.ts'
+import { t } from '../texts.ts'
 
 /** The capabilities of one model; absent means no. */
 export interface PresetModelGate {
@@ -66,7 +67,7 @@ export function requiredServiceGate(
   displayName: (service: BackendServiceName) => string,
 ): PresetGate {
   if (!service || isInstalled(service, services)) return { enabled: true }
-  return { enabled: false, reason: `Install ${displayName(service)} on the Setup page to use this preset.` }
+  return { enabled: false, reason: t('PRESET_NEEDS_SERVICE', { name: displayName(service) }) }
 }
 
 /** Listed with any status but `notInstalled`, running or not. */

@@ -13,8 +13,8 @@ import type {
   LlamaCppBuildVariant,
   ServiceSettings,
 } from '../../../common/types/services.ts'
-import { isDemoModeActive } from '../../lib/demoAwareStorage.ts'
-import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../fileBackedPreference.ts'
+import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
+import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../preferences/fileBackedPreference.ts'
 import { allBackendServiceNames, perBackend } from './names.ts'
 
 export type BackendVersion = BackendVersionWire

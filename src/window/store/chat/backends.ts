@@ -3,6 +3,7 @@ import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../../common/lib/ch
 import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
 import type { LlmBackend } from '../../../common/types/models.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
+import type { MessageKey } from '../../lib/texts.ts'
 
 /** The service behind each backend; a cloud provider has none. */
 export const backendToService: Partial<Record<LlmBackend, BackendServiceName>> = LOCAL_LLM_SERVICES
@@ -26,12 +27,10 @@ export const textInferenceBackendDisplayName: Record<LlmBackend, string> = {
   cloud: HYBRID_CLOUD_NAME,
 }
 
-export const textInferenceBackendDescription: Record<LlmBackend, string> = {
-  llamaCPP: 'Utilizes Llama.cpp for lightweight and portable AI solutions. Ideal for low-resource environments.',
-  karvex: 'Optimized for Dravix hardware with Karvex framework. Provides efficient and fast AI processing.',
-  cloud:
-    'Adds remote OpenAI-compatible endpoints alongside the local engines — hosted, cloud or another machine on your LAN — ' +
-    'and uses them as if they were local.',
+export const textInferenceBackendDescription: Record<LlmBackend, MessageKey> = {
+  llamaCPP: 'CHAT_BACKEND_ABOUT_LLAMACPP',
+  karvex: 'CHAT_BACKEND_ABOUT_KARVEX',
+  cloud: 'STATUS_BAR_BACKEND_CLOUD',
 }
 
 export const textInferenceBackendTags: Record<LlmBackend, string[]> = {

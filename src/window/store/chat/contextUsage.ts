@@ -1,5 +1,6 @@
 /** What the gauge of the context window says. Its host passes the figures; the gauge only draws this. */
 import { compactCount } from '../../lib/counts.ts'
+import { t } from '../../lib/texts.ts'
 
 export interface ContextProps {
   /** What the context holds now. */
@@ -33,7 +34,6 @@ export interface ContextUsage {
 }
 
 const UNKNOWN = '—'
-const DYNAMIC_NOTE = 'The context size is determined automatically at runtime based on the available VRAM.'
 
 export function contextUsage({
   usedTokens,
@@ -48,19 +48,19 @@ export function contextUsage({
     count === undefined ? [] : [{ label, value: compactCount(count) }]
   // A window as large as the model's isn't named twice.
   const configured = dynamicContext
-    ? [{ label: 'Configured Context Size', value: 'Dynamic' }]
-    : row('Configured Context Size', maxTokens === maxContextSize ? undefined : maxTokens)
+    ? [{ label: t('CONTEXT_CONFIGURED'), value: t('CONTEXT_DYNAMIC') }]
+    : row(t('CONTEXT_CONFIGURED'), maxTokens === maxContextSize ? undefined : maxTokens)
   return {
     share: maxTokens > 0 ? Math.min(1, Math.max(0, usedTokens / maxTokens)) : 0,
     text: maxTokens > 0 ? `${used}/${compactCount(maxTokens)}` : UNKNOWN,
-    name: `Context usage: ${used} of ${compactCount(maxTokens)} tokens`,
+    name: t('CONTEXT_USAGE_LABEL', { used, max: compactCount(maxTokens) }),
     rows: [
-      ...row('Max Context for Model', maxContextSize),
+      ...row(t('CONTEXT_MAX'), maxContextSize),
       ...configured,
-      { label: 'Used Context', value: used },
-      ...row('Input', usage?.inputTokens),
-      ...row('Output', usage?.outputTokens),
+      { label: t('CONTEXT_USED'), value: used },
+      ...row(t('CONTEXT_INPUT'), usage?.inputTokens),
+      ...row(t('CONTEXT_OUTPUT'), usage?.outputTokens),
     ],
-    note: dynamicContext ? DYNAMIC_NOTE : undefined,
+    note: dynamicContext ? t('CONTEXT_DYNAMIC_HINT') : undefined,
   }
 }

@@ -4,7 +4,7 @@ import type { ConversationBootstrap, ConversationHydratedThread } from '../../..
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { IpcStatusError } from '../../../common/types/rows.ts'
 import { useErrors } from '../errors.ts'
-import { captureLegacyFields } from '../legacyFields.ts'
+import { captureLegacyFields } from '../preferences/legacyFields.ts'
 
 export interface StoredConversations {
   lastMainKey: string | null

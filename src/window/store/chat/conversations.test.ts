@@ -163,7 +163,7 @@ test('what the user does is written, what a turn does is not', async () => {
 
 test('a deleted thread stays deleted, though a turn of it still ends', async () => {
   const { host, conversations, keys } = await open()
-  const openChats = { retitle: vi.fn(), clear: vi.fn(), drop: vi.fn() }
+  const openChats = { ...aloneWindow().openChats, retitle: vi.fn(), clear: vi.fn(), drop: vi.fn() }
   connectChatNeighbours({ openChats })
   conversations.activeKey = '100000000001'
   await flushPromises()

@@ -13,7 +13,7 @@ import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
-import { demandSuccess, makeForwardPersist } from '../forwardPersist.ts'
+import { demandSuccess, makeForwardPersist } from '../preferences/forwardPersist.ts'
 import { readConversations } from './conversationBootstrap.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY } from './conversationNames.ts'
 import { chatNeighbours } from './neighbours.ts'
@@ -172,7 +172,8 @@ export const useConversations = defineStore('conversations', () => {
   /** The one empty thread that waits for a first message; it is written with that message. */
   function addNewConversation(): string {
     const latest = latestMainKey()
-    activeKey.value = latest !== undefined && isNewConversation(latest) ? latest : createConversation()
+    const isFree = latest !== undefined && isNewConversation(latest) && !chatNeighbours.openChats.promptOutside(latest)
+    activeKey.value = isFree ? latest : createConversation()
     return activeKey.value
   }
 

@@ -3,7 +3,7 @@
  * handed in as it is. Until a neighbour connects, its answers are those of a window without it.
  */
 import { shallowReactive } from 'vue'
-import type { DescribedTool } from '../../../common/lib/chat/toolSpecs.ts'
+import type { DescribedTool } from '../../../common/lib/chat/tools/toolSpecs.ts'
 import type { AgentSessionRecordWire } from '../../../common/types/agent.ts'
 import type { ConversationThreadMeta, MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
@@ -82,6 +82,8 @@ export interface ChatNeighbours {
     drop(key: string): void
     /** A running turn ends by storing the thread as it was at its start; what was stored meanwhile has to be stored again. */
     storeAgain?(key: string): void
+    /** What the user asked there and the thread doesn't hold: it waits for its model, or was given back. */
+    promptOutside(key: string): ZmbxUiMessage | undefined
   }
   agentMode: {
     sessions: Readonly<Record<string, AgentSession>>
@@ -161,7 +163,7 @@ export function aloneWindow(): ChatNeighbours {
       createEditToolRepairData: () => undefined,
       serializeMediaAgentInner: () => undefined,
     },
-    openChats: { retitle: () => {}, clear: () => {}, drop: () => {} },
+    openChats: { retitle: () => {}, clear: () => {}, drop: () => {}, promptOutside: () => undefined },
     agentMode: {
       sessions: {},
       sessionTurns: {},

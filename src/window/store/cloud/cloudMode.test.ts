@@ -1,4 +1,5 @@
 import { flushPromises } from '@vue/test-utils'
+import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
@@ -61,6 +62,16 @@ test('a feature that was on comes back with its keys', async () => {
   const cloud = open({}, { isFeatureEnabled: true, selectedProviderId: 'custom' })
   await flushPromises()
   expect(cloud.activeProviderApiKey).toBe('old')
+})
+
+test('a visitor of a Shared Use station can’t send the owner’s key to an address of their own', async () => {
+  open()
+  globalThis.__ZMBX_DEMO_MODE__ = true
+  setActivePinia(createPinia())
+  const cloud = useCloudMode()
+  cloud.toggleFeature(true)
+  await flushPromises()
+  expect([cloud.selectedProvider?.name, cloud.activeProviderApiKey]).toEqual(['Custom', undefined])
 })
 
 test.each<[string, (cloud: ReturnType<typeof useCloudMode>) => unknown, boolean]>([

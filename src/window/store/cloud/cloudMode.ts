@@ -9,7 +9,9 @@ import { createAppError } from '../../../common/lib/appErrors.ts'
 import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
-import { persistPick } from '../../lib/persistPick.ts'
+import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
+import { persistPick } from '../../lib/storage/persistPick.ts'
+import { t } from '../../lib/texts.ts'
 import {
   ASSUME_ALL_CAPABILITIES,
   cloudModelCapabilities,
@@ -23,8 +25,10 @@ const SHOWN_ANSWER = 300
 
 export const useCloudMode = defineStore('cloudMode', () => {
   const isFeatureEnabled = ref(false)
-  const providers = ref<CloudProvider[]>([{ id: 'custom', name: 'Custom', baseUrl: '', models: [] }])
-  const selectedProviderId = ref('custom')
+  /** A key is stored under its provider's id. Each visitor of a Shared Use station gets one that nobody else has used. */
+  const firstId = isDemoModeActive() ? crypto.randomUUID() : 'custom'
+  const providers = ref<CloudProvider[]>([{ id: firstId, name: 'Custom', baseUrl: '', models: [] }])
+  const selectedProviderId = ref(firstId)
   persistPick('cloudMode', { isFeatureEnabled, providers, selectedProviderId })
 
   /** In memory only. */
@@ -102,7 +106,7 @@ export const useCloudMode = defineStore('cloudMode', () => {
     const thisFetch = Symbol(id)
     fetches.set(id, thisFetch)
     const answer = await hostApi.cloudProvider.listModels(id, base, provider.authStyle ?? 'bearer')
-    if (fetches.get(id) !== thisFetch) throw new Error('The provider was changed meanwhile. Fetch its models again.')
+    if (fetches.get(id) !== thisFetch) throw new Error(t('CLOUD_FETCH_CHANGED'))
     if (!answer.success) throw describeFailure(answer, { providerId: id, upstream: base })
     const described = answer.data
       .filter(isRecord)
@@ -168,7 +172,7 @@ function describeFailure(
       ...common,
       code: 'cloud/fetch-models-http-error',
       context: { ...context, status },
-      userMessage: `Failed to fetch models: HTTP ${status}${reason ? ` — ${reason}` : ''}`,
+      userMessage: t('CLOUD_FETCH_HTTP_ERROR', { status }) + (reason ? ` — ${reason}` : ''),
       technicalMessage: `${request} -> ${status}: ${body ?? ''}`,
     })
   }
@@ -177,7 +181,7 @@ function describeFailure(
       ...common,
       code: 'cloud/fetch-models-bad-json',
       context,
-      userMessage: 'Provider response was not valid JSON (expected an OpenAI /v1/models list).',
+      userMessage: t('CLOUD_FETCH_BAD_ANSWER'),
       technicalMessage: `${request} returned unparseable JSON: ${error}`,
     })
   }
@@ -185,7 +189,7 @@ function describeFailure(
     ...common,
     code: 'cloud/fetch-models-unreachable',
     context,
-    userMessage: `Could not reach the ${HYBRID_CLOUD_NAME} provider. Check the base URL and try again.`,
+    userMessage: t('CLOUD_FETCH_UNREACHABLE', { name: HYBRID_CLOUD_NAME }),
     technicalMessage: `${request} failed: ${error}`,
   })
 }

@@ -5,6 +5,7 @@
  */
 const WRITING_LETTERS = 'acvxyz'
 const WRITING_LETTERS_WITH_SHIFT = 'vz'
+const ZOOM_KEYS = ['+', '=', '-', '_']
 
 export function lockBrowserTools(): void {
   addEventListener(
@@ -15,6 +16,16 @@ export function lockBrowserTools(): void {
     { capture: true },
   )
   addEventListener('contextmenu', (event) => event.preventDefault(), { capture: true })
+  // The browser keeps its zoom for the next visitor, and for the owner. Chats have a text size of their own.
+  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { capture: true, passive: false })
+}
+
+/**
+ * Some desktops paste with the middle button what was marked last, and keep it when the page is gone: the next visitor would
+ * get the last one's text.
+ */
+export function refuseMarkedText(): void {
+  addEventListener('mouseup', (event) => event.button === 1 && event.preventDefault(), { capture: true })
 }
 
 function isForBrowser({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
@@ -23,6 +34,7 @@ function isForBrowser({ key, code, ctrlKey, metaKey, altKey, shiftKey }: Keyboar
   if (key === 'Escape') return shiftKey
   // With Alt it is how many keyboards write "@" or "ś".
   if (!metaKey && (!ctrlKey || altKey)) return false
+  if (ZOOM_KEYS.includes(key)) return true
   const letter = /^[a-z]$/i.test(key) ? key : /^Key(.)$/.exec(code)?.[1]
   if (letter === undefined) return false
   return !(shiftKey ? WRITING_LETTERS_WITH_SHIFT : WRITING_LETTERS).includes(letter.toLowerCase())

@@ -3,7 +3,7 @@ import type { DemoProfile } from '../../../common/types/sharedUse.ts'
 import { until } from '../../lib/whenever.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { usePresets } from '../presets.ts'
-import { usePresetSwitching } from '../presetSwitching.ts'
+import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { usePromptStore } from '../prompt.ts'
 
 const DEMO_CHAT_PRESET = 'Assistant'

@@ -2,7 +2,7 @@
  * What a Shared Use station leaves to its visitors. It still shows what it doesn't offer, and tells whoever tries it. None of
  * this changes while the window lives.
  */
-import { sharedUseOptions } from '../../lib/demoAwareStorage.ts'
+import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
 import { toast } from '../toast.ts'
 

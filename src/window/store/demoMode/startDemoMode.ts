@@ -5,7 +5,7 @@ import { useDemoMode } from '../demoMode.ts'
 import { connectPromptNeighbours, promptNeighbours } from '../prompt/neighbours.ts'
 import { connectSetupNeighbours } from '../setup/neighbours.ts'
 import { connectUpperStores } from '../upperStores.ts'
-import { lockBrowserTools } from './browserTools.ts'
+import { lockBrowserTools, refuseMarkedText } from './browserTools.ts'
 import { isSamplePrompt } from './samplePrompts.ts'
 
 const settingsRow = defineAsyncComponent(() => import('../../components/sharedUse/DemoModeSettings.vue'))
@@ -13,6 +13,7 @@ const settingsRow = defineAsyncComponent(() => import('../../components/sharedUs
 export function startDemoMode(): void {
   const demoMode = useDemoMode()
   if (demoMode.lockSettings) lockBrowserTools()
+  if (demoMode.ephemeral) refuseMarkedText()
   const { enabled, savedSetup, savedPasscodeKeepable, policyPresent } = storeToRefs(demoMode)
   const { saveConfig, restartIntoDemoMode, refreshFromMainConfig } = demoMode
   connectSetupNeighbours({

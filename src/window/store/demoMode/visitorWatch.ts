@@ -14,6 +14,8 @@ const CHECK_MS = 1000
 /** The page's own load and focus events are over by then. */
 const LISTEN_AFTER_MS = 1000
 export const USER_IDLE_THRESHOLD_MS = 5000
+/** Browsers end a longer one at once, and some write a huge number for "never". */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** Answers what ends it. */
 export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchOptions): () => void {
@@ -30,6 +32,12 @@ export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchO
     }
     addEventListener('click', touch, { signal, capture: true })
     addEventListener('keydown', touch, { signal, capture: true })
+    // To the browser, reading on is no use of the page.
+    const scroll = () => {
+      movedAt = performance.now()
+    }
+    addEventListener('wheel', scroll, { signal, passive: true })
+    addEventListener('touchmove', scroll, { signal, passive: true })
     addEventListener(
       'mousemove',
       ({ screenX, screenY }) => {
@@ -53,10 +61,11 @@ export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchO
     const seconds = resetInSeconds()
     if (isActive) stopWaiting()
     else if (waiting === undefined && seconds !== null && !isAsking()) {
+      const patienceMs = Math.min(seconds * 1000, LONGEST_TIMER_MS)
       waiting = setTimeout(() => {
         waiting = undefined
         onIdle()
-      }, seconds * 1000)
+      }, patienceMs)
     }
   }, CHECK_MS)
 

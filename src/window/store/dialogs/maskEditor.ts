@@ -1,6 +1,6 @@
 /** What the mask editor works on, and the preview of its last result, which the image panel shows after it is closed. */
 import { ref } from 'vue'
-import { drawOutpaintPreview } from '../../lib/outpaintPreview.ts'
+import { drawOutpaintPreview } from '../../lib/images/outpaintPreview.ts'
 
 export type MaskEditorMode = 'inpaint' | 'outpaint'
 

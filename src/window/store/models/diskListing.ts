@@ -2,6 +2,7 @@
  * Which language and embedding models lie on this computer, as the main process lists them. Part of the models store.
  */
 import type { Model } from '../../../common/types/models.ts'
+import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
 
 /** A kind that can't be listed right now keeps what it had; one unreadable folder must not make models seem missing. */
@@ -32,7 +33,7 @@ function keepLast(pathKey: string, read: () => Promise<Model[]>): () => Promise<
           code: 'model/scan-failed',
           category: 'model',
           severity: 'warning',
-          userMessage: `Some model folders could not be read: ${pathKey}.`,
+          userMessage: t('MODEL_MANAGER_SCAN_FAILED_FOLDERS', { folders: pathKey }),
         })
       }
       isUnreadable = true

@@ -4,12 +4,12 @@
  */
 import { computed, ref, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { isDemoModeActive } from '../../lib/demoAwareStorage.ts'
 import { HUB_URL, isHubToken } from '../../lib/models/hub.ts'
+import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
-import { captureLegacyFields } from '../legacyFields.ts'
-import { updateLocalSettingsReported } from '../updateLocalSettings.ts'
+import { captureLegacyFields } from '../preferences/legacyFields.ts'
+import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
 
 /** Names the token among the stored keys. */
 const KEY_ID = 'model-hub'

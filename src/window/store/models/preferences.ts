@@ -6,7 +6,7 @@ import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import { modelEntryId, type ModelCapabilityValues } from '../../../common/lib/models/modelLibrary.ts'
 import { hasCapabilityOverrides, pickDefined } from '../../lib/models/capabilityLayers.ts'
-import { makeFileBackedPreference } from '../fileBackedPreference.ts'
+import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
 
 export interface ModelPreferences {
   /** Never stored as false. */

@@ -13,8 +13,9 @@ import {
   fileToDataUri,
   saveAudioToMediaInput,
   saveImageToMediaInput,
-} from '../../lib/images.ts'
+} from '../../lib/images/images.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
+import { t } from '../../lib/texts.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { allowsAttachments, isPromptLocked } from '../demoMode/lock.ts'
@@ -97,7 +98,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (isAgent.value) return void (await promptNeighbours.agentMode.attachFiles(files))
     const sorted = sortFiles(files)
     if (isImageMode.value && takesReference.value) {
-      if (files.some(({ name }) => documentType(name))) toast.error('Only images can be uploaded in this mode.')
+      if (files.some(({ name }) => documentType(name))) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))
       return attachImages(sorted.images)
     }
     const { images, audio, documents } = takeWhatFits(sorted)
@@ -122,26 +123,10 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
       return []
     }
     return {
-      images: keep(
-        images,
-        canAttachImages.value,
-        'The current model does not support image attachments. Select a vision model to attach images.',
-      ),
+      images: keep(images, canAttachImages.value, t('PROMPT_ATTACH_NO_VISION')),
       // Other modes know neither clips nor documents.
-      audio: isChat.value
-        ? keep(
-            audio,
-            canAttachAudio.value,
-            'Audio attachments need the "Transcribe audio" tool. Enable it for this preset to attach a clip.',
-          )
-        : [],
-      documents: isChat.value
-        ? keep(
-            documents,
-            canAttachDocuments.value,
-            'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.',
-          )
-        : [],
+      audio: isChat.value ? keep(audio, canAttachAudio.value, t('PROMPT_ATTACH_NO_AUDIO')) : [],
+      documents: isChat.value ? keep(documents, canAttachDocuments.value, t('PROMPT_ATTACH_NO_DOCUMENTS')) : [],
     }
   }
 
@@ -166,7 +151,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
         useErrors().report(error, {
           category: 'inference',
           code: 'inference/audio-attach-failed',
-          userMessage: `Could not attach ${clip.name}.`,
+          userMessage: t('PROMPT_ATTACH_FAILED', { name: clip.name }),
         })
       }
     }
@@ -196,7 +181,7 @@ async function storeImage(image: File): Promise<FileUIPart> {
     throw createAppError({
       category: 'inference',
       code: 'inference/image-attach-failed',
-      userMessage: `Could not attach ${image.name}.`,
+      userMessage: t('PROMPT_ATTACH_FAILED', { name: image.name }),
       cause,
     })
   }

@@ -4,10 +4,11 @@
 import type { Preset } from '../../../common/types/preset.ts'
 import { mapServiceNameToDisplayName } from '../../lib/labels.ts'
 import { requiredServiceGate, type PresetGate } from '../../lib/presets/gates.ts'
+import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../chat/conversations.ts'
 import { useOemBranding } from '../oemBranding.ts'
-import { usePresetSwitching } from '../presetSwitching.ts'
+import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { toast } from '../toast.ts'
 import { promptNeighbours } from './neighbours.ts'
 
@@ -17,11 +18,11 @@ export function presetGate(preset: Preset): PresetGate {
   const { homeAgent } = promptNeighbours
   if (preset.requiresService) return requiredServiceGate(preset.requiresService, info, mapServiceNameToDisplayName)
   if (preset.type === 'chat' && preset.requiresTrevane) {
-    return gate(isTrevaneBuildUsable, 'Install and activate the Nimbrel™ build to use this preset.')
+    return gate(isTrevaneBuildUsable, t('PRESET_NEEDS_TREVANE'))
   }
   if (preset.name !== HOME_AGENT_CHAT_PRESET_NAME) return { enabled: true }
-  if (!homeAgent.masterEnabled) return gate(false, 'Enable the Home Agent in settings to use this preset.')
-  return gate(homeAgent.isAvailable, 'The Home Agent backend is not installed or running yet.')
+  if (!homeAgent.masterEnabled) return gate(false, t('PRESET_NEEDS_HOME_AGENT'))
+  return gate(homeAgent.isAvailable, t('PRESET_HOME_AGENT_NOT_RUNNING'))
 }
 
 function gate(enabled: boolean, reason: string): PresetGate {
@@ -35,11 +36,11 @@ export async function choosePreset(name: string): Promise<void> {
   const { success, error } = await usePresetSwitching().switchPreset(name)
   if (!success) {
     // Without a text the user has declined.
-    if (error) toast.error(`Failed to switch preset: ${error}`)
+    if (error) toast.error(t('PRESET_SWITCH_FAILED', { reason: error }))
     return
   }
   if (name === HOME_AGENT_CHAT_PRESET_NAME) {
     conversations.activeKey = promptNeighbours.homeAgent.ensureActiveRemoteConversation()
   } else if (leavesHomeAgent) conversations.addNewConversation()
-  toast.success(`Switched to ${useOemBranding().presetLabel(name)}`)
+  toast.success(t('PRESET_SWITCHED', { name: useOemBranding().presetLabel(name) }))
 }

@@ -4,7 +4,7 @@
  */
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
-import { demoAwareStorage, isDemoModeActive } from '../../lib/demoAwareStorage.ts'
+import { demoAwareStorage, sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 
 const STORAGE_KEY = 'promptDraft'
@@ -14,8 +14,8 @@ export const useDraft = defineStore('promptDraft', () => {
   /** The prompt bar's. */
   const text = ref('')
 
-  // The next visitor of a Shared Use station must not find it.
-  if (!isDemoModeActive()) {
+  // The next visitor of a Shared Use station must not find it, nor the first one what the owner was writing.
+  if (sharedUseOptions() === null) {
     text.value = demoAwareStorage.getItem(STORAGE_KEY) ?? ''
     watch([() => chat.unsentPrompts, text], ([unsent, typed]) => {
       demoAwareStorage.setItem(STORAGE_KEY, [...unsent, typed].filter((part) => part.trim()).join('\n\n'))

@@ -1,7 +1,8 @@
 /** Puts a picture from outside into the workflow of an image mode, and into its gallery. */
 import type { ArtifactRunMode } from '../../../common/types/media.ts'
-import { fileToDataUri, fitReferenceDataUri, saveImageToMediaInput } from '../../lib/images.ts'
+import { fileToDataUri, fitReferenceDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { referencePixelBudget } from '../../lib/presets/referenceFit.ts'
+import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
@@ -42,7 +43,7 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/image-load-failed',
-        userMessage: 'Failed to load image',
+        userMessage: t('PROMPT_IMAGE_LOAD_FAILED'),
       })
     }
   }

@@ -13,7 +13,7 @@ import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '.
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
 import { useProductMode } from '../productMode.ts'
-import { updateLocalSettingsReported } from '../updateLocalSettings.ts'
+import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
 
 const AT_REST: readonly BackendStatus[] = ['stopped', 'notYetStarted']
 

@@ -10,17 +10,15 @@ import type { BackendServiceName, ErrorDetails } from '../../../common/types/ser
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { t } from '../../lib/texts.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
-import { backendToService } from '../chat/backends.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { isSettingsLocked } from '../demoMode/lock.ts'
 import { useErrors } from '../errors.ts'
 import { useGlobalSetup } from '../globalSetup.ts'
-import { usePresets } from '../presets.ts'
-import { usePresetSwitching } from '../presetSwitching.ts'
 import { useProductMode } from '../productMode.ts'
-import { updateLocalSettingsReported } from '../updateLocalSettings.ts'
+import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
 import { backendRows, FAILED, isWantedAndFailed, rowsNeedingInstall, type SetupWorld } from './componentRows.ts'
 import { preferredDeviceKey, setUpDefaultDevice } from './defaultDevice.ts'
+import { followProductMode } from './followProductMode.ts'
 import { setUpInstalling } from './installing.ts'
 import { setUpInstallSelection } from './installSelection.ts'
 import { setupNeighbours } from './neighbours.ts'
@@ -216,30 +214,6 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     await dismiss()
     wizardPage.value = 'main'
     await followProductMode()
-  }
-
-  async function followProductMode(): Promise<void> {
-    await product.syncToMain()
-    await usePresets().reloadAfterProductModeChange()
-    if (cloudIsTheOnlyEngine()) pointChatsToCloud()
-    await usePresetSwitching().reconcileActivePresetAfterCatalogReload()
-    if (setupNeighbours.sharedUse?.enabled) await setupNeighbours.sharedUse.refreshFromMainConfig()
-  }
-
-  function cloudIsTheOnlyEngine(): boolean {
-    const { isFeatureEnabled, activeProviderBaseUrl } = useCloudMode()
-    const localEngines = Object.values(backendToService)
-    const isAnyThere = backends.info.some(({ serviceName, isSetUp }) => isSetUp && localEngines.includes(serviceName))
-    return isFeatureEnabled && activeProviderBaseUrl !== undefined && !isAnyThere
-  }
-
-  /** They would ask for models that nothing here can run. */
-  function pointChatsToCloud(): void {
-    const presets = usePresets()
-    for (const preset of presets.presets) {
-      if (preset.type === 'chat' && !preset.ttsPreset && !preset.sttPreset)
-        presets.saveSettingsForPreset(preset.name, { backend: 'cloud' })
-    }
   }
 
   /** Saves what was chosen, installs what is missing, and leads on. */

@@ -2,8 +2,8 @@
 import { connectChatNeighbours } from '../chat/neighbours.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { isSettingsLocked } from '../demoMode/lock.ts'
-import { useDeveloperSettings } from '../developerSettings.ts'
-import { usePermissionGrants } from '../permissionGrants.ts'
+import { useDeveloperSettings } from '../settings/developerSettings.ts'
+import { usePermissionGrants } from '../settings/permissionGrants.ts'
 import { connectUpperStores } from '../upperStores.ts'
 import { useSetupWizard } from './setupWizard.ts'
 

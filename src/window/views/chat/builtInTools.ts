@@ -1,8 +1,9 @@
 /** What the cards of built-in tools say and show, from whatever of a call has arrived. */
-import { isZmbxChatToolPart, toolPartNameOf } from '../../../common/lib/chat/toolParts.ts'
+import { isZmbxChatToolPart, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { toolInputRecord } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
 
 export interface ToolDrawing {
   /** A line of words; `name` is set in bold behind it. */
@@ -35,46 +36,46 @@ export function drawTool(part: ToolCall): ToolDrawing {
   const output = part.state === 'output-available' && isRecord(part.output) ? part.output : {}
   switch (toolPartNameOf(part)) {
     case 'comfyUI':
-      return drawWorkflow(part, 'Generating')
+      return drawWorkflow(part, { begun: 'CHAT_MEDIA_GENERATING', named: 'CHAT_MEDIA_GENERATING_WITH' })
     case 'comfyUiImageEdit':
-      return drawWorkflow(part, 'Editing')
+      return drawWorkflow(part, { begun: 'CHAT_MEDIA_EDITING', named: 'CHAT_MEDIA_EDITING_WITH' })
     case 'media': {
-      const problem = output.success === false ? words(output.message) || 'Media generation failed.' : failure(part)
-      if (part.state === 'input-streaming' && !input.request) return { text: 'Creating media…' }
-      return { text: 'Creating media:', request: words(input.request), problem }
+      const problem = output.success === false ? words(output.message) || t('CHAT_MEDIA_FAILED') : failure(part)
+      if (part.state === 'input-streaming' && !input.request) return { text: t('CHAT_MEDIA_CREATING') }
+      return { text: t('CHAT_MEDIA_CREATING_REQUEST'), request: words(input.request), problem }
     }
     case 'visualizeObjectDetections':
-      if (isRunning) return { text: 'Visualizing object detections...' }
-      return { image: picture(output.annotatedImageUrl, 'Annotated image with object detections') }
+      if (isRunning) return { text: t('CHAT_DETECTIONS_RUNNING') }
+      return { image: picture(output.annotatedImageUrl, t('CHAT_DETECTIONS_IMAGE')) }
     case 'captureScreenshot': {
-      if (isRunning) return { text: 'Capturing screenshot...' }
-      const name = words(output.windowName) || 'window'
-      const image = picture(output.dataUri, `Screenshot of ${name}`)
-      return image ? { text: 'Captured screenshot of', name, image } : {}
+      if (isRunning) return { text: t('CHAT_SCREENSHOT_RUNNING') }
+      const name = words(output.windowName) || t('CHAT_SCREENSHOT_WINDOW')
+      const image = picture(output.dataUri, t('CHAT_SCREENSHOT_IMAGE', { name }))
+      return image ? { text: t('CHAT_SCREENSHOT_DONE'), name, image } : {}
     }
     case 'screenshotWebPage': {
-      if (isRunning) return { text: 'Capturing web page...' }
-      const image = picture(output.dataUri, 'Screenshot of the web page')
-      return image ? { text: 'Captured web page', image } : {}
+      if (isRunning) return { text: t('CHAT_WEB_SCREENSHOT_RUNNING') }
+      const image = picture(output.dataUri, t('CHAT_WEB_SCREENSHOT_IMAGE'))
+      return image ? { text: t('CHAT_WEB_SCREENSHOT_DONE'), image } : {}
     }
     default:
-      return isRunning ? { text: 'Synthesizing speech…' } : {}
+      return isRunning ? { text: t('CHAT_SPEECH_RUNNING') } : {}
   }
 }
 
-function drawWorkflow(part: ToolCall, doing: string): ToolDrawing {
+function drawWorkflow(part: ToolCall, doing: { begun: MessageKey; named: MessageKey }): ToolDrawing {
   const { workflow, prompt } = toolInputRecord(part)
-  if (part.state === 'input-streaming' && !workflow) return { text: `${doing}…` }
+  if (part.state === 'input-streaming' && !workflow) return { text: t(doing.begun) }
   return {
-    text: `${doing} using the preset`,
-    name: words(workflow) || 'unknown',
+    text: t(doing.named),
+    name: words(workflow) || t('CHAT_MEDIA_PRESET_UNKNOWN'),
     request: words(prompt),
     problem: failure(part),
   }
 }
 
 function failure({ state, errorText }: ToolCall): string | undefined {
-  return state === 'output-error' ? errorText || 'Media generation failed.' : undefined
+  return state === 'output-error' ? errorText || t('CHAT_MEDIA_FAILED') : undefined
 }
 
 function picture(url: unknown, alt: string): ToolDrawing['image'] {

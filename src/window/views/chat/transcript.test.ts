@@ -128,10 +128,16 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
       .findAll('footer button')
       .map((button) => button.attributes('disabled') !== undefined),
   ).toEqual([false, true, false])
+  const announced = () => view.get('.inner > [role=status]').text()
+  expect(announced()).toBe('')
   engine.say(key, { type: 'finish' })
   engine.end(key)
   await flushPromises()
-  expect([prompt.promptSubmitted, useOpenAiCompatibleChat().processing]).toEqual([false, false])
+  expect([prompt.promptSubmitted, useOpenAiCompatibleChat().processing, announced()]).toEqual([
+    false,
+    false,
+    'The answer is complete.',
+  ])
 
   await article().findAll('footer button')[2]!.trigger('click')
   await flushPromises()

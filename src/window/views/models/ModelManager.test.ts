@@ -101,6 +101,8 @@ test('Escape empties the search before it closes the library, also when nothing 
   const press = (target: HTMLElement) =>
     target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   search.value = 'chat'
+  search.dispatchEvent(new Event('input'))
+  await flushPromises()
   press(search)
   expect(wrapper.emitted('close')).toBeUndefined()
   press(document.body)

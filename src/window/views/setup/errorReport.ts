@@ -1,13 +1,14 @@
-/** The details of a failed installation as text to hand on. */
+/** The details of a failed installation as text to hand on: in English, since whoever helps has to read it. */
 import type { ErrorDetails } from '../../../common/types/services.ts'
 
-export function formatDuration(milliseconds: number | undefined): string {
-  if (!milliseconds) return 'Unknown'
+/** Absent: nobody knows. */
+export function formatDuration(milliseconds: number | undefined): string | undefined {
+  if (!milliseconds) return undefined
   return milliseconds < 1000 ? `${milliseconds}ms` : `${(milliseconds / 1000).toFixed(1)}s`
 }
 
-export function formatTimestamp(timestamp: string | undefined): string {
-  if (!timestamp) return 'Unknown'
+export function formatTimestamp(timestamp: string | undefined): string | undefined {
+  if (!timestamp) return undefined
   const date = new Date(timestamp)
   return Number.isNaN(date.getTime()) ? timestamp : date.toLocaleString()
 }
@@ -18,8 +19,8 @@ export function errorReport(service: string, details: ErrorDetails): string {
     ...(details.hint ? [details.hint, ''] : []),
     `Command: ${details.command ?? 'Unknown'}`,
     `Exit Code: ${details.exitCode || 'Unknown'}`,
-    `Duration: ${formatDuration(details.duration)}`,
-    `Timestamp: ${formatTimestamp(details.timestamp)}`,
+    `Duration: ${formatDuration(details.duration) ?? 'Unknown'}`,
+    `Timestamp: ${formatTimestamp(details.timestamp) ?? 'Unknown'}`,
     '',
     'Standard Error:',
     details.stderr || 'No stderr output',

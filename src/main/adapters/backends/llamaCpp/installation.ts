@@ -15,16 +15,16 @@ import { binary, extract, findFile, removeTree } from '../../install/tools.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { archiveFormat } from './variants.ts'
 
-export function platformTag(platform = process.platform, hasVulkanLoader = linuxHasVulkanLoader): string {
-  if (platform === 'darwin') return 'macos-arm64'
-  if (platform === 'linux') return hasVulkanLoader() ? 'ubuntu-vulkan-x64' : 'ubuntu-x64'
+function platformTag(): string {
+  if (process.platform === 'darwin') return 'macos-arm64'
+  if (process.platform === 'linux') return linuxHasVulkanLoader() ? 'ubuntu-vulkan-x64' : 'ubuntu-x64'
   return 'win-vulkan-x64'
 }
 
-export function releaseAddress(version: string, format: ArchiveFormat, tag = platformTag()): string {
+export function releaseAddress(version: string, format: ArchiveFormat): string {
   // It may come from a file of the release repository, which must not choose whose programs are run.
   const release = encodeURIComponent(version)
-  return `${codeHost()}/ggml-org/llama.cpp/releases/download/${release}/llama-${release}-bin-${tag}.${format}`
+  return `${codeHost()}/ggml-org/llama.cpp/releases/download/${release}/llama-${release}-bin-${platformTag()}.${format}`
 }
 
 export interface Installation {

@@ -278,6 +278,15 @@ describe('serving models', () => {
     expect(ownedPids('llamacpp-backend')).toEqual([])
   })
 
+  test.each<[FakeLlamaBehaviour['fail'], RegExp]>([
+    ['memory', /^Model failed to load: not enough memory to run "maker.+embed\.gguf"\. Close other programs/],
+    ['exit', /exited unexpectedly \(code 1\)\..+\n\nLast output from llama-server:\n.*unknown model architecture$/s],
+  ])('a model that searches documents tells as well why it failed: %s', async (fail, message) => {
+    const service = await installed()
+    await placeModel(embeddingModel, { fail }, join(host.installRoot, 'models', 'LLM', 'embedding', 'llamaCPP'))
+    await expect(service.ensureEmbeddingServerReady(embeddingModel)).rejects.toThrow(message)
+  })
+
   test('finds models in the folder that the user configured, and none outside it', async () => {
     const folder = join(host.installRoot, 'elsewhere')
     host.modelFolder = (kind) => (kind === 'ggufLLM' ? folder : undefined)

@@ -99,7 +99,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
 
     const getStartupError = () => {
       output.flush()
-      if (control.message() || label === 'embedding') return control.message()
+      if (control.message()) return control.message()
       return outOfMemory ? memoryMessage(key) : hasEnded(child) ? exitMessage(key, child, output.tail) : undefined
     }
     try {
@@ -140,17 +140,22 @@ function spawnOrExplain(...launch: Parameters<typeof spawnBackend>): ChildProces
   }
 }
 
+/** Only a language model has a context size that the user can change. */
 function memoryMessage({ model, contextSize }: LaunchKey): string {
-  return (
-    `Model failed to load: not enough memory to run "${model}" with a context size of ${contextSize}. ` +
-    'Try reducing the context size and load the model again.'
-  )
+  const failure = `Model failed to load: not enough memory to run "${model}"`
+  return contextSize === undefined
+    ? `${failure}. Close other programs, or choose a smaller embedding model.`
+    : `${failure} with a context size of ${contextSize}. Try reducing the context size and load the model again.`
 }
 
 /** The last lines tell a missing library, an unknown architecture and a true lack of memory apart. */
-function exitMessage({ model }: LaunchKey, child: ChildProcess, tail: string): string {
+function exitMessage({ model, contextSize }: LaunchKey, child: ChildProcess, tail: string): string {
   const advice =
-    'This is often caused by running out of memory — try reducing the context size and load the model again.'
-  const message = `Model failed to load: the server for "${model}" exited unexpectedly (code ${child.exitCode}). ${advice}`
+    contextSize === undefined
+      ? 'close other programs, or choose a smaller embedding model'
+      : 'try reducing the context size and load the model again'
+  const message =
+    `Model failed to load: the server for "${model}" exited unexpectedly (code ${child.exitCode}). ` +
+    `This is often caused by running out of memory — ${advice}.`
   return tail ? `${message}\n\nLast output from llama-server:\n${tail}` : message
 }

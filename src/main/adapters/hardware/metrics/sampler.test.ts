@@ -184,6 +184,21 @@ describe('over time', () => {
     expect(metrics.latestComputeSnapshot()?.ts).toBe(300_000)
   })
 
+  test('a turn during which the computer slept has no energy', async () => {
+    const metrics = sampler({}, { now: Date.now, collectWddm: () => [gpuAt(36)] })
+    metrics.startComputeMetricsSampler()
+    await vi.advanceTimersByTimeAsync(10_000)
+    vi.setSystemTime(8 * 3_600_000)
+    const onWaking = metrics.computeEnergyWhSince(5000)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([onWaking, metrics.computeEnergyWhSince(5000), metrics.computeEnergyWhSince(Date.now() - 5000)]).toEqual([
+      undefined,
+      undefined,
+      0.05,
+    ])
+    metrics.stopComputeMetricsSampler()
+  })
+
   test('a slow collection makes samples rarer, and whoever asks meanwhile waits for it', async () => {
     let collections = 0
     const metrics = sampler(

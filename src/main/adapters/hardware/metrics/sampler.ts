@@ -33,6 +33,8 @@ export interface ComputeMetricsOptions {
 
 const MAX_SAMPLES = 120
 const DEFAULT_INTERVAL_MS = 2000
+/** No tool takes that long between two samples: the computer slept. */
+const LONGEST_GAP_MS = 60_000
 const SOURCE = 'compute-metrics'
 
 const applicationLog = {
@@ -143,7 +145,10 @@ export function createComputeMetricsSampler({
   /** Nothing when it wasn't measured, or only in part: the first samples of a long turn have gone by its end. */
   function computeEnergyWhSince(sinceMs: number, hint?: string): number | undefined {
     if (samples.length === MAX_SAMPLES && samples[0]!.ts > sinceMs) return undefined
-    return integrateGpuEnergyWh(samples, sinceMs, now(), hint)
+    const end = now()
+    const times = [sinceMs, ...samples.map(({ ts }) => ts).filter((ts) => ts > sinceMs), end]
+    if (times.some((ts, index) => ts - times[index - 1]! > LONGEST_GAP_MS)) return undefined
+    return integrateGpuEnergyWh(samples, sinceMs, end, hint)
   }
 
   return {

@@ -3,35 +3,19 @@ import { afterEach, expect, test } from 'vitest'
 import type { ModelCapabilityValues } from '../../../../common/lib/models/modelLibrary.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { ModelServiceBackend } from '../../../../common/types/models.ts'
-import { fakeAiBackend } from '../../../testing/aiBackend.ts'
-import type { FakeHostApi } from '../../../testing/hostApi.ts'
-import { everyService } from '../../../testing/services.ts'
 import { openChatWindow } from '../../../store/chat/testing.ts'
 import { useErrors } from '../../../store/errors.ts'
-import type { ModelEntry } from '../../../store/models/library/rows.ts'
 import { useModels } from '../../../store/models/models.ts'
+import { fakeAiBackend } from '../../../testing/aiBackend.ts'
+import type { FakeHostApi } from '../../../testing/hostApi.ts'
+import { modelEntry } from '../../../testing/models.ts'
+import { everyService } from '../../../testing/services.ts'
 import AddModelDialog from './AddModelDialog.vue'
 import DeleteModelDialog from './DeleteModelDialog.vue'
 import EditModelCapabilitiesDialog from './EditModelCapabilitiesDialog.vue'
 import ModelCapabilityFields from './ModelCapabilityFields.vue'
 
 enableAutoUnmount(afterEach)
-
-const entry = (label: string, fields: Partial<ModelEntry> = {}): ModelEntry => ({
-  id: `ggufLLM:own/${label}`,
-  name: `own/${label}`,
-  label,
-  useCase: 'llm',
-  pathKey: 'ggufLLM',
-  serviceBackend: 'llama_cpp',
-  source: 'catalog',
-  downloaded: true,
-  capabilities: {},
-  hasCapabilityOverrides: false,
-  favorite: false,
-  requiredBy: [],
-  ...fields,
-})
 
 const text = () => document.querySelector('[role=dialog], [role=alertdialog]')?.textContent.replace(/\s+/g, ' ')
 async function press(label: string) {
@@ -171,11 +155,11 @@ test('corrections are kept while the row is only read anew', async () => {
   const capabilities = { supportsToolCalling: true, supportsVision: false }
   const wrapper = mount(EditModelCapabilitiesDialog, {
     attachTo: document.body,
-    props: { entry: entry('x', { capabilities, inferenceDefaults: { topK: 20 }, llamaCppArgs: '-fa' }) },
+    props: { entry: modelEntry('x', { capabilities, inferenceDefaults: { topK: 20 }, llamaCppArgs: '-fa' }) },
   })
   await flushPromises()
   await press('Tool calls')
-  await wrapper.setProps({ entry: entry('x', { capabilities }) })
+  await wrapper.setProps({ entry: modelEntry('x', { capabilities }) })
   await press('Save')
   expect(wrapper.emitted('save')).toEqual([[{ supportsVision: false }]])
 })
@@ -191,9 +175,9 @@ test('before a deletion the user reads what goes, what that gives, and who still
     attachTo: document.body,
     props: {
       entries: [
-        entry('a', { sizeBytes: 1536, absolutePath: '/m/a' }),
-        entry('e', { useCase: 'embedding', isDirectory: true, absolutePath: '/m/e' }),
-        entry('v', { requiredBy: ['Draft', 'HD'], absolutePath: '/m/v' }),
+        modelEntry('a', { sizeBytes: 1536, absolutePath: '/m/a' }),
+        modelEntry('e', { useCase: 'embedding', isDirectory: true, absolutePath: '/m/e' }),
+        modelEntry('v', { requiredBy: ['Draft', 'HD'], absolutePath: '/m/v' }),
       ],
     },
   })

@@ -9,7 +9,7 @@ import { toast } from '../../../store/toast.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
-import DropDownNew from '../../widgets/DropDownNew.vue'
+import DropDownNew from '../../widgets/menu/DropDownNew.vue'
 import Rag from './Rag.vue'
 import SettingsChat from './SettingsChat.vue'
 

@@ -1,12 +1,13 @@
 /** The built-in tools as their panel lists them, and the workflows behind the two that make media. */
 import type { ComfyUiPreset, Preset } from '../../../../common/types/preset.ts'
+import { t, type MessageKey } from '../../../lib/texts.ts'
 
 export type MediaType = NonNullable<ComfyUiPreset['mediaType']>
 
 export interface ListedTool {
   id: string
-  label: string
-  hint: string
+  label: MessageKey
+  hint: MessageKey
 }
 
 export interface WorkflowGroup {
@@ -17,11 +18,11 @@ export interface WorkflowGroup {
 }
 
 export const MEDIA_TOOLS: readonly ListedTool[] = [
-  { id: 'comfyUI', label: 'Generate media', hint: 'Create images, videos, or 3D models from text prompts.' },
+  { id: 'comfyUI', label: 'SETTINGS_TOOLS_GENERATE', hint: 'SETTINGS_TOOLS_GENERATE_HINT' },
   {
     id: 'comfyUiImageEdit',
-    label: 'Transform image',
-    hint: 'Edit, upscale, colorize, or convert an existing image into a new image, video, or 3D model.',
+    label: 'SETTINGS_TOOLS_TRANSFORM',
+    hint: 'SETTINGS_TOOLS_TRANSFORM_HINT',
   },
 ]
 
@@ -29,45 +30,53 @@ export const CHAT_TOOLS: readonly ListedTool[] = [
   ...MEDIA_TOOLS,
   {
     id: 'visualizeObjectDetections',
-    label: 'Visualize detections',
-    hint: 'Draw bounding boxes and labels on a detected image.',
+    label: 'SETTINGS_TOOLS_DETECTIONS',
+    hint: 'SETTINGS_TOOLS_DETECTIONS_HINT',
   },
   {
     id: 'captureScreenshot',
-    label: 'Capture screenshot',
-    hint: 'Let the assistant capture a single user-selected window to visually debug other apps.',
+    label: 'SETTINGS_TOOLS_SCREENSHOT',
+    hint: 'SETTINGS_TOOLS_SCREENSHOT_HINT',
   },
   {
     id: 'browseWeb',
-    label: 'Browse the web',
-    hint:
-      'Let the assistant search the web, open pages in a background browser to read their content, and (on vision ' +
-      'models) capture a screenshot of a page.',
+    label: 'SETTINGS_TOOLS_WEB',
+    hint: 'SETTINGS_TOOLS_WEB_HINT',
   },
 ]
 
 export const SPEECH_TOOLS: readonly ListedTool[] = [
   {
     id: 'synthesizeTextToSpeech',
-    label: 'Text To Speech',
-    hint: 'Let the assistant turn text into spoken audio with a choice of voices and languages.',
+    label: 'SETTINGS_TOOLS_TTS',
+    hint: 'SETTINGS_TOOLS_TTS_HINT',
   },
   {
     id: 'transcribeAudio',
-    label: 'Speech To Text',
-    hint: 'Let the assistant transcribe an attached voice message or audio file into text with Whisper.',
+    label: 'SETTINGS_TOOLS_STT',
+    hint: 'SETTINGS_TOOLS_STT_HINT',
   },
 ]
 
-const WORKFLOW_TOOLS: Partial<Record<string, { from: string; categories: readonly string[] }>> = {
-  comfyUI: { from: 'Text', categories: ['create-images', 'create-videos'] },
-  comfyUiImageEdit: { from: 'Image', categories: ['edit-images'] },
-}
-
-const MEDIA_NAMES: Record<MediaType, { group: string; single: string }> = {
-  image: { group: 'image', single: 'image' },
-  video: { group: 'video', single: 'video' },
-  model3d: { group: '3D', single: '3D model' },
+const WORKFLOW_TOOLS: Partial<
+  Record<string, { categories: readonly string[]; groups: Record<MediaType, MessageKey> }>
+> = {
+  comfyUI: {
+    categories: ['create-images', 'create-videos'],
+    groups: {
+      image: 'AGENT_TASK_MODELS_TEXT_TO_IMAGE',
+      video: 'AGENT_TASK_MODELS_TEXT_TO_VIDEO',
+      model3d: 'AGENT_TASK_MODELS_TEXT_TO_3D',
+    },
+  },
+  comfyUiImageEdit: {
+    categories: ['edit-images'],
+    groups: {
+      image: 'AGENT_TASK_MODELS_IMAGE_TO_IMAGE',
+      video: 'AGENT_TASK_MODELS_IMAGE_TO_VIDEO',
+      model3d: 'AGENT_TASK_MODELS_IMAGE_TO_3D',
+    },
+  },
 }
 
 /** Absent for tools without workflows. */
@@ -84,11 +93,6 @@ export function workflowGroups(
   )
   return (['image', 'video', 'model3d'] as const).flatMap((mediaType) => {
     const made = workflows.filter((workflow) => (workflow.mediaType ?? 'image') === mediaType)
-    const label = `${own.from} to ${MEDIA_NAMES[mediaType].group}`
-    return made.length > 0 ? [{ mediaType, label, workflows: made }] : []
+    return made.length > 0 ? [{ mediaType, label: t(own.groups[mediaType]), workflows: made }] : []
   })
-}
-
-export function mediaName(mediaType: MediaType): string {
-  return MEDIA_NAMES[mediaType].single
 }

@@ -3,13 +3,14 @@
  * over plain records: which rows a filter lists, and how a row is titled, dated, found and sorted.
  */
 import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
-import { extractToolMedia } from '../../../../common/lib/chat/toolMedia.ts'
+import { extractToolMedia } from '../../../../common/lib/chat/tools/toolMedia.ts'
 import type { PauseReason } from '../../../../common/types/lifecycle.ts'
 import type { MediaItem } from '../../../../common/types/media.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { ModeType } from '../../../../common/types/preset.ts'
 import { isTranscriptMode } from '../../../lib/presets/modes.ts'
 import { currentPresetName } from '../../../lib/presets/names.ts'
+import { t } from '../../../lib/texts.ts'
 import type { ThreadKind } from '../conversations.ts'
 import type { AgentSessionTurn, HeldAnswer } from '../neighbours.ts'
 
@@ -82,7 +83,6 @@ export interface FilterContext {
   activeConversationId?: string | null
 }
 
-const UNTITLED_CONVERSATION = 'New Conversation'
 /** These two build games in one library, and share their list. */
 const GAME_PRESETS = ['Dodo Rurid', 'Rudiv Uzovo']
 
@@ -106,7 +106,7 @@ export function conversationMode(presetMode: ModeType | undefined): 'audio' | 'c
 }
 
 export function conversationTitle(messages: Messages): string {
-  return titleFromMessages(messages) ?? (textOf(messages[0]).slice(0, 50) || UNTITLED_CONVERSATION)
+  return titleFromMessages(messages) ?? (textOf(messages[0]).slice(0, 50) || t('HISTORY_NEW_CONVERSATION'))
 }
 
 /** A conversation's key is the time of its creation. */
@@ -125,7 +125,7 @@ export function mediaTitle(item: MediaItem): string {
   const { prompt = '', preset = '' } = mediaSettings(item)
   const text = prompt.trim()
   if (text) return text.length > 60 ? `${text.slice(0, 60)}…` : text
-  return preset.trim() || 'Untitled'
+  return preset.trim() || t('HISTORY_UNTITLED')
 }
 
 /** A run in flight has no time yet and comes first. */

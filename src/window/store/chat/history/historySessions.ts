@@ -1,48 +1,26 @@
-/**
- * The list of the history panel, made from the stores that own the work: conversations, agent sessions and the gallery. It
- * keeps the panel's filter and search, and opens what a row stands for.
- */
+/** The history panel: what of all entries its filter and search leave, and what a row does. */
 import { defineStore } from 'pinia'
-import { computed, ref, shallowRef, watch } from 'vue'
-import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/mediaItems.ts'
+import { computed, ref } from 'vue'
 import type { ModeType } from '../../../../common/types/preset.ts'
-import { isTranscriptMode, isWorkflowMode, presetToMode, type WorkflowModeType } from '../../../lib/presets/modes.ts'
+import { isTranscriptMode, isWorkflowMode, type WorkflowModeType } from '../../../lib/presets/modes.ts'
 import { usePresets } from '../../presets.ts'
-import { usePresetSwitching } from '../../presetSwitching.ts'
+import { usePresetSwitching } from '../../presets/presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
-import { useUIStore } from '../../ui.ts'
 import { useConversations } from '../conversations.ts'
-import { chatNeighbours, type AgentSession } from '../neighbours.ts'
+import { chatNeighbours } from '../neighbours.ts'
 import {
-  agentSessionStatus,
-  collectToolMediaUrls,
-  conversationMode,
-  conversationTimes,
-  conversationTitle,
   entryRuntimeShown,
   isEmptyDraft,
   matchesFilter,
   matchesTask,
   mediaSettings,
-  mediaTimes,
-  mediaTitle,
   searchEntries,
-  sortEntries,
-  type AgentEntry,
-  type ConversationEntry,
   type HistoryEntry,
   type HistoryFilter,
   type MediaEntry,
 } from './entries.ts'
-
-export interface TaskRef {
-  id: string
-  name: string
-}
-
-export interface TaskPickerEntry extends TaskRef {
-  sessionCount: number
-}
+import { setUpEntryList } from './entryList.ts'
+import { setUpTaskFilter } from './taskFilter.ts'
 
 /** Where the gallery keeps what each canvas shows. */
 const SELECTIONS = {
@@ -57,9 +35,6 @@ export const useHistorySessions = defineStore('historySessions', () => {
   const prompt = usePromptStore()
   const filter = ref<HistoryFilter>('current')
   const query = ref('')
-  const taskFilterId = ref<string | null>(null)
-  /** By the game's folder. */
-  const gameNames = shallowRef<Record<string, string>>({})
 
   const currentMode = computed(() => prompt.currentMode)
   const isTranscriptShown = computed(() => isTranscriptMode(currentMode.value))
@@ -68,96 +43,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
     isTranscriptShown.value ? conversations.getThreadKind(conversations.activeKey) : 'main',
   )
 
-  /* Entries. Each kind on its own, so that a change in one doesn't rebuild the others. */
-
-  const conversationEntries = computed(() => {
-    const modes = new Map(presets.presets.map((preset) => [preset.name, presetToMode(preset)]))
-    const live = presets.activePreset
-    const draftPreset = live && isTranscriptMode(presetToMode(live)) ? live.name : undefined
-    return Object.entries(conversations.conversationList).map(([key, messages]): ConversationEntry => {
-      const meta = conversations.getThreadMeta(key)
-      const threadKind = conversations.getThreadKind(key)
-      const isDraft = threadKind === 'main' && messages.length === 0
-      const presetName = meta?.presetName || (isDraft ? draftPreset : undefined)
-      return {
-        kind: 'conversation',
-        id: key,
-        title: conversationTitle(messages),
-        presetName,
-        threadKind,
-        messages,
-        mode: conversationMode(presetName === undefined ? undefined : modes.get(presetName)),
-        variant: meta?.variant ?? null,
-        ragDocHashes: conversations.getThreadRagHashes(key),
-        ...conversationTimes(key, messages),
-      }
-    })
-  })
-
-  const agentEntries = computed(() => Object.values(chatNeighbours.agentMode.sessions).map(toAgentEntry))
-
-  function toAgentEntry({
-    id,
-    title,
-    presetName,
-    workspaceDir,
-    capabilities,
-    messages,
-    createdAt,
-    updatedAt,
-    taskId,
-  }: AgentSession): AgentEntry {
-    const { sessionTurns, unseenTurns, heldAnswers } = chatNeighbours.agentMode
-    return {
-      kind: 'agent',
-      mode: 'agent',
-      id,
-      presetName,
-      workspaceDir,
-      capabilities,
-      messages,
-      createdAt,
-      updatedAt,
-      title: gameNames.value[workspaceDir]?.trim() || title,
-      ...(taskId !== undefined && { taskId }),
-      ...(heldAnswers[id] && { heldAnswer: heldAnswers[id] }),
-      ...agentSessionStatus(sessionTurns[id], unseenTurns[id], chatNeighbours.downloads.downloadOf(id)),
-    }
-  }
-
-  /** The same set as long as nothing comes or goes: sessions change with every piece of an answer. */
-  const shownByTranscripts = computed((before?: Set<string>) => {
-    const transcripts = [
-      ...Object.values(conversations.conversationList),
-      ...Object.values(chatNeighbours.agentMode.sessions).map(({ messages }) => messages),
-    ]
-    const urls = collectToolMediaUrls(transcripts)
-    return before?.size === urls.size && urls.values().every((url) => before.has(url)) ? before : urls
-  })
-
-  const mediaEntries = computed(() => {
-    const now = Date.now()
-    return chatNeighbours.gallery.generatedImages.flatMap((media): MediaEntry[] => {
-      if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
-      const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
-      return [
-        {
-          kind: 'media',
-          id: media.id,
-          title: mediaTitle(media),
-          presetName: mediaSettings(media).preset,
-          mode: media.mode,
-          origin,
-          media,
-          ...mediaTimes(media, now),
-        },
-      ]
-    })
-  })
-
-  const entries = computed((): HistoryEntry[] =>
-    sortEntries([...conversationEntries.value, ...agentEntries.value, ...mediaEntries.value]),
-  )
+  const { entries, refreshGameNames } = setUpEntryList()
+  const { taskFilter, clearTaskFilter, ...tasks } = setUpTaskFilter({ currentMode, filter, query })
 
   const matching = computed(() => {
     const taskId = taskFilter.value?.id
@@ -172,49 +59,6 @@ export const useHistorySessions = defineStore('historySessions', () => {
       taskId === undefined ? matchesFilter(entry, context) : matchesTask(entry, taskId),
     )
     return searchEntries(listed, query.value)
-  })
-
-  /* Tasks */
-
-  const tasksAvailable = computed(() => currentMode.value === 'agent' && chatNeighbours.agentMode.sessionScoped)
-  const taskFilter = computed(() => findTask(taskFilterId.value))
-
-  function findTask(id: string | null | undefined): TaskRef | null {
-    const task = chatNeighbours.agentTasks.tasks.find((item) => item.id === id)
-    return task ? { id: task.id, name: task.name } : null
-  }
-
-  const taskPickerEntries = computed((): TaskPickerEntry[] => {
-    if (!tasksAvailable.value) return []
-    const sessions = Object.values(chatNeighbours.agentMode.sessions)
-    return chatNeighbours.agentTasks.tasks
-      .map(({ id, name }) => ({ id, name, sessionCount: sessions.filter(({ taskId }) => taskId === id).length }))
-      .sort((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }))
-  })
-
-  function taskMarker(entry: HistoryEntry): TaskRef | null {
-    return entry.kind === 'agent' && tasksAvailable.value && !taskFilter.value ? findTask(entry.taskId) : null
-  }
-
-  function setTaskFilter(id: string): void {
-    if (findTask(id)) taskFilterId.value = id
-  }
-
-  function clearTaskFilter(): void {
-    if (taskFilterId.value === null) return
-    taskFilterId.value = null
-    filter.value = 'current'
-  }
-
-  function showTaskSessions(id: string): void {
-    query.value = ''
-    setTaskFilter(id)
-    useUIStore().openHistory()
-  }
-
-  /** It ends with the panel, with the agent preset that has Tasks, and with its Task. */
-  watch([() => useUIStore().showHistory, tasksAvailable, () => taskFilter.value !== null], (conditions) => {
-    if (!conditions.every(Boolean)) clearTaskFilter()
   })
 
   /* Rows */
@@ -264,7 +108,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
     else chatNeighbours.gallery.deleteImage(entry.id)
   }
 
-  const canRename = (entry: HistoryEntry) => entry.kind === 'conversation' && entry.messages.length > 0
+  /** The name lies on the first message. */
+  const canRename = (entry: HistoryEntry) => entry.kind === 'conversation' && !conversations.isNewConversation(entry.id)
 
   async function startNew(): Promise<void> {
     if (currentMode.value === 'agent') {
@@ -274,24 +119,15 @@ export const useHistorySessions = defineStore('historySessions', () => {
     else conversations.addNewConversation()
   }
 
-  /** Games are named after their session began; a list that can't be read leaves the old names. */
-  async function refreshGameNames(): Promise<void> {
-    try {
-      gameNames.value = Object.fromEntries((await hostApi.games.list()).map(({ dir, name }) => [dir, name]))
-    } catch {
-      // The sessions keep their titles.
-    }
-  }
-
   return {
     filter,
     query,
     entries,
     currentMode,
     conversationScope,
-    tasksAvailable,
+    ...tasks,
     taskFilter,
-    taskPickerEntries,
+    clearTaskFilter,
     visibleEntries: computed(() => matching.value.filter((entry) => !isEmptyDraft(entry))),
     pinnedDraft: computed(() => matching.value.find(isEmptyDraft) ?? null),
     newMediaSelected: computed(
@@ -306,10 +142,6 @@ export const useHistorySessions = defineStore('historySessions', () => {
     remove,
     canRename,
     startNew,
-    taskMarker,
-    setTaskFilter,
-    clearTaskFilter,
-    showTaskSessions,
     rename(entry: HistoryEntry, title: string): void {
       if (entry.kind === 'conversation') conversations.renameConversationTitle(entry.id, title)
     },

@@ -34,9 +34,9 @@ test.each([
 test('days are named by the calendar, not by hours', () => {
   const at = (day: number, hour: number) => new Date(2026, 0, day, hour).getTime()
   const now = at(6, 1)
-  expect([dayLabel(at(6, 0), now), dayLabel(at(5, 23), now), dayLabel(at(4, 23), now)]).toEqual([
+  expect([dayLabel(at(6, 0), now, 'de'), dayLabel(at(5, 23), now, 'de'), dayLabel(at(4, 23), now, 'de')]).toEqual([
     'Today',
     'Yesterday',
-    new Date(2026, 0, 4).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric' }),
+    'So., 4. Jan.',
   ])
 })

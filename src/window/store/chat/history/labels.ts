@@ -34,19 +34,21 @@ function ordinalPattern(position: number, locale: string): MessageKey {
   return 'HISTORY_QUEUE_ORDINAL_OTHER'
 }
 
-export function dayLabel(time: number, now = Date.now()): string {
+export function dayLabel(time: number, now: number, locale: string): string {
   const day = new Date(time)
   const yesterday = new Date(now)
   yesterday.setDate(yesterday.getDate() - 1)
-  if (day.toDateString() === new Date(now).toDateString()) return 'Today'
-  if (day.toDateString() === yesterday.toDateString()) return 'Yesterday'
-  return day.toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric' })
+  if (day.toDateString() === new Date(now).toDateString()) return t('HISTORY_DAY_TODAY')
+  if (day.toDateString() === yesterday.toDateString()) return t('HISTORY_DAY_YESTERDAY')
+  return day.toLocaleDateString(locale, { weekday: 'short', month: 'short', day: 'numeric' })
 }
 
 export function relativeTime(time: number, now = Date.now()): string {
   const minutes = Math.round((now - time) / 60_000)
-  if (minutes < 1) return 'just now'
-  if (minutes < 60) return `${minutes} min ago`
+  if (minutes < 1) return t('MODEL_MANAGER_TIME_JUST_NOW')
+  if (minutes < 60) return t('HISTORY_TIME_MINUTES', { count: minutes })
   const hours = Math.round(minutes / 60)
-  return hours < 24 ? `${hours} h ago` : `${Math.round(hours / 24)} d ago`
+  return hours < 24
+    ? t('HISTORY_TIME_HOURS', { count: hours })
+    : t('HISTORY_TIME_DAYS', { count: Math.round(hours / 24) })
 }

@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick, reactive, ref } from 'vue'
-import { allToolsOff } from '../../../../common/lib/chat/toolEnablement.ts'
+import { allToolsOff } from '../../../../common/lib/chat/tools/toolEnablement.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useBackendServices } from '../../backendServices.ts'

@@ -9,14 +9,14 @@ import {
   seedToolEnablementPerPreset,
   TOOL_ENABLEMENT_KEY,
   type ToolEnablement,
-} from '../../../../common/lib/chat/toolEnablement.ts'
+} from '../../../../common/lib/chat/tools/toolEnablement.ts'
 import { getFirstVariantName } from '../../../../common/lib/presets/firstVariant.ts'
 import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { renamePresetKeys } from '../../../lib/presets/names.ts'
 import { useBackendServices } from '../../backendServices.ts'
-import { makeFileBackedPreference } from '../../fileBackedPreference.ts'
-import { captureLegacyFields } from '../../legacyFields.ts'
+import { makeFileBackedPreference } from '../../preferences/fileBackedPreference.ts'
+import { captureLegacyFields } from '../../preferences/legacyFields.ts'
 import { usePresets } from '../../presets.ts'
 import { useProductMode } from '../../productMode.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'

@@ -11,7 +11,7 @@ import type {
   TrevaneKmIngestConfig,
 } from '../../../../common/types/rag.ts'
 import { answerOf } from '../../../lib/answerOf.ts'
-import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../fileBackedPreference.ts'
+import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../preferences/fileBackedPreference.ts'
 import { backendToService } from '../backends.ts'
 import { useConversations } from '../conversations.ts'
 import { STORAGE_KEY, type LiveSettings } from './live.ts'

@@ -1,8 +1,8 @@
 /** The one live record of chat settings, which belongs to the active preset, and what it comes to. Part of the chat settings store. */
 import { computed, reactive, shallowRef, toRefs, type ComputedRef, type ShallowRef } from 'vue'
-import { persistPick } from '../../../lib/persistPick.ts'
-import type { ChatPreset } from '../../../../common/types/preset.ts'
 import type { ScreenshotWindow } from '../../../../common/types/hardware.ts'
+import type { ChatPreset } from '../../../../common/types/preset.ts'
+import { persistPick } from '../../../lib/storage/persistPick.ts'
 import { usePresets } from '../../presets.ts'
 import { initialChatSettings, type ChatSettings } from './chatSettings.ts'
 import { inferChat, type ChatInference } from './inference.ts'

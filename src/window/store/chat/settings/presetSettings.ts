@@ -10,7 +10,7 @@ import {
   allToolsOff,
   toolEnablementForPreset,
   type ToolEnablement,
-} from '../../../../common/lib/chat/toolEnablement.ts'
+} from '../../../../common/lib/chat/tools/toolEnablement.ts'
 import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'

@@ -10,7 +10,7 @@ import { HYBRID_CLOUD_NAME } from '../../../../common/lib/chat/openAiApi.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ReadinessOptions } from '../../../../common/types/services.ts'
-import { demoAwareStorage } from '../../../lib/demoAwareStorage.ts'
+import { demoAwareStorage } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { useActivities } from '../../activities.ts'
 import { useBackendServices } from '../../backendServices.ts'
@@ -140,9 +140,9 @@ export function setUpReadiness(
 
   function messageFor(load: Load): string {
     const reason = reasonFor(load)
-    if (reason === 'model-change') return `Loading ${load.activeModel ?? ''} model...`
-    if (reason === 'context-change') return `Adjusting context size to ${load.settings.contextSize}...`
-    return `Preparing ${textInferenceBackendDisplayName[load.settings.backend]} backend...`
+    if (reason === 'model-change') return t('CHAT_LOADING_MODEL', { model: load.activeModel ?? '' })
+    if (reason === 'context-change') return t('CHAT_ADJUSTING_CONTEXT', { size: load.settings.contextSize })
+    return t('CHAT_PREPARING_BACKEND', { name: textInferenceBackendDisplayName[load.settings.backend] })
   }
 
   function startBackendPreparation(turn: ChatTurnSettings = liveTurn()): void {
@@ -178,9 +178,8 @@ export function setUpReadiness(
     const { settings, activeModel, activeEmbeddingModel, willUseRag } = turn
     const serviceName = backendToService[settings.backend]
     if (!serviceName) return
-    if (!activeModel) throw new Error('No active LLM model selected')
-    if (willUseRag && !activeEmbeddingModel)
-      throw new Error('No embedding model selected but RAG documents are enabled')
+    if (!activeModel) throw new Error(t('CHAT_NO_MODEL'))
+    if (willUseRag && !activeEmbeddingModel) throw new Error(t('CHAT_NO_EMBEDDING_MODEL'))
     const load = chatBackendLoad(settings, turn, willUseRag)
     await withToast(() =>
       backends.ensureBackendReadiness(
@@ -221,7 +220,7 @@ export function setUpReadiness(
         withToast(() => backends.ensureEmbeddingServerReady(service, activeEmbeddingModel)),
       )
     }
-    toast.error(`RAG needs a local embedding model. Install one to use documents with ${HYBRID_CLOUD_NAME}.`)
+    toast.error(t('CHAT_NO_LOCAL_EMBEDDING_MODEL', { name: HYBRID_CLOUD_NAME }))
   }
 
   async function showPreparation(turn: ChatTurnSettings, work: () => Promise<void>): Promise<void> {

@@ -1,10 +1,10 @@
 /** Which tools and media workflows chats may use, and whether answers are spoken. Part of the chat settings store. */
-import { isToolEnabled } from '../../../../common/lib/chat/toolEnablement.ts'
-import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../../common/lib/chat/workflowChoices.ts'
-import { readSettingsBag } from './savedSettings.ts'
+import { isToolEnabled } from '../../../../common/lib/chat/tools/toolEnablement.ts'
+import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../../common/lib/chat/tools/workflowChoices.ts'
 import type { SettingsBag } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
 import { defaultSpeakReplies } from './presetSettings.ts'
+import { readSettingsBag } from './savedSettings.ts'
 
 export function setUpToolSwitches(
   { settings }: LiveSettings,

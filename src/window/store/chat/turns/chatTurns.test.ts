@@ -13,6 +13,7 @@ import { useConfirmations } from '../../confirmations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
 import { connectUpperStores } from '../../upperStores.ts'
+import { useHistorySessions } from '../history/historySessions.ts'
 import { aloneWindow, connectChatNeighbours, type ChatNeighbours } from '../neighbours.ts'
 import type { ListedModel } from '../settings/models.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
@@ -262,6 +263,25 @@ test('a question stays in sight while its model is fetched', async () => {
   expect([turns.waitingPrompt, turns.unsentPrompt]).toEqual([undefined, 'Why?'])
 })
 
+test('while a first question waits for its model another chat can begin, and the way back is in the history', async () => {
+  const download = Promise.withResolvers<void>()
+  const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
+  const { turns, conversations, key } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const waiting = turns.generate('Why?').catch(() => {})
+  await flushPromises()
+  const history = useHistorySessions()
+  const listed = () => history.visibleEntries.map((entry) => [entry.id, entry.title, history.canRename(entry)])
+  await history.startNew()
+  const next = conversations.activeKey
+  expect([next === key, history.pinnedDraft?.id, listed()]).toEqual([false, next, [[key, 'Why?', false]]])
+
+  download.reject(createCancellation())
+  await waiting
+  expect(listed()).toEqual([[key, 'Why?', false]])
+  await history.select(history.visibleEntries[0]!)
+  expect([turns.restorePrompt(''), listed(), history.pinnedDraft?.id]).toEqual(['Why?', [], key])
+})
+
 test('a field that still holds the prompt doesn’t get it twice', async () => {
   const { turns, chat } = await openChat()
   chat.selectModel('llamaCPP', 'own/small/small.gguf')
@@ -352,7 +372,7 @@ test('conversations don’t disturb each other', async () => {
 })
 
 test('an answer is redone from its question; a refusal brings the old one back', async () => {
-  const { turns, engine, key, host, converse } = await openChat()
+  const { turns, engine, key, host, converse, conversations, saved } = await openChat()
   await converse('One', 'Yes')
   const again = turns.regenerate('turn1-assistant')
   await flushPromises()
@@ -360,6 +380,9 @@ test('an answer is redone from its question; a refusal brings the old one back',
     'regenerate-message',
     ['user: One'],
   ])
+  // Whatever is stored before the new answer is there.
+  conversations.renameConversationTitle(key, 'Numbers')
+  expect(talk(saved.at(-1)?.messages as ZmbxUiMessage[])).toEqual(['user: One', 'assistant: Yes'])
   engine.say(key, ...answerChunks('turn2', 'No'))
   engine.end(key)
   await again
@@ -494,6 +517,35 @@ test('a conversation that was deleted or cleared during its turn doesn’t come 
     ])
   }
   expect([conversations.activeKey, host.callsOf('chat:cancelTurn').length, turns.messages]).toEqual([other, 2, []])
+})
+
+test.each([
+  ['takes its place', answerChunks('again', 'No').slice(2), 'assistant: No'],
+  ['leaves the old one when it fails', [{ type: 'error' as const, errorText: 'no memory' }], 'assistant: Yes'],
+])('after a reload the new answer to a prompt that was asked again %s', async (_, rest, answer) => {
+  const messages: ZmbxUiMessage[] = [
+    { id: 'u1', role: 'user', parts: [{ type: 'text', text: 'One' }] },
+    { id: 'old', role: 'assistant', parts: [{ type: 'text', text: 'Yes' }] },
+  ]
+  const turn = { turnId: 'again', chunks: answerChunks('again').slice(0, 2) }
+  const { turns, host, conversations } = await openChat({
+    answers: {
+      'kernel:getSnapshot': () => kernelSnapshot({ chatTurns: [{ conversationKey: '100', promptId: 'u1', ...turn }] }),
+      'chat:resumeTurn': () => ({ success: true, active: true, ...turn, sequence: 0 }),
+      'conversations:bootstrap': () => ({
+        status: 'ok',
+        lastMainKey: null,
+        threads: [{ id: '100', meta: null, ragHashes: [], messages }],
+      }),
+    },
+  })
+  conversations.activeKey = '100'
+  await flushPromises()
+  expect(talk(turns.messages)).toEqual(['user: One', 'assistant: '])
+  for (const chunk of rest) host.emit({ type: 'chat-chunk', conversationKey: '100', turnId: 'again', chunk })
+  host.emit({ type: 'chat-turn-done', conversationKey: '100', turnId: 'again' })
+  await flushPromises()
+  expect(talk(turns.messages)).toEqual(['user: One', answer])
 })
 
 test('after a reload a running turn goes on behind its history, and one that ended meanwhile is read again', async () => {

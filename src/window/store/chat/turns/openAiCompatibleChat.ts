@@ -17,7 +17,7 @@ import { followMainTurns } from './mainTurns.ts'
 import { createOpenChat, type OpenChat } from './openChat.ts'
 import { buildChatModelConfig } from './request/modelConfig.ts'
 import { resumeTurns } from './resumeTurns.ts'
-import { ask, askAgain, textOf } from './runTurn.ts'
+import { ask, askAgain, textOf, writePrompt } from './runTurn.ts'
 
 export type { ZmbxMetadata, ZmbxUiMessage } from '../../../../common/types/message.ts'
 export { inferenceFailureHint } from './turnFailures.ts'
@@ -58,13 +58,14 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     const sent = files?.length ? files : isSideChannel ? [] : composed
     // They go with their prompt at once, which may wait for its model while the user asks something elsewhere.
     if (clearInputs ?? !isSideChannel) fileInput.value = []
+    const prompt = writePrompt(question, sent)
     let isInTranscript = false
     try {
       await chat.operate(async (signal) => {
-        isInTranscript = await ask(chat, signal, { question, files: sent, isSideChannel })
+        isInTranscript = await ask(chat, signal, prompt, isSideChannel)
       })
     } finally {
-      if (!isInTranscript && !isSideChannel) chat.unsentPrompt.value = { text: question, files: composed }
+      if (!isInTranscript && !isSideChannel) chat.unsentPrompt.value = { prompt, files: composed }
     }
   }
 
@@ -97,8 +98,9 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     if (!chat || !unsent) return typed
     chat.unsentPrompt.value = undefined
     fileInput.value = [...unsent.files, ...fileInput.value]
-    if (typed.trim() === unsent.text.trim()) return typed
-    return typed.trim() ? `${unsent.text}\n\n${typed}` : unsent.text
+    const text = textOf(unsent.prompt)
+    if (typed.trim() === text.trim()) return typed
+    return typed.trim() ? `${text}\n\n${typed}` : text
   }
 
   function consumeTurnError(key: string): AppError | undefined {
@@ -136,6 +138,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
         const chat = chats.get(key)
         chat?.edit(chat.thread.messages)
       },
+      promptOutside: (key) => promptsOutside(chats.get(key))[0],
     },
   })
 
@@ -177,21 +180,22 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
     error: computed(() => current.value?.thread.error?.message),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
-    unsentPrompt: computed(() => current.value?.unsentPrompt.value?.text),
+    unsentPrompt: computed(() => current.value?.unsentPrompt.value && textOf(current.value.unsentPrompt.value.prompt)),
     /** Written by the user, in whatever conversation, and in no transcript yet. */
     unsentPrompts: computed(() =>
       [...chats.values()]
         .filter(({ key }) => conversations.getThreadKind(key) === 'main')
-        .flatMap(({ waitingPrompt, unsentPrompt }) => [
-          waitingPrompt.value ? textOf(waitingPrompt.value) : '',
-          unsentPrompt.value?.text ?? '',
-        ]),
+        .flatMap((chat) => promptsOutside(chat).map(textOf)),
     ),
     stop: () => current.value?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>
       chats.get(key)?.thread.messages ?? conversations.conversationList[key],
   }
 })
+
+function promptsOutside(chat: OpenChat | undefined): ZmbxUiMessage[] {
+  return [chat?.waitingPrompt.value, chat?.unsentPrompt.value?.prompt].filter((prompt) => prompt !== undefined)
+}
 
 function usageOf(message: ZmbxUiMessage | undefined) {
   return message?.metadata?.usage

@@ -9,7 +9,7 @@ import { saysSomething } from '../../../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../../../common/lib/chat/messageRepair.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
-import { createKernelChatTransport } from '../../../lib/chatTransport.ts'
+import { createKernelChatTransport } from '../../../lib/chat/chatTransport.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
 import { useConversations } from '../conversations.ts'
@@ -33,7 +33,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
   const waitingPrompt = shallowRef<ZmbxUiMessage>()
   /** A prompt that was sent and never got into the transcript. */
-  const unsentPrompt = shallowRef<{ text: string; files: FileUIPart[] }>()
+  const unsentPrompt = shallowRef<{ prompt: ZmbxUiMessage; files: FileUIPart[] }>()
   let ragActivity: string | undefined
   let ragSource: string | null = null
   let exchange: { signal: AbortSignal; settled: Promise<void> } | undefined
@@ -49,8 +49,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
         if (reply.success) {
           isAccepted = true
           mainTurns.began(key, reply.turnId)
-          // The prompt is stored there now, so it belongs to the conversation here, too.
-          conversations.applyConversationMessages(thread.messages, key)
+          // A new prompt is stored there now, so it belongs to the conversation here, too. An old one keeps its answer.
+          if (request.trigger === 'submit-message') conversations.applyConversationMessages(thread.messages, key)
         }
         return reply
       },

@@ -3,7 +3,7 @@
  * store is made, which is before the stored threads are read: so an answer that ends in between is either in the thread, or
  * known to be missing and read again.
  */
-import { restoreMissingHistory } from '../../../../common/lib/chat/messageHistory.ts'
+import { onlyThinks, restoreMissingHistory } from '../../../../common/lib/chat/messageHistory.ts'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { ChatTurnSnapshot } from '../../../../common/types/kernel.ts'
 import { useErrors } from '../../errors.ts'
@@ -34,14 +34,18 @@ export async function resumeTurns(
   }
 }
 
-async function resume(chat: OpenChat, { turnId }: ChatTurnSnapshot): Promise<void> {
+async function resume(chat: OpenChat, { turnId, promptId }: ChatTurnSnapshot): Promise<void> {
   const { thread, key } = chat
   const stored = useConversations().conversationList[key] ?? []
   if (stored.length > 0)
     thread.messages = thread.messages.length > 0 ? restoreMissingHistory(stored, thread.messages) : stored
+  const isAnswered = () => thread.messages.at(-1)?.id === `${turnId}-assistant`
+  // The stream would go on in the old answer of a prompt that was asked again.
+  const prompt = thread.messages.findIndex(({ id }) => id === promptId)
+  if (prompt >= 0 && !isAnswered()) thread.messages = thread.messages.slice(0, prompt + 1)
   await chat.operate(async (signal) => {
     await chat.resume(signal)
-    if (thread.messages.at(-1)?.id === `${turnId}-assistant`) return chat.keepResult()
+    if (isAnswered() && !onlyThinks(thread.messages.at(-1))) return chat.keepResult()
     const threads = (await readConversations())?.threads ?? []
     const written = threads.find(({ id }) => id === key)?.messages
     if (!written) return

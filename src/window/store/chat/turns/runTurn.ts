@@ -4,6 +4,7 @@
  */
 import type { FileUIPart } from 'ai'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
+import { onlyThinks } from '../../../../common/lib/chat/messageHistory.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
@@ -21,13 +22,6 @@ import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
 import { refuseDuringWarmup, refuseImages, refuseWithoutBackend, reportPreparationFailure } from './turnFailures.ts'
 
-export interface TurnInput {
-  question: string
-  files: FileUIPart[]
-  /** Of a remote conversation: its failures are told there, not here. */
-  isSideChannel: boolean
-}
-
 interface Exchange {
   turn: ChatTurnSettings
   question: string
@@ -37,18 +31,25 @@ interface Exchange {
   start(client: ChatClient, extras: ChatTurnExtras): Promise<void>
 }
 
-/** Answers whether the prompt stays in the transcript. */
-export async function ask(
-  chat: OpenChat,
-  signal: AbortSignal,
-  { question, files, isSideChannel }: TurnInput,
-): Promise<boolean> {
-  const prompt: ZmbxUiMessage = {
+export function writePrompt(question: string, files: FileUIPart[]): ZmbxUiMessage {
+  return {
     id: crypto.randomUUID(),
     role: 'user',
     metadata: { timestamp: Date.now() },
     parts: [...files, { type: 'text', text: question }],
   }
+}
+
+/**
+ * Answers whether the prompt stays in the transcript. The failures of a side channel, a remote conversation, are told
+ * there, not here.
+ */
+export async function ask(
+  chat: OpenChat,
+  signal: AbortSignal,
+  prompt: ZmbxUiMessage,
+  isSideChannel: boolean,
+): Promise<boolean> {
   chat.waitingPrompt.value = prompt
   const endWait = () => {
     if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined
@@ -90,7 +91,7 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   const { thread } = chat
   const turn = await beginTurn(chat, signal, 'toast')
   if (turn.preset?.sttPreset) {
-    toast.warning('A transcript cannot be regenerated — record or upload the audio again.')
+    toast.warning(t('CHAT_TRANSCRIPT_ONCE'))
     return
   }
   const before = thread.messages
@@ -110,12 +111,6 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   const cutOff = before.slice(messages.length)
   const kept = thread.messages.slice(0, onlyThinks(thread.messages.at(-1)) ? -1 : undefined)
   if (cutOff.length > 0 && kept.at(-1)?.id === prompt?.id) chat.change([...kept, ...cutOff])
-}
-
-function onlyThinks(message: ZmbxUiMessage | undefined): boolean {
-  return (
-    message?.role === 'assistant' && message.parts.every(({ type }) => type === 'reasoning' || type === 'step-start')
-  )
 }
 
 async function beginTurn(

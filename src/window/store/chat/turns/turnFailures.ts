@@ -14,10 +14,7 @@ const DEVICE_LOST = /device[ _]?lost/i
 
 /** What the user can do about a failure of the model's server, if anything is known. */
 export function inferenceFailureHint(message: string): string | undefined {
-  return DEVICE_LOST.test(message)
-    ? 'The GPU was reset during generation. Update your GPU drivers to the latest version; ' +
-        'if it keeps happening, reduce the context size or try a smaller model.'
-    : undefined
+  return DEVICE_LOST.test(message) ? t('CHAT_GPU_RESET_HINT') : undefined
 }
 
 export function reportStreamFailure(failure: unknown, conversationKey: string): AppError {
@@ -26,7 +23,7 @@ export function reportStreamFailure(failure: unknown, conversationKey: string): 
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/stream-failed',
-    userMessage: `Generation failed: ${message}${hint ? `. ${hint}` : ''}`,
+    userMessage: t('CHAT_GENERATION_FAILED', { reason: hint ? `${message}. ${hint}` : message }),
     surface: useConversations().activeKey === conversationKey ? 'toast' : 'silent',
     context: { conversationKey },
   })
@@ -40,7 +37,7 @@ export function reportPreparationFailure(
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/preparation-failed',
-    userMessage: `Could not start generation: ${extractMessage(failure)}`,
+    userMessage: t('CHAT_START_FAILED', { reason: extractMessage(failure) }),
     surface,
     context: { conversationKey },
   })
@@ -90,8 +87,7 @@ export function refuseImages(conversationKey: string): AppError {
     createAppError({
       category: 'validation',
       code: 'inference/vision-unsupported',
-      userMessage:
-        'The selected model does not support image inputs. Please remove the images or select a vision-capable model.',
+      userMessage: t('CHAT_NO_VISION'),
       context: { conversationKey },
     }),
   )

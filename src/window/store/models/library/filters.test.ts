@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { modelEntry } from '../../../testing/models.ts'
 import {
   availableBackends,
   availableDownloadStates,
@@ -12,28 +13,13 @@ import {
 } from './filters.ts'
 import type { ModelEntry } from './rows.ts'
 
-const entry = (label: string, fields: Partial<ModelEntry> = {}): ModelEntry => ({
-  id: label,
-  name: `own/${label}`,
-  label,
-  useCase: 'llm',
-  pathKey: 'ggufLLM',
-  serviceBackend: 'llama_cpp',
-  source: 'catalog',
-  downloaded: true,
-  capabilities: {},
-  hasCapabilityOverrides: false,
-  favorite: false,
-  requiredBy: [],
-  ...fields,
-})
 const labels = (entries: ModelEntry[]) => entries.map(({ label }) => label).join(' ')
 
 const rows = [
-  entry('Eyes', { capabilities: { supportsVision: true, supportsToolCalling: true } }),
-  entry('plain', { downloaded: false, capabilities: { supportsToolCalling: true } }),
-  entry('embed', { useCase: 'embedding', serviceBackend: 'karvex' }),
-  entry('paint', { useCase: 'media', serviceBackend: 'comfyui', favorite: true, downloaded: false }),
+  modelEntry('Eyes', { capabilities: { supportsVision: true, supportsToolCalling: true } }),
+  modelEntry('plain', { downloaded: false, capabilities: { supportsToolCalling: true } }),
+  modelEntry('embed', { useCase: 'embedding', serviceBackend: 'karvex' }),
+  modelEntry('paint', { useCase: 'media', serviceBackend: 'comfyui', favorite: true, downloaded: false }),
 ]
 
 test.for<[Partial<ModelLibraryFilters>, string]>([
@@ -53,7 +39,13 @@ test('what is too large goes only when asked, and what nobody can judge stays', 
   const verdicts: Record<string, string | null> = { Eyes: 'tight', plain: 'over', embed: null, paint: 'unknown' }
   const vramLevel = ({ label }: ModelEntry) => verdicts[label]
   const [off, on] = [false, true].map((fitsOnly) =>
-    labels(filterEntries(rows, { ...DEFAULT_FILTERS, fitsOnly }, { vramLevel, alwaysInclude: new Set(['paint']) })),
+    labels(
+      filterEntries(
+        rows,
+        { ...DEFAULT_FILTERS, fitsOnly },
+        { vramLevel, alwaysInclude: new Set(['ggufLLM:own/paint']) },
+      ),
+    ),
   )
   expect([off, on]).toEqual(['Eyes plain embed paint', 'Eyes embed paint'])
 })
@@ -65,11 +57,11 @@ test.for<[ModelSort, string]>([
   [{ key: 'size', direction: 'desc' }, 'zebra fox Émil yak ant'],
 ])('sorted by %j: %s', ([sort, sorted]) => {
   const animals = [
-    entry('yak', { sizeBytes: 3 }),
-    entry('ant', { downloaded: false }),
-    entry('zebra', { favorite: true }),
-    entry('fox', { sizeBytes: 9 }),
-    entry('Émil', { sizeBytes: 3 }),
+    modelEntry('yak', { sizeBytes: 3 }),
+    modelEntry('ant', { downloaded: false }),
+    modelEntry('zebra', { favorite: true }),
+    modelEntry('fox', { sizeBytes: 9 }),
+    modelEntry('Émil', { sizeBytes: 3 }),
   ]
   expect(labels(sortEntries(animals, sort))).toBe(sorted)
   expect(labels(animals)).toBe('yak ant zebra fox Émil')

@@ -8,13 +8,14 @@ import { createAppError } from '../../../../common/lib/appErrors.ts'
 import { normalizeModelKey, type ModelCapabilityValues } from '../../../../common/lib/models/modelLibrary.ts'
 import type { ScannedModel } from '../../../../common/types/models.ts'
 import { answerOf } from '../../../lib/answerOf.ts'
+import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
 import { useGlobalSetup } from '../../globalSetup.ts'
 import { usePresets } from '../../presets.ts'
 import { useProductMode } from '../../productMode.ts'
-import { useVramFitLevels, type VramFitTarget } from '../../vramFit.ts'
+import { useVramFitLevels, type VramFitTarget } from '../../vram/vramFit.ts'
 import { requestDownload } from '../consent.ts'
 import { useModels } from '../models.ts'
 import { useModelPreferences } from '../preferences.ts'
@@ -114,7 +115,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
               category: 'model',
               code: 'model/scan-failed',
               severity: 'warning',
-              userMessage: `Some model folders could not be read: ${scan.failedPathKeys.join(', ')}.`,
+              userMessage: t('MODEL_MANAGER_SCAN_FAILED_FOLDERS', { folders: scan.failedPathKeys.join(', ') }),
             }),
           )
         }
@@ -124,7 +125,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
       errors.report(failure, {
         category: 'model',
         code: 'model/scan-failed',
-        userMessage: 'Could not read the model folders.',
+        userMessage: t('MODEL_MANAGER_SCAN_FAILED'),
       })
     } finally {
       refreshes.value -= 1
@@ -147,7 +148,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     if (!entry?.absolutePath) return
     const answer = await answerOf(hostApi.showModelInFolder(entry.absolutePath))
     if (!answer.success) {
-      reportFailure('model/reveal-failed', `Could not open the folder for ${entry.label}.`, answer.error)
+      reportFailure('model/reveal-failed', t('MODEL_MANAGER_REVEAL_FAILED', { label: entry.label }), answer.error)
     }
   }
 
@@ -177,8 +178,8 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
         } else {
           count.failed += 1
           const isBusy = /EBUSY|resource busy/.test(answer.error)
-          const hint = isBusy ? ' It looks like the model is still loaded — stop the backend and try again.' : ''
-          reportFailure('model/delete-failed', `Could not delete ${entry.label}.${hint}`, answer.error)
+          const message = isBusy ? 'MODEL_MANAGER_DELETE_FAILED_IN_USE' : 'MODEL_MANAGER_DELETE_FAILED'
+          reportFailure('model/delete-failed', t(message, { label: entry.label }), answer.error)
         }
       }
     } finally {

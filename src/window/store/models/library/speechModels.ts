@@ -4,6 +4,7 @@ import {
   WHISPER_KSRV_MODELS,
   WHISPER_STANDALONE_MODELS,
 } from '../../../../common/lib/speech/speechModels.ts'
+import { t } from '../../../lib/texts.ts'
 import type { SpeechModelInput } from './rows.ts'
 
 /**
@@ -14,20 +15,20 @@ export function speechModels(isVoridu: boolean): SpeechModelInput[] {
     ...WHISPER_KSRV_MODELS.map(({ repo, label }): SpeechModelInput => ({
       name: repo,
       pathKey: 'STT',
-      usedBy: `Speech To Text (Karvex ${label})`,
+      usedBy: t('MODEL_MANAGER_SPEECH_KARVEX', { label }),
       serviceBackend: 'karvex',
     })),
-    { name: SPEECHT5_MODEL_NAME, pathKey: 'TTS', usedBy: 'Text To Speech', serviceBackend: 'karvex' },
+    { name: SPEECHT5_MODEL_NAME, pathKey: 'TTS', usedBy: t('SETTINGS_TOOLS_TTS'), serviceBackend: 'karvex' },
   ]
   const qwen = { pathKey: 'TTS', serviceBackend: 'qwen3_tts' } as const
   return [
     ...(isVoridu ? [] : onModelServer),
-    { ...qwen, name: QWEN3_TTS_MODEL_REPOS.customVoice, usedBy: 'Text To Speech (Qwen3-TTS custom voice)' },
-    { ...qwen, name: QWEN3_TTS_MODEL_REPOS.voiceDesign, usedBy: 'Text To Speech (Qwen3-TTS voice design)' },
+    { ...qwen, name: QWEN3_TTS_MODEL_REPOS.customVoice, usedBy: t('MODEL_MANAGER_SPEECH_CUSTOM_VOICE') },
+    { ...qwen, name: QWEN3_TTS_MODEL_REPOS.voiceDesign, usedBy: t('MODEL_MANAGER_SPEECH_VOICE_DESIGN') },
     ...WHISPER_STANDALONE_MODELS.map(({ repo, label }): SpeechModelInput => ({
       name: repo,
       pathKey: 'STT',
-      usedBy: `Speech To Text (standalone ${label})`,
+      usedBy: t('MODEL_MANAGER_SPEECH_STANDALONE', { label }),
       serviceBackend: 'whisper',
     })),
   ]

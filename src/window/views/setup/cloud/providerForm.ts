@@ -4,7 +4,7 @@
  */
 import { reactive, ref, watch } from 'vue'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
-import { ensureSecretStorageReady } from '../../../lib/secretStorage.ts'
+import { ensureSecretStorageReady } from '../../../lib/storage/secretStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import type { CloudProvider } from '../../../store/chat/cloudProviders.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'

@@ -26,7 +26,9 @@ export const VERSION_RULES: Record<TunableBackend, VersionRule> = {
     pattern: /^([0-9a-f]{7,40}|v\d+\.\d+\.\d+)$/,
     message: 'BACKEND_VERSION_INVALID_COMFYUI',
     hint: 'BACKEND_VERSION_DESCRIPTION_COMFYUI',
-    placeholder: 'v1.0.0 or abc1234',
+    get placeholder() {
+      return t('BACKEND_VERSION_EXAMPLE_COMFYUI')
+    },
   },
   'llamacpp-backend': {
     pattern: /^b\d+$/,

@@ -2,9 +2,9 @@
  * Which tools a turn may call. Only their descriptions are made here; the main process has the bodies. A tool that can't
  * serve is left out, and an MCP server that doesn't answer costs only its own tools.
  */
-import { isToolEnabled } from '../../../../../common/lib/chat/toolEnablement.ts'
-import { MCP_TOOL_PREFIX } from '../../../../../common/lib/chat/toolParts.ts'
-import { serializeToolSet, type DescribedTool } from '../../../../../common/lib/chat/toolSpecs.ts'
+import { isToolEnabled } from '../../../../../common/lib/chat/tools/toolEnablement.ts'
+import { MCP_TOOL_PREFIX } from '../../../../../common/lib/chat/tools/toolParts.ts'
+import { serializeToolSet, type DescribedTool } from '../../../../../common/lib/chat/tools/toolSpecs.ts'
 import type { ChatToolSpec } from '../../../../../common/types/chat.ts'
 import type { McpServerInfo } from '../../../../../common/types/mcp.ts'
 import type { ZmbxToolName } from '../../../../../common/types/message.ts'

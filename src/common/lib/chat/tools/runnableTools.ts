@@ -1,0 +1,13 @@
+/**
+ * The built-in tools that the main process can run. Models are offered no other, and the settings show no other. A name that
+ * is added here doesn't compile until the tool has its body in main/wiring/chat.ts.
+ */
+import type { ZmbxToolName } from '../../../types/message.ts'
+
+export type RunnableTool = (typeof RUNNABLE_TOOLS)[number]
+
+export const RUNNABLE_TOOLS = ['captureScreenshot'] as const satisfies readonly ZmbxToolName[]
+
+export function canRunTool(name: string): boolean {
+  return RUNNABLE_TOOLS.some((tool) => tool === name)
+}

@@ -1,0 +1,12 @@
+/**
+ * Programs read and write the names of files in the user's language. Under one that isn't installed they take them for
+ * ASCII: an umlaut then hangs the browser's pages or ends it, and a dialog answers with a file that doesn't exist.
+ */
+import { spawnSync } from 'node:child_process'
+
+/** To be laid over the environment of a program that meets the user's files. */
+export function pathLanguage(): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return {}
+  const { status, stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' })
+  return status === 0 && stdout.trim() !== 'UTF-8' ? { LC_ALL: 'C.UTF-8' } : {}
+}

@@ -1,0 +1,23 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import Dialog from './Dialog.vue'
+
+/** The focus moves in a task of its own. */
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
+
+test('a dialog that was chosen from a menu gives the focus back to the button of that menu', async () => {
+  document.body.innerHTML = `
+    <button id="options"></button>
+    <div role="menu" aria-labelledby="options"><div role="menuitem" tabindex="0"></div></div>`
+  find('[role=menuitem]').focus()
+  const dialog = mount(Dialog, { props: { open: true, title: 'Sure?' }, attachTo: document.body })
+  await settle()
+  find('[role=menu]').remove()
+
+  expect(document.activeElement?.role).toBe('dialog')
+  await dialog.setProps({ open: false })
+  await settle()
+  expect(document.activeElement?.id).toBe('options')
+  dialog.unmount()
+})

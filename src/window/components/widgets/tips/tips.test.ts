@@ -1,0 +1,66 @@
+import { enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { defineComponent, nextTick, ref } from 'vue'
+import TipLayer from './TipLayer.vue'
+import Tooltip from './Tooltip.vue'
+
+enableAutoUnmount(afterEach)
+
+const load = ref('12 GB')
+const Page = defineComponent({
+  components: { TipLayer, Tooltip },
+  setup: () => ({ load }),
+  template: `
+    <button id="plain" data-tip="Close the window" data-tip-delay="0">x</button>
+    <Tooltip :delay="0"><button id="filled"><i>GPU</i></button><template #content><b>{{ load }}</b></template></Tooltip>
+    <TipLayer />`,
+})
+
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+const send = (selector: string, event: Event) => find(selector)!.dispatchEvent(event)
+const point = (selector: string) => send(selector, new Event('pointerover', { bubbles: true }))
+const press = (key: string) => send('body', new KeyboardEvent('keydown', { key, bubbles: true }))
+const tip = () => find('#zmbx-tip')?.textContent.trim()
+
+test('a text shows for its element, which it describes, and goes with the next key', async () => {
+  mount(Page, { attachTo: document.body })
+  point('#plain')
+  await vi.waitFor(() => expect(tip()).toBe('Close the window'))
+  expect(find('#plain')!.getAttribute('aria-describedby')).toBe('zmbx-tip')
+  press('a')
+  await nextTick()
+  expect([tip(), find('#plain')!.getAttribute('aria-describedby')]).toEqual([undefined, null])
+})
+
+test('what was pressed shows its text again when the pointer comes back', async () => {
+  mount(Page, { attachTo: document.body })
+  send('#plain', new Event('pointerdown', { bubbles: true }))
+  point('#plain')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(tip()).toBeUndefined()
+  point('body')
+  point('#plain')
+  await vi.waitFor(() => expect(tip()).toBe('Close the window'))
+})
+
+test('a filled tip follows its figures, can be entered and copied from, and goes with Esc or with the pointer', async () => {
+  mount(Page, { attachTo: document.body })
+  point('#filled i')
+  await vi.waitFor(() => expect(tip()).toBe('12 GB'))
+  expect(find('#filled')!.getAttribute('aria-describedby')).toBe('zmbx-tip')
+
+  load.value = '13 GB'
+  point('#zmbx-tip b')
+  send('#zmbx-tip b', new Event('pointerdown', { bubbles: true }))
+  press('c')
+  await nextTick()
+  expect(tip()).toBe('13 GB')
+
+  press('Escape')
+  await vi.waitFor(() => expect(tip()).toBeUndefined())
+
+  point('#filled')
+  await vi.waitFor(() => expect(tip()).toBe('13 GB'))
+  point('body')
+  await vi.waitFor(() => expect(tip()).toBeUndefined())
+})

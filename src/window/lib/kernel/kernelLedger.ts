@@ -1,0 +1,56 @@
+/**
+ * Brings what the main process reports about itself to the window's own stores: its long-running steps, the failures that
+ * no caller awaits, and writes that a store has to read again.
+ */
+import { deserializeAppError } from '../../../common/lib/appErrors.ts'
+import type { KernelActivity, KernelEvent, KernelPayloadOf, KernelSnapshot } from '../../../common/types/kernel.ts'
+import { useActivities } from '../../store/activities.ts'
+import { useErrors } from '../../store/errors.ts'
+import { upperStores } from '../../store/upperStores.ts'
+import { connectKernelEventStream, type KernelEventStream } from './kernelEventStream.ts'
+
+let stream: KernelEventStream | null = null
+
+/** Once for the life of the page; it doesn't wait for the snapshot, whose failure is reported as any other. */
+export function startKernelLedgerProjection(): void {
+  stream ??= connectKernelEventStream(applyEvent, installSnapshot)
+}
+
+export function stopKernelLedgerProjection(): void {
+  stream?.dispose()
+  stream = null
+}
+
+/**
+ * Failures are in no snapshot: whoever misses the event never learns of them. So this starts as soon as there is somebody
+ * to tell; what went wrong before the window existed comes then.
+ */
+export function reportMainFailures(): void {
+  hostApi.onKernelEvent((event) => {
+    if (event.type === 'error') useErrors().report(deserializeAppError(event.error))
+  })
+}
+
+function installSnapshot({ state }: KernelSnapshot): void {
+  state.activities.forEach(beginActivity)
+  upperStores.applyInferenceProfile?.(state.inferenceProfile)
+}
+
+function applyEvent(event: KernelEvent): void {
+  if (event.type === 'activity') applyActivity(event)
+  else if (event.type === 'stored' && event.kind === 'inference-profile') {
+    upperStores.applyInferenceProfile?.(event.inferenceProfile ?? null)
+  } else if (event.type === 'stored' && event.kind === 'grants') void upperStores.refreshPermissionGrants?.()
+}
+
+function applyActivity({ action, activity }: KernelPayloadOf<'activity'>): void {
+  const { id, label, detail, progress, state } = activity
+  if (action === 'begin') beginActivity(activity)
+  else if (action === 'update') useActivities().update(id, { label, detail, progress })
+  else useActivities().end(id, state === 'active' ? 'done' : state)
+}
+
+function beginActivity(activity: KernelActivity): void {
+  const activities = useActivities()
+  if (!activities.activeItems.some(({ id }) => id === activity.id)) activities.begin(activity)
+}

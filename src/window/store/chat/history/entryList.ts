@@ -1,0 +1,135 @@
+/**
+ * Every entry of the history, made from the stores that own the work: conversations, agent sessions and the gallery.
+ * Each kind has a list of its own, so that a change in one doesn't rebuild the others.
+ */
+import { computed, shallowRef } from 'vue'
+import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/mediaItems.ts'
+import { isTranscriptMode, presetToMode } from '../../../lib/presets/modes.ts'
+import { usePresets } from '../../presets.ts'
+import { useConversations } from '../conversations.ts'
+import { chatNeighbours, type AgentSession } from '../neighbours.ts'
+import {
+  agentSessionStatus,
+  collectToolMediaUrls,
+  conversationMode,
+  conversationTimes,
+  conversationTitle,
+  mediaSettings,
+  mediaTimes,
+  mediaTitle,
+  sortEntries,
+  type AgentEntry,
+  type ConversationEntry,
+  type HistoryEntry,
+  type MediaEntry,
+} from './entries.ts'
+
+export function setUpEntryList() {
+  const conversations = useConversations()
+  const presets = usePresets()
+  /** By the game's folder. */
+  const gameNames = shallowRef<Record<string, string>>({})
+
+  const conversationEntries = computed(() => {
+    const modes = new Map(presets.presets.map((preset) => [preset.name, presetToMode(preset)]))
+    const live = presets.activePreset
+    const draftPreset = live && isTranscriptMode(presetToMode(live)) ? live.name : undefined
+    return Object.entries(conversations.conversationList).map(([key, thread]): ConversationEntry => {
+      // A first question may wait hours for its model.
+      const asked = thread.length === 0 ? chatNeighbours.openChats.promptOutside(key) : undefined
+      const messages = asked ? [asked] : thread
+      const meta = conversations.getThreadMeta(key)
+      const threadKind = conversations.getThreadKind(key)
+      const isDraft = threadKind === 'main' && messages.length === 0
+      const presetName = meta?.presetName || (isDraft ? draftPreset : undefined)
+      return {
+        kind: 'conversation',
+        id: key,
+        title: conversationTitle(messages),
+        presetName,
+        threadKind,
+        messages,
+        mode: conversationMode(presetName === undefined ? undefined : modes.get(presetName)),
+        variant: meta?.variant ?? null,
+        ragDocHashes: conversations.getThreadRagHashes(key),
+        ...conversationTimes(key, messages),
+      }
+    })
+  })
+
+  const agentEntries = computed(() => Object.values(chatNeighbours.agentMode.sessions).map(toAgentEntry))
+
+  function toAgentEntry({
+    id,
+    title,
+    presetName,
+    workspaceDir,
+    capabilities,
+    messages,
+    createdAt,
+    updatedAt,
+    taskId,
+  }: AgentSession): AgentEntry {
+    const { sessionTurns, unseenTurns, heldAnswers } = chatNeighbours.agentMode
+    return {
+      kind: 'agent',
+      mode: 'agent',
+      id,
+      presetName,
+      workspaceDir,
+      capabilities,
+      messages,
+      createdAt,
+      updatedAt,
+      title: gameNames.value[workspaceDir]?.trim() || title,
+      ...(taskId !== undefined && { taskId }),
+      ...(heldAnswers[id] && { heldAnswer: heldAnswers[id] }),
+      ...agentSessionStatus(sessionTurns[id], unseenTurns[id], chatNeighbours.downloads.downloadOf(id)),
+    }
+  }
+
+  /** The same set as long as nothing comes or goes: sessions change with every piece of an answer. */
+  const shownByTranscripts = computed((before?: Set<string>) => {
+    const transcripts = [
+      ...Object.values(conversations.conversationList),
+      ...Object.values(chatNeighbours.agentMode.sessions).map(({ messages }) => messages),
+    ]
+    const urls = collectToolMediaUrls(transcripts)
+    return before?.size === urls.size && urls.values().every((url) => before.has(url)) ? before : urls
+  })
+
+  const mediaEntries = computed(() => {
+    const now = Date.now()
+    return chatNeighbours.gallery.generatedImages.flatMap((media): MediaEntry[] => {
+      if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
+      const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
+      return [
+        {
+          kind: 'media',
+          id: media.id,
+          title: mediaTitle(media),
+          presetName: mediaSettings(media).preset,
+          mode: media.mode,
+          origin,
+          media,
+          ...mediaTimes(media, now),
+        },
+      ]
+    })
+  })
+
+  const entries = computed((): HistoryEntry[] =>
+    sortEntries([...conversationEntries.value, ...agentEntries.value, ...mediaEntries.value]),
+  )
+
+  /** Games are named after their session began; a list that can't be read leaves the old names. */
+  async function refreshGameNames(): Promise<void> {
+    try {
+      gameNames.value = Object.fromEntries((await hostApi.games.list()).map(({ dir, name }) => [dir, name]))
+    } catch {
+      // The sessions keep their titles.
+    }
+  }
+
+  return { entries, refreshGameNames }
+}

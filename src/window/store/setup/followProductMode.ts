@@ -1,0 +1,34 @@
+/** Brings the workbench in line with the product mode, whose presets are its own. */
+import { useBackendServices } from '../backendServices.ts'
+import { backendToService } from '../chat/backends.ts'
+import { useCloudMode } from '../cloud/cloudMode.ts'
+import { usePresets } from '../presets.ts'
+import { usePresetSwitching } from '../presets/presetSwitching.ts'
+import { useProductMode } from '../productMode.ts'
+import { setupNeighbours } from './neighbours.ts'
+
+export async function followProductMode(): Promise<void> {
+  await useProductMode().syncToMain()
+  await usePresets().reloadAfterProductModeChange()
+  if (cloudIsTheOnlyEngine()) pointChatsToCloud()
+  await usePresetSwitching().reconcileActivePresetAfterCatalogReload()
+  if (setupNeighbours.sharedUse?.enabled) await setupNeighbours.sharedUse.refreshFromMainConfig()
+}
+
+function cloudIsTheOnlyEngine(): boolean {
+  const { isFeatureEnabled, activeProviderBaseUrl } = useCloudMode()
+  const localEngines = Object.values(backendToService)
+  const isAnyThere = useBackendServices().info.some(
+    ({ serviceName, isSetUp }) => isSetUp && localEngines.includes(serviceName),
+  )
+  return isFeatureEnabled && activeProviderBaseUrl !== undefined && !isAnyThere
+}
+
+/** They would ask for models that nothing here can run. */
+function pointChatsToCloud(): void {
+  const presets = usePresets()
+  for (const preset of presets.presets) {
+    if (preset.type === 'chat' && !preset.ttsPreset && !preset.sttPreset)
+      presets.saveSettingsForPreset(preset.name, { backend: 'cloud' })
+  }
+}
