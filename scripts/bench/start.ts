@@ -1,9 +1,9 @@
 /**
- * From the command to a window with its content, beside what the same browser takes to show an empty local page; and
- * what the main process takes while nobody does anything.
+ * From the command to a window with its content, beside what the same browser takes to show an empty local page, and what
+ * of it remains when the window has nothing in it; then what the main process takes while nobody does anything.
  */
 import { spawn } from 'node:child_process'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -13,6 +13,7 @@ import {
   browserProfile,
   connectToBrowser,
   createFolders,
+  dist,
   finishSetup,
   startMain,
   type AppFolders,
@@ -29,30 +30,37 @@ export async function bench(): Promise<BenchRow[]> {
   const emptyProfile = await mkdtemp(join(tmpdir(), 'zembrix-empty-'))
   const emptyPage = join(emptyProfile, 'empty.html')
   await writeFile(emptyPage, '<!doctype html><title>Empty</title><p>Hello')
+  const bareBuild = join(emptyProfile, 'build')
+  await cp(dist, bareBuild, { recursive: true })
+  await cp(emptyPage, join(bareBuild, 'window', 'index.html'))
   const application: number[] = []
+  const bare: number[] = []
   const reference: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     reference.push(await timeEmptyPage(emptyProfile, emptyPage))
-    application.push(await timeApplication(folders))
+    application.push(await timeApplication(folders, dist))
+    bare.push(await timeApplication(folders, bareBuild))
   }
   const rest = await measureRest(folders)
   for (const folder of [folders.home, emptyProfile]) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
-  const [started, empty] = [application, reference].map((times) => Math.round(median(times)))
+  const [started, bareStarted, empty] = [application, bare, reference].map((times) => Math.round(median(times)))
+  const beside = (time: number) => `empty page ${empty} ms, ${(time / empty).toFixed(2)} times`
   return [
     {
       name: 'From the command to a window that answers a click',
       value: `${started} ms`,
-      reference: `empty page ${empty} ms, ${(started / empty).toFixed(2)} times (at most 1.5)`,
+      reference: `${beside(started)} (at most 1.5)`,
     },
+    { name: 'The same with an empty page in the window', value: `${bareStarted} ms`, reference: beside(bareStarted) },
     { name: 'Main process at rest, of one core', value: `${rest.cpuPercent.toFixed(2)} %`, reference: 'at most 0.5 %' },
     { name: 'Main process at rest, memory', value: `${rest.megabytes} MB`, reference: 'at most 150 MB' },
   ]
 }
 
-async function timeApplication(folders: AppFolders): Promise<number> {
+async function timeApplication(folders: AppFolders, build: string): Promise<number> {
   const start = Date.now()
-  const main = startMain(folders)
+  const main = startMain(folders, {}, build)
   const shown = await readContentTime(browserProfile(folders), (url) => url === 'https://zembrix.localhost/')
   main.process.kill()
   await main.exited

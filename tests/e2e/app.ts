@@ -15,7 +15,7 @@ import type { HostApi } from '../../src/common/types/hostApi.ts'
 
 const repository = join(import.meta.dirname, '..', '..')
 /** Another build can be tested by naming its folder. */
-const dist = process.env.ZMBX_TEST_DIST || join(repository, 'dist')
+export const dist = process.env.ZMBX_TEST_DIST || join(repository, 'dist')
 const DOCUMENT = 'https://zembrix.localhost/'
 /** Less than a test may take, so that an application that hangs is ended and its output shown. */
 const START_TIMEOUT_MS = 40_000
@@ -161,8 +161,8 @@ export async function finishSetup({ resources }: AppFolders): Promise<void> {
 
 export type MainProcess = ReturnType<typeof startMain>
 
-export function startMain(folders: AppFolders, env: Record<string, string> = {}) {
-  const child = spawn(process.execPath, [join(dist, 'main.js')], {
+export function startMain(folders: AppFolders, env: Record<string, string> = {}, build = dist) {
+  const child = spawn(process.execPath, [join(build, 'main.js')], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       PATH: process.env.PATH,

@@ -29,8 +29,8 @@ export interface ChatTurnCollaborators {
     ): { chunks: ZmbxUiMessageChunk[]; sequence: number } | undefined
     emitFailure(failure: CreateAppErrorInput): void
   }
-  /** `isAnswered`: the last message answers a prompt that is stored already. */
-  saveChatTurnConversation(request: ConversationSaveRequest, options?: { isAnswered: boolean }): Promise<void>
+  /** `isAnswered`: the last message is the answer, and not its prompt. */
+  saveChatTurnConversation(request: ConversationSaveRequest, turn: { isAnswered: boolean }): Promise<void>
   /** Fails when the picture can't be read. */
   readMediaAsDataUri(url: string): Promise<string>
   retrieveRagForTurn: RetrieveRagForTurn

@@ -22,7 +22,7 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
     const { turnId } = turn
     const request = { ...submitted, model: withChatModelOnly(submitted.model) }
     const diagnose = createDiagnostics(turnId, request)
-    const promptStored = store(request, request.messages).then(() => diagnose('stored'))
+    const promptStored = store(request, request.messages, false).then(() => diagnose('stored'))
     try {
       const sources = await answer(turn, request, promptStored, diagnose)
       await promptStored
@@ -133,17 +133,13 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
     const message = await assembleAnswer(sent?.chunks ?? [])
     if (!message) return
     const metadata = { ...message.metadata, ...(ragSource && { ragSource }) }
-    await store(request, [...request.messages, { ...message, metadata }], { isAnswered: true })
+    await store(request, [...request.messages, { ...message, metadata }], true)
   }
 
-  async function store(
-    { conversationKey, persist }: ChatTurnRequest,
-    messages: ZmbxUiMessage[],
-    options?: { isAnswered: boolean },
-  ) {
+  async function store({ conversationKey, persist }: ChatTurnRequest, messages: ZmbxUiMessage[], isAnswered: boolean) {
     if (!persist) return
     try {
-      await collaborators.saveChatTurnConversation({ id: conversationKey, ...persist, messages }, options)
+      await collaborators.saveChatTurnConversation({ id: conversationKey, ...persist, messages }, { isAnswered })
     } catch (error) {
       log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
     }

@@ -175,20 +175,6 @@ test('a lost thread stays listed, and one that a kill kept out of the index is l
   expect(await data.names('conversations')).toEqual(['200.json', '200.json.unreadable-TIME', '300.json', 'index.json'])
 })
 
-test.each([[[null]], [['text']], [[{ id: 'u1', content: 'old' }]], [[{ id: 'u1', parts: [null] }]]])(
-  'a thread with the messages %j counts as unreadable',
-  async (messages) => {
-    await saveConversation(request('200', 'u2'))
-    await data.put('conversations/100.json', { schemaVersion: 1, meta, ragHashes: [], messages, updatedAt: 1 })
-    await data.put('conversations/index.json', {
-      schemaVersion: 1,
-      lastMainKey: null,
-      threads: [{ id: '100', updatedAt: 1 }],
-    })
-    expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: ', '200: u2'] })
-  },
-)
-
 test('a thread that was unreadable for a moment survives what is written into the empty one shown for it', async () => {
   const thread = { schemaVersion: 1, meta, ragHashes: [], messages: said('u1', 'a1'), updatedAt: 1 }
   await data.put('conversations/100.json', '')
@@ -200,16 +186,18 @@ test('a thread that was unreadable for a moment survives what is written into th
   expect(await data.names('conversations')).toEqual(['100.json', '100.json.unreadable-TIME', 'index.json'])
 })
 
-test('a turn adds to a thread, and never loses its start', async () => {
+test('a turn adds to a thread or cuts its end, but never loses its start', async () => {
   await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
   await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
   await saveChatTurnConversation(request('100', 'a2', 'u3'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2 u3'] })
+  await saveChatTurnConversation(request('100', 'u1'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
 })
 
 test('a prompt that is asked again keeps its old answer until the new one has something to show', async () => {
   await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'), { isAnswered: false })
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2'] })
   for (const [type, thread] of Object.entries({ reasoning: 'u1 a1 u2 a2', text: 'u1 a1 u2 b2' })) {
     const answer = { id: 'b2', role: 'assistant', parts: [{ type, text: 'Hm' }] }
@@ -227,6 +215,13 @@ test('an answer keeps what the user has changed in its thread since the prompt',
   expect(await bootstrapConversations()).toMatchObject({
     threads: [{ id: '100', ragHashes: ['hash-a'], messages: [...renamed, ...said('a2')] }],
   })
+})
+
+test('a page that reloads reads what it saved a moment ago', async () => {
+  await saveConversation(request('100', 'u1', 'a1'))
+  const saved = saveConversation(request('100', 'u1'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
+  await saved
 })
 
 test('a deleted thread stays deleted, also when its turn still ends', async () => {

@@ -11,7 +11,6 @@ import {
   withOldAnswer,
 } from '../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
-import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   ConversationKindSchema,
   ConversationThreadMetaSchema,
@@ -28,16 +27,11 @@ import { getConversationsDemoDir, getConversationsDir } from './userDataPaths.ts
 
 const time = z.int().min(0)
 
-/** Everybody who reads a thread relies on this much: one odd message would cost the user the sight of all threads. */
-const MessageSchema = z.custom<unknown>(
-  (message) => isRecord(message) && Array.isArray(message.parts) && message.parts.every(isRecord),
-)
-
 const ConversationThreadFileSchema = z.object({
   schemaVersion: z.literal(1),
   meta: ConversationThreadMetaSchema.nullable(),
   ragHashes: z.array(z.string()),
-  messages: z.array(MessageSchema),
+  messages: z.array(z.unknown()),
   updatedAt: time,
 })
 type ConversationThreadFile = z.infer<typeof ConversationThreadFileSchema>
@@ -159,23 +153,21 @@ export async function saveConversation(request: ConversationSaveRequest): Promis
 
 /**
  * Stores what a turn has made of a thread. A turn that outlives the deletion of its thread must not bring it back, and
- * a window that lost the start of the thread must not cut it off. `isAnswered`: the last message answers a prompt that
- * is stored already, and what the user has changed since, such as the title, stays.
+ * a window that lost the start of the thread must not cut it off. `isAnswered` tells a turn's answer from its prompt: a
+ * prompt that is asked again leaves its old answer, and an answer what the user has changed in the thread meanwhile.
  */
 export async function saveChatTurnConversation(
   request: ConversationSaveRequest,
-  { isAnswered = false }: { isAnswered?: boolean } = {},
+  turn?: { isAnswered: boolean },
 ): Promise<void> {
   const folder = side.placeToWrite()
   await saveThread(folder, request, (stored) => {
     if (deletedThreads.has(threadKey(folder, request.id))) return undefined
-    const messages = isAnswered && stored ? withAnswer(stored.messages, request.messages) : undefined
-    if (stored && messages) return toThreadFile({ ...stored, messages })
     const before = stored?.messages ?? []
-    return toThreadFile({
-      ...request,
-      messages: withOldAnswer(before, restoreMissingHistory(before, request.messages)),
-    })
+    const answered = turn?.isAnswered ? withAnswer(before, request.messages) : undefined
+    if (stored && answered) return toThreadFile({ ...stored, messages: answered })
+    const messages = restoreMissingHistory(before, request.messages)
+    return toThreadFile({ ...request, messages: turn ? withOldAnswer(before, messages) : messages })
   })
 }
 

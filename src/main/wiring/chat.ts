@@ -3,7 +3,7 @@
  * GPU), so what they ask of the engine are functions that find it when they are called.
  */
 import type { RunnableTool } from '../../common/lib/chat/tools/runnableTools.ts'
-import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
+import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
@@ -98,10 +98,15 @@ export async function readCloudProviderKey(providerId: string): Promise<string |
   return (await chat?.keys.readCloudProviderKey(providerId)) ?? null
 }
 
+/** For the next visitor of a Shared Use station. */
+export function forgetVisitorKeys(): void {
+  chat?.keys.forgetVisitor()
+}
+
 function buildChat({ settings, secrets, services, queue, userWaits, ...wiring }: ChatWiring) {
   const service = (id: string): ChatNeighbour | undefined => services()?.getService(id)
   const warn = (message: string) => log.warn(message, 'chat')
-  const keys = createProviderKeys(appDataFolder(), secrets)
+  const keys = createProviderKeys(appDataFolder(), secrets, () => isEphemeralSession(settings))
   const readiness = createChatReadiness({
     ...eventBus,
     getService: service,

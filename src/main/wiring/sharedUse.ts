@@ -18,6 +18,7 @@ import { createDemoModeSwitch } from '../kernel/sharedUse/demoModeSwitch.ts'
 import { closeInKiosk } from '../kernel/sharedUse/waysOut.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from '../persist/userDataStores.ts'
+import { forgetVisitorKeys } from './chat.ts'
 import { presetCatalog, productModes } from './machine.ts'
 import { endWork } from './work.ts'
 
@@ -45,6 +46,7 @@ export function createSharedUse(machineSettings: MachineSettings) {
     holdUserDataWrites,
     resumeUserDataWrites,
     async wipeDemoStores() {
+      forgetVisitorKeys()
       // What somebody has copied, the next one could paste.
       await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
     },

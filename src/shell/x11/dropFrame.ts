@@ -48,8 +48,10 @@ export async function dropFrame(address: string): Promise<() => void> {
   client.on('event', (event) => {
     if (event.name === 'CreateNotify') follow(event.wid)
     if (event.name !== 'PropertyNotify') return
+    // The others are of no interest any more, and some tell something with every key.
+    if (found !== undefined && event.wid !== found) return watch(event.wid, 0)
     if (event.atom === hints) replaceIfThere(event.wid)
-    if (event.atom === managed && found === undefined) followManaged().catch(() => {})
+    if (event.atom === managed) followManaged().catch(() => {})
   })
   watch(root, x11.eventMask.SubstructureNotify | x11.eventMask.PropertyChange)
   const { children } = await ask<{ children: number[] }>((done) => client.QueryTree(root, done))

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import german from '../i18n/de.json'
 import { compactCount, groupedCount } from './counts.ts'
+import { localFigure, showLanguage } from './texts.ts'
 
 test('counts are written as the browser would write them in English', () => {
   const compact = new Intl.NumberFormat('en-US', { notation: 'compact' })
@@ -7,4 +9,17 @@ test('counts are written as the browser would write them in English', () => {
   expect(counts.map((count) => [compactCount(count), groupedCount(count)])).toEqual(
     counts.map((count) => [compact.format(count), count.toLocaleString('en-US')]),
   )
+})
+
+test('figures have the marks of the language', () => {
+  showLanguage(german)
+  try {
+    expect([compactCount(1500), groupedCount(32_768), localFigure('0.5 / 2.5 GB')]).toEqual([
+      '1,5K',
+      '32.768',
+      '0,5 / 2,5 GB',
+    ])
+  } finally {
+    showLanguage(null)
+  }
 })

@@ -1,7 +1,9 @@
 /**
- * Counts as people read them, in English in every language, as sizes are. `Intl` writes the same, but the browser needs 15 ms
- * to set that up, and the window would open later by as much.
+ * Counts as people read them, with the marks of the current language. `Intl` writes much the same, but the browser needs
+ * 15 ms to set that up, and the window would open later by as much.
  */
+import { localFigure, t } from './texts.ts'
+
 const UNITS = ['', 'K', 'M', 'B']
 
 /** 4.1K, 33K, 1.5M. */
@@ -13,10 +15,10 @@ export function compactCount(count: number): string {
     unit += 1
   }
   const tenths = Math.round((count / size) * 10)
-  return `${unit > 0 && tenths < 100 ? tenths / 10 : Math.round(count / size)}${UNITS[unit]}`
+  return localFigure(`${unit > 0 && tenths < 100 ? tenths / 10 : Math.round(count / size)}${UNITS[unit]}`)
 }
 
-/** 32,768. */
+/** 32,768, or 32.768 in German. */
 export function groupedCount(count: number): string {
-  return String(count).replace(/\B(?=(?:\d{3})+$)/g, ',')
+  return String(count).replace(/\B(?=(?:\d{3})+$)/g, t('COM_GROUP_MARK'))
 }

@@ -18,6 +18,11 @@ export function t(key: MessageKey, values?: Record<string, string | number>): st
   return values ? fillTemplate(text, values) : text
 }
 
+/** Written figures with the decimal mark of the current language: "0.7 GB" is "0,7 GB" in German. */
+export function localFigure(figure: string): string {
+  return figure.replaceAll('.', t('COM_DECIMAL_MARK'))
+}
+
 /** For keys that are made at run time, such as a workflow setting's label; absent when nobody wrote a text. */
 export function findText(key: string): string | undefined {
   return messages.value[key]

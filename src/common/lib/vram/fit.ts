@@ -73,7 +73,11 @@ export function vramFitLevel(
   return requiredBytes <= usableBytes * easyFraction ? 'easy' : 'tight'
 }
 
-export function vramFitBars(requiredBytes: number, usableBytes: number): VramFitBars {
-  if (vramFitLevel(requiredBytes, usableBytes) !== 'easy') return 3
-  return requiredBytes <= (usableBytes * VRAM_EASY_FRACTION) / 2 ? 1 : 2
+export function vramFitBars(
+  requiredBytes: number,
+  usableBytes: number,
+  easyFraction = VRAM_EASY_FRACTION,
+): VramFitBars {
+  if (vramFitLevel(requiredBytes, usableBytes, easyFraction) !== 'easy') return 3
+  return requiredBytes <= (usableBytes * easyFraction) / 2 ? 1 : 2
 }

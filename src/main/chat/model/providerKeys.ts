@@ -13,7 +13,15 @@ export type ProviderKeys = ReturnType<typeof createProviderKeys>
 
 const KeyFileSchema = z.object({ data: z.array(z.int().min(0).max(255)) })
 
-export function createProviderKeys(folder: string, secrets: Pick<Secrets, 'encrypt' | 'decrypt'>) {
+/** `isVisiting`: this is a Shared Use run whose data isn't kept. */
+export function createProviderKeys(
+  folder: string,
+  secrets: Pick<Secrets, 'encrypt' | 'decrypt'>,
+  isVisiting: () => boolean,
+) {
+  /** What a visitor types reaches no file, and is gone with the visitor. */
+  const ofVisitor = new Map<string, string>()
+
   /** The id comes from the window and names a file. */
   function pathOf(providerId: string): string {
     assertSafeFileId(providerId, 'cloud provider')
@@ -22,6 +30,8 @@ export function createProviderKeys(folder: string, secrets: Pick<Secrets, 'encry
 
   /** null: there is none, or none that this user on this machine can read. */
   async function readCloudProviderKey(providerId: string): Promise<string | null> {
+    const typed = ofVisitor.get(providerId)
+    if (typed !== undefined) return typed
     try {
       const { data } = KeyFileSchema.parse(JSON.parse(await readFile(pathOf(providerId), 'utf8')))
       return await secrets.decrypt(Uint8Array.from(data))
@@ -34,6 +44,7 @@ export function createProviderKeys(folder: string, secrets: Pick<Secrets, 'encry
   async function saveCloudProviderKey(providerId: string, key: string): Promise<void> {
     const trimmed = key.trim()
     if (!trimmed) return deleteCloudProviderKey(providerId)
+    if (isVisiting()) return void ofVisitor.set(providerId, trimmed)
     const path = pathOf(providerId)
     const stored = JSON.stringify(Buffer.from(await secrets.encrypt(trimmed)))
     // Without a key ring, and with the user's consent, this is plain text.
@@ -41,8 +52,14 @@ export function createProviderKeys(folder: string, secrets: Pick<Secrets, 'encry
   }
 
   async function deleteCloudProviderKey(providerId: string): Promise<void> {
+    if (isVisiting()) return void ofVisitor.delete(providerId)
     if (isSafeFileId(providerId)) await rm(pathOf(providerId), { force: true })
   }
 
-  return { readCloudProviderKey, saveCloudProviderKey, deleteCloudProviderKey }
+  return {
+    readCloudProviderKey,
+    saveCloudProviderKey,
+    deleteCloudProviderKey,
+    forgetVisitor: () => ofVisitor.clear(),
+  }
 }

@@ -19,10 +19,14 @@ const secrets = {
 let provider: ModelEndpoint
 let folder: string
 let respond: (response: ServerResponse) => void
+let isVisiting: boolean
+let keys: ReturnType<typeof createProviderKeys>
 let registry: ReturnType<typeof buildCloudProviderRegistry>
 beforeEach(async () => {
   folder = temporaryFolder()
-  registry = buildCloudProviderRegistry({ ...createProviderKeys(folder, secrets), fetchCloudUpstream })
+  isVisiting = false
+  keys = createProviderKeys(folder, secrets, () => isVisiting)
+  registry = buildCloudProviderRegistry({ ...keys, fetchCloudUpstream })
   provider = await startModelEndpoint((response, { path }) => {
     if (path.startsWith('/endless')) return respond(response)
     const [status, body] = answers[path] ?? [200, '{"data":[{"id":"small"}]}']
@@ -50,6 +54,17 @@ test('a key is kept encrypted, without the blanks around it, until it is cleared
   expect(await save('custom', ' ')).toEqual({ success: true })
   expect(await registry['cloudProvider:deleteKey'](context, 'custom')).toEqual({ success: true })
   expect([await read('custom'), readTree(folder)]).toEqual([null, {}])
+})
+
+test('the key of a Shared Use visitor reaches no file and goes with the visitor, who can delete none of the owner’s', async () => {
+  await save('custom', 'abc')
+  const owned = readTree(folder)
+  isVisiting = true
+  await save('theirs', 'xyz')
+  await registry['cloudProvider:deleteKey'](context, 'custom')
+  expect([await read('theirs'), readTree(folder)]).toEqual(['xyz', owned])
+  keys.forgetVisitor()
+  expect(await read('theirs')).toBeNull()
 })
 
 test('an id that is no file name reaches no file', async () => {

@@ -97,13 +97,7 @@ const saves: ((value: number) => Promise<string>)[] = [
 ]
 
 function thread(id: string, value: number) {
-  return {
-    id,
-    meta: null,
-    ragHashes: [],
-    messages: [{ id: 'first', parts: [], text: toText(value) }],
-    lastMainKey: String(value),
-  }
+  return { id, meta: null, ragHashes: [], messages: [{ id: 'first', text: toText(value) }], lastMainKey: String(value) }
 }
 
 /** Three at a time, so that saves also wait behind each other and share a write. */

@@ -9,16 +9,17 @@ const data = useTestUserData()
 const place = { logSource: 'tests', getPath: () => '', getDemoPath: () => '', wipeFailed: '' }
 
 /** A file that holds a list; adding to it answers the new length, and a negative one is refused. */
-function makeList({ isDemo = false } = {}) {
-  const file = { path: data.path('list.json'), isDemo }
+function makeList({ isDemo = false, name = 'list.json' } = {}) {
+  const file = { path: data.path(name), isDemo }
   const reads: string[] = []
   const kind = { side: makeStoreSide(place), schema: z.array(z.number()), unreadable: 'no list' }
   kind.side.setDeps({ logger: { warn() {} } })
-  const changes = makeFileChanges<number[]>(async (path) => {
+  const read = async (path: typeof file) => {
     const found = await readDocument(path, kind)
     reads.push(found.status)
     return found
-  })
+  }
+  const changes = makeFileChanges<number[]>(read, { keepsUnwritten: true })
   const add = (value: number) =>
     changes.change(file, (found) => {
       if (value < 0) throw new Error('too small')
@@ -26,7 +27,7 @@ function makeList({ isDemo = false } = {}) {
       return { write, result: write.length }
     })
   const readAlone = () => changes.runAlone(file, () => data.json('list.json'))
-  return { add, readAlone, reads }
+  return { add, readAlone, reads, readNow: () => changes.read(file) }
 }
 
 test('changes that wait behind each other share one write, in the order of their calls', async () => {
@@ -38,6 +39,16 @@ test('changes that wait behind each other share one write, in the order of their
   expect(lengths).toEqual(numbers.map((index) => index + 1))
   expect(await data.json('list.json')).toEqual(numbers)
   expect(reads).toEqual(['missing', 'ok'])
+})
+
+test('a reader gets every change called before, also one that the disk did not take', async () => {
+  const [{ add, readNow }, full] = [makeList(), makeList({ name: 'full/list.json' })]
+  const added = add(1)
+  expect(await readNow()).toEqual({ status: 'ok', document: [1] })
+  await added
+  await data.put('full', 'a file in the place of the folder')
+  await expect(full.add(2)).rejects.toThrow()
+  expect(await full.readNow()).toEqual({ status: 'ok', document: [2] })
 })
 
 test('a job between two changes sees only the first, and a refused change fails only its caller', async () => {

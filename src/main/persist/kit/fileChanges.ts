@@ -13,6 +13,8 @@ export type Found<Document> = { status: 'missing' } | { status: 'unreadable' } |
 export type ChangeRule<Document, Result> = (found: Found<Document>) => { write?: Document; result: Result }
 
 export interface FileChanges<Document> {
+  /** With every change called before: a page that reloads reads at once what it saved a moment ago. */
+  read(file: Place): Promise<Found<Document>>
   change<Result>(file: Place, rule: ChangeRule<Document, Result>): Promise<Result>
   /** A job of its own in the file's order; changes called later don't join those called before it. */
   runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result>
@@ -105,6 +107,7 @@ export function makeFileChanges<Document>(
   }
 
   return {
+    read: (file) => fileChains.serialize(file.path, async () => kept.get(file.path) ?? read(file)),
     runAlone,
     remove: (file) =>
       runAlone(file, async () => {

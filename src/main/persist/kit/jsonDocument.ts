@@ -9,7 +9,6 @@ import { makeFileChanges, noteUnreadable, type ChangeRule, type Found } from './
 import type { Place, StoreSide } from './storeSide.ts'
 
 export interface JsonDocument<Document> {
-  /** Doesn't wait for changes in flight: it sees the whole old file or the whole new one. */
   read(): Promise<Found<Document>>
   write(compose: (found: Found<Document>) => Document): Promise<void>
   /** For a change that may write nothing, or that has something to tell. */
@@ -32,7 +31,7 @@ export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDo
   const read = memory?.read ?? parse
   const changes = makeFileChanges(read, { written: memory?.keep, failed: side.notSaved })
   return {
-    read: async () => read(side.placeToRead()),
+    read: async () => changes.read(side.placeToRead()),
     write: async (compose) =>
       changes.change(side.placeToWrite(), (found) => ({ write: compose(found), result: undefined })),
     change: async (rule) => changes.change(side.placeToWrite(), rule),

@@ -75,7 +75,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   }
 
   async function read(folder: Place, id: string) {
-    const found = await readDocument(recordFile(folder, id), recordKind)
+    const found = await records.read(recordFile(folder, id))
     return found.status === 'ok' ? found.document : undefined
   }
 
@@ -87,7 +87,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
     const readRest = async () => {
       for (const [position, id] of rest) {
         const file = recordFile(folder, id)
-        const content = await readDocument(file, recordKind)
+        const content = await records.read(file)
         if (content.status === 'ok') found[position] = content.document
         else if (content.status === 'unreadable') unreadable.push(file.path)
       }

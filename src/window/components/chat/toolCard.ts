@@ -3,7 +3,8 @@ import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { toolDisplayLabel } from '../../../common/lib/toolDisplayLabel.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
-import { t, type MessageKey } from '../../lib/texts.ts'
+import { groupedCount } from '../../lib/counts.ts'
+import { localFigure, t, type MessageKey } from '../../lib/texts.ts'
 
 /** What the cards read of a tool part, whoever made it. */
 export interface ToolCall {
@@ -48,7 +49,9 @@ export function streamedSize(state: string, input: unknown): string {
     0,
   )
   if (size < SHOWN_SIZE) return ''
-  return t('CHAT_TOOL_SIZE', { size: size < SIZE_IN_K ? size.toLocaleString() : `${(size / 1024).toFixed(1)}K` })
+  return t('CHAT_TOOL_SIZE', {
+    size: size < SIZE_IN_K ? groupedCount(size) : localFigure(`${(size / 1024).toFixed(1)}K`),
+  })
 }
 
 export function toolState(state: string): ToolState {

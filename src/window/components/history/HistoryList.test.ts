@@ -70,16 +70,16 @@ test('times stay true in a panel that stands open', async () => {
   vi.useRealTimers()
 })
 
-test('the Enter of an input method doesn’t save a half-typed name', async () => {
+test('Enter saves a name and presses nothing else; that of an input method doesn’t save a half-typed one', async () => {
   const dialog = mount(RenameDialog, { props: { title: 'Roof' } })
   await flushPromises()
   const name = document.querySelector<HTMLInputElement>('[aria-label="Title"]')!
   const press = (isComposing: boolean) =>
-    name.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing }))
+    name.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing, cancelable: true }))
   press(true)
   expect(dialog.emitted('save')).toBeUndefined()
-  press(false)
-  expect(dialog.emitted('save')).toEqual([['Roof']])
+  const goesOn = press(false)
+  expect([dialog.emitted('save'), goesOn]).toEqual([[['Roof']], false])
 })
 
 test('an empty list says why', async () => {

@@ -21,8 +21,19 @@ export async function readConversations(): Promise<StoredConversations | undefin
     return undefined
   }
   if (answer.status === 'error') report(new Error(answer.error), 'the file store rejected the boot hydration')
-  // What the threads hold was made by this window; nothing has looked inside since.
-  return answer.status === 'ok' ? (answer as StoredConversations) : undefined
+  if (answer.status !== 'ok') return undefined
+  const threads = answer.threads.map((thread) => ({ ...thread, messages: thread.messages.flatMap(readMessage) }))
+  return { ...answer, threads } as StoredConversations
+}
+
+/**
+ * Messages were made by this window or an older one, and nothing has looked inside since. One without parts has nothing
+ * to show, but stays in its thread.
+ */
+function readMessage(message: unknown): unknown {
+  if (!isRecord(message)) return []
+  const parts = Array.isArray(message.parts) ? message.parts : []
+  return parts === message.parts && parts.every(isRecord) ? message : { ...message, parts: parts.filter(isRecord) }
 }
 
 async function ask(): Promise<ConversationBootstrap | IpcStatusError> {

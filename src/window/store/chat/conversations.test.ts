@@ -123,6 +123,19 @@ test.each<[string, Answers, object, { migrated: number; keys: string[]; keepsLeg
   },
 )
 
+test('an odd message costs neither its thread nor the others', async () => {
+  const messages = [
+    null,
+    'text',
+    { id: 'm0', role: 'user', content: 'old' },
+    { ...hello, parts: [null, ...hello.parts] },
+  ]
+  const { conversations } = await open({
+    'conversations:bootstrap': () => ({ status: 'ok', lastMainKey: null, threads: [thread('1', { messages })] }),
+  })
+  expect(conversations.conversationList['1']).toEqual([{ id: 'm0', role: 'user', content: 'old', parts: [] }, hello])
+})
+
 test("an old Home Agent thread and former preset names become today's", async () => {
   const { conversations } = await open({
     'conversations:bootstrap': () => ({

@@ -161,6 +161,26 @@ test('a double click on Delete takes one answer, not the one above it as well', 
   view.unmount()
 })
 
+test.each(['Regenerate', 'Delete'])(
+  '%s takes its own button along, and the keyboard goes to the prompt',
+  async (name) => {
+    const { engine, view, key, prompt } = await openView()
+    const field = Object.assign(document.createElement('textarea'), { id: 'prompt-input' })
+    document.body.append(field)
+    prompt.submitPrompt('Why?')
+    await flushPromises()
+    engine.say(key, ...answerChunks('turn1', 'Because.'))
+    engine.end(key)
+    await flushPromises()
+    const button = view.findAll('article footer button').find((each) => each.text() === name)!
+    await button.trigger('click')
+    await flushPromises()
+    expect(document.activeElement).toBe(field)
+    field.remove()
+    view.unmount()
+  },
+)
+
 test('a question that failed can be asked again, or taken away', async () => {
   const { engine, view, key, prompt } = await openView()
   prompt.submitPrompt('Why?')

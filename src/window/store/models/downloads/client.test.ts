@@ -5,7 +5,13 @@ import { fakeAiBackend, type FakeAiBackend } from '../../../testing/aiBackend.ts
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { service } from '../../../testing/services.ts'
 import { useBackendServices } from '../../backendServices.ts'
-import { fetchModelMeta, runModelDownload, type ModelDownloadError, type ModelDownloadProgress } from './client.ts'
+import {
+  fetchModelMeta,
+  runModelDownload,
+  stopModelDownload,
+  type ModelDownloadError,
+  type ModelDownloadProgress,
+} from './client.ts'
 
 const models = ['a', 'b', 'c'].map((name): DownloadModelParam => ({
   repo_id: `own/${name}`,
@@ -86,6 +92,13 @@ test('a service that has ended is started again, wherever it then listens', asyn
     'done',
     ['http://127.0.0.1:59001/api/downloadModel'],
   ])
+})
+
+test('a service that has ended is not started for a stop', async () => {
+  const host = freshWindow({ getServices: () => [service('ai-backend', { status: 'failed' })] })
+  await useBackendServices().hydrateFromMain()
+  await stopModelDownload()
+  expect([host.callsOf('startService'), ai.requests]).toEqual([[], []])
 })
 
 test('a stream that ends early is no finished download', async () => {

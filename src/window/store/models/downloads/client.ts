@@ -5,6 +5,7 @@
 import { isRecord } from '../../../../common/lib/isRecord.ts'
 import { textOf } from '../../../../common/lib/textOf.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import { useBackendServices } from '../../backendServices.ts'
 import { bearer, getFromAiBackend, postToAiBackend, readMember } from '../aiBackend.ts'
 import { readRecords } from './records.ts'
 
@@ -133,6 +134,8 @@ const STOP_TIMEOUT_MS = 10_000
 
 /** Ends the download that the service runs now. A service that doesn't answer isn't waited for any longer. */
 export async function stopModelDownload(): Promise<void> {
+  // One that has ended downloads nothing, and would be started for this.
+  if (useBackendServices().find('ai-backend')?.status !== 'running') return
   await getFromAiBackend('/api/stopDownloadModel', { signal: AbortSignal.timeout(STOP_TIMEOUT_MS) })
 }
 

@@ -1,6 +1,6 @@
 /** How the model library writes figures, ages and publishers' settings. */
 import type { InferenceDefaults, ModelUseCase, SamplingProfile } from '../../../../common/types/models.ts'
-import { t, type MessageKey } from '../../../lib/texts.ts'
+import { localFigure, t, type MessageKey } from '../../../lib/texts.ts'
 
 const NOTHING = '—'
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
@@ -32,7 +32,7 @@ export function formatBytes(bytes?: number): string {
     value /= 1024
     unit += 1
   }
-  return `${value.toFixed(unit === 0 || value >= 9.95 ? 0 : 1)} ${SIZE_UNITS[unit]}`
+  return localFigure(`${value.toFixed(unit === 0 || value >= 9.95 ? 0 : 1)} ${SIZE_UNITS[unit]}`)
 }
 
 /** An age for a month, then the date as the chosen language writes it. */
