@@ -43,6 +43,8 @@ const openQuickly: Plugin = {
 export default defineConfig({
   root: 'src/window',
   base: './',
+  // No component here or in a library is written with options, so Vue's support for them stays out of the first scripts.
+  define: { __VUE_OPTIONS_API__: 'false' },
   plugins: [vue(), openQuickly],
   // Read as one text: the interface texts would otherwise be a thousand variables.
   json: { namedExports: false, stringify: true },

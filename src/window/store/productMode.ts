@@ -52,7 +52,8 @@ export const useProductMode = defineStore('productMode', () => {
   async function ensureReady(): Promise<'ready' | 'needsSelection'> {
     await hydrateFromMain()
     if (productMode.value) {
-      await syncToMain()
+      // Nobody needs its outcome, and the window waits for this answer.
+      void syncToMain()
       return 'ready'
     }
     await detectRecommendation()
