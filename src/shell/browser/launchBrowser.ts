@@ -9,6 +9,7 @@ import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathLanguage } from '../system/pathLanguage.ts'
+import { withoutLauncher, type BrowserProgram } from './debianLauncher.ts'
 import { connectDevTools, type DevTools } from './devTools.ts'
 
 export interface BrowserOptions {
@@ -78,7 +79,8 @@ export function hasDisplay(): boolean {
 
 export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
   unlockProfile(placeProfile(options))
-  const child = spawn(options.program, ['--remote-debugging-pipe', ...commandLine(options, window)], {
+  const { program, switches } = command(options, window)
+  const child = spawn(program, ['--remote-debugging-pipe', ...switches], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: environment(options),
   })
@@ -95,22 +97,23 @@ export function launchBrowser(options: BrowserOptions, window: FirstWindow): Run
 
 /** Asks the browser that runs in this profile to open one more window without tabs and address bar. */
 export function openAppWindow(options: BrowserOptions, window: FirstWindow): void {
-  spawn(options.program, commandLine(options, window), { stdio: 'ignore', env: environment(options) }).on(
-    'error',
-    () => {},
-  )
+  const { program, switches } = command(options, window)
+  spawn(program, switches, { stdio: 'ignore', env: environment(options) }).on('error', () => {})
 }
 
-function commandLine(options: BrowserOptions, { address, size, switches = [] }: FirstWindow): string[] {
-  return [
+function command(options: BrowserOptions, { address, size, switches }: FirstWindow): BrowserProgram {
+  const browser = withoutLauncher(options.program)
+  const all = [
+    ...browser.switches,
     `--user-data-dir=${placeProfile(options)}`,
     ...SWITCHES,
     ...platformSwitches(options.headless),
     ...(options.headless ? ['--headless=new'] : []),
-    ...switches,
+    ...(switches ?? []),
     `--window-size=${size.width},${size.height}`,
     `--app=${address}`,
   ]
+  return { program: browser.program, switches: all }
 }
 
 function environment(options: BrowserOptions): NodeJS.ProcessEnv {

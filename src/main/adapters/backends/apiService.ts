@@ -10,7 +10,7 @@ import type {
 } from '../../../common/types/services.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import type { Log } from '../../observability/log.ts'
-import type { ProcessSignature } from '../install/staleProcesses.ts'
+import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 
 export interface BackendHost {
   /** The application's working tree; every backend has a folder in it. */

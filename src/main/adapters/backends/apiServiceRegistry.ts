@@ -7,9 +7,9 @@ import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import type { Log } from '../../observability/log.ts'
 import { findFreePort } from '../install/freePort.ts'
-import { refuseNewBackends, runningProcesses } from '../install/ownedProcesses.ts'
-import { terminateProcessTree } from '../install/processLifecycle.ts'
-import { killStaleProcesses } from '../install/staleProcesses.ts'
+import { refuseNewBackends, runningProcesses } from '../install/processes/ownedProcesses.ts'
+import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import { killStaleProcesses } from '../install/processes/staleProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
 import { setLlmServiceLookup } from './llmServerSnapshot.ts'
 

@@ -1,6 +1,6 @@
 /** Turns any failure of an install step into the details that the window shows. */
 import type { ErrorDetails } from '../../../common/types/services.ts'
-import { ProcessError } from '../install/osProcessHelper.ts'
+import { ProcessError } from '../install/processes/osProcessHelper.ts'
 import { applicationControlHint, hintFromError } from './applicationControl.ts'
 
 /** The context names the step, such as "download operation". */

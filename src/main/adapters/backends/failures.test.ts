@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
-import { spawnProcessAsync } from '../install/osProcessHelper.ts'
+import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import {
   APPLICATION_CONTROL_USER_MESSAGE,
   createApplicationControlWatch,

@@ -20,9 +20,9 @@ import type {
   SetupProgress,
 } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
-import { spawnProcessAsync } from '../install/osProcessHelper.ts'
-import { ownedPids } from '../install/ownedProcesses.ts'
-import { terminateProcessTree } from '../install/processLifecycle.ts'
+import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
+import { ownedPids } from '../install/processes/ownedProcesses.ts'
+import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
 import {
   removeBrokenVenv,
   removeVenvTree,
@@ -31,7 +31,7 @@ import {
   venvInterpreterPath,
   venvIsUsable,
 } from '../install/python/venv.ts'
-import type { ProcessSignature } from '../install/staleProcesses.ts'
+import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
 import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
 import { StartupOutput } from './startupOutput.ts'

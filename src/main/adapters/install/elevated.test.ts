@@ -2,13 +2,13 @@ import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
-import { elevatedPowershellArgs, elevatedScriptBody, runElevatedBatch } from './elevatedBatch.ts'
+import { elevatedPowershellArgs, elevatedScriptBody, runElevatedBatch } from './elevated/elevatedBatch.ts'
 import {
   buildElevationCommand,
   buildRegistryScript,
   runElevatedRegistryChanges,
   type RegistryValueChange,
-} from './elevatedRegistry.ts'
+} from './elevated/elevatedRegistry.ts'
 import {
   getMissingPackages,
   hasAptGet,
@@ -17,7 +17,7 @@ import {
   runPkexecInstall,
   waitForTerminalInstall,
 } from './linuxPackages.ts'
-import { ProcessError, type ProcessResult } from './osProcessHelper.ts'
+import { ProcessError, type ProcessResult } from './processes/osProcessHelper.ts'
 
 const result: ProcessResult = { stdout: '', stderr: '', exitCode: 0, command: '', args: [], duration: 0, timestamp: '' }
 const endsWith = (exitCode: number) => async () => {

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { findFreePort } from './freePort.ts'
-import { spawnProcessAsync } from './osProcessHelper.ts'
+import { spawnProcessAsync } from './processes/osProcessHelper.ts'
 
 const range = [48_000, 48_099] as const
 

@@ -5,7 +5,7 @@
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { ProcessError, runCommand, spawnProcessAsync } from './osProcessHelper.ts'
+import { ProcessError, runCommand, spawnProcessAsync } from './processes/osProcessHelper.ts'
 
 const succeeds = (command: string, ...args: string[]) =>
   spawnProcessAsync(command, args).then(

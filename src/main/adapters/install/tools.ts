@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { Log } from '../../observability/log.ts'
-import { spawnProcessAsync } from './osProcessHelper.ts'
+import { spawnProcessAsync } from './processes/osProcessHelper.ts'
 
 export function binary(name: string): string {
   return process.platform === 'win32' ? `${name}.exe` : name

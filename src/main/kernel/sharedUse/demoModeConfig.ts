@@ -15,7 +15,10 @@ import {
   type DemoModeValues,
   type EffectiveDemoConfig,
 } from '../../../common/types/sharedUse.ts'
-import { runElevatedRegistryChanges, type ElevatedRegistryRunner } from '../../adapters/install/elevatedRegistry.ts'
+import {
+  runElevatedRegistryChanges,
+  type ElevatedRegistryRunner,
+} from '../../adapters/install/elevated/elevatedRegistry.ts'
 import { INSTALL_CONFIG_KEY, parseRegistryValues, readInstallRegistryStdout } from '../resources/installConfig.ts'
 import { pickDemoModeValues } from './demoModeValues.ts'
 import { policyChanges, policyRollback, readPolicy } from './demoPolicy.ts'

@@ -11,7 +11,7 @@ import {
 } from '../../../common/lib/sharedUse/options.ts'
 import { SharedUseOptionsSchema, type SharedUseOptions } from '../../../common/types/settings.ts'
 import type { DemoModeValues } from '../../../common/types/sharedUse.ts'
-import type { RegistryValueChange } from '../../adapters/install/elevatedRegistry.ts'
+import type { RegistryValueChange } from '../../adapters/install/elevated/elevatedRegistry.ts'
 import { DEMO_MODE_KEYS } from './demoModeValues.ts'
 
 type RegistryValue = string | number

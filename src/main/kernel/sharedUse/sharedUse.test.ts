@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { CLASSROOM_OPTIONS, TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import type { DemoConfigUpdate, DemoModeValues } from '../../../common/types/sharedUse.ts'
-import type { ElevatedRegistryRunner, RegistryValueChange } from '../../adapters/install/elevatedRegistry.ts'
+import type { ElevatedRegistryRunner, RegistryValueChange } from '../../adapters/install/elevated/elevatedRegistry.ts'
 import { createDemoModeConfig } from './demoModeConfig.ts'
 import { DEMO_MODE_KEYS, pickDemoModeValues } from './demoModeValues.ts'
 

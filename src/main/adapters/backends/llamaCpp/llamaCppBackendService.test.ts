@@ -6,8 +6,8 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
 import { startReleaseServer, tarArchive, type ReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
-import { ownedPids } from '../../install/ownedProcesses.ts'
-import { killStaleProcesses } from '../../install/staleProcesses.ts'
+import { ownedPids } from '../../install/processes/ownedProcesses.ts'
+import { killStaleProcesses } from '../../install/processes/staleProcesses.ts'
 import { createTestHost, isRunning, type TestHost } from '../testHost.ts'
 import { LlamaCppBackendService } from './llamaCppBackendService.ts'
 

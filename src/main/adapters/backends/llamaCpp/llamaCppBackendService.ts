@@ -18,8 +18,8 @@ import type {
   SetupProgress,
 } from '../../../../common/types/services.ts'
 import { requireConfigured } from '../../install/outsideAddresses.ts'
-import { ownedPids } from '../../install/ownedProcesses.ts'
-import type { ProcessSignature } from '../../install/staleProcesses.ts'
+import { ownedPids } from '../../install/processes/ownedProcesses.ts'
+import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
 import { removeTree } from '../../install/tools.ts'
 import { selectOnly, ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
 import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'

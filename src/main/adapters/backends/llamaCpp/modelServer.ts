@@ -5,13 +5,13 @@
 import type { ChildProcess } from 'node:child_process'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
-import { spawnBackend } from '../../install/ownedProcesses.ts'
+import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import {
   hasEnded,
   probeHealth,
   terminateProcessTree,
   waitForServerReadyOrThrow,
-} from '../../install/processLifecycle.ts'
+} from '../../install/processes/processLifecycle.ts'
 import { createApplicationControlWatch, hintFromError } from '../applicationControl.ts'
 import { ServerOutput } from './serverOutput.ts'
 

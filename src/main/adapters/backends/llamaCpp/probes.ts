@@ -1,7 +1,7 @@
 /** What an installed llama-server tells about itself: its build and the devices it can use. */
 import type { BackendVersionWire } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
-import { runCommand } from '../../install/osProcessHelper.ts'
+import { runCommand } from '../../install/processes/osProcessHelper.ts'
 
 export const LLAMACPP_CPU_DEVICE_ID = 'cpu'
 const cpuDevice = { id: LLAMACPP_CPU_DEVICE_ID, name: 'CPU' }

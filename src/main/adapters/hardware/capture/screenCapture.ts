@@ -9,7 +9,7 @@ import type {
 } from '../../../../common/types/hardware.ts'
 import type { DesktopWindow, DesktopWindows, Size } from '../../../../shell/desktop.ts'
 import { appLoggerInstance } from '../../../observability/appLogger.ts'
-import { spawnProcessAsync } from '../../install/osProcessHelper.ts'
+import { spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
 
 export interface ScreenCaptureOptions {
   windows: DesktopWindows

@@ -6,7 +6,7 @@
 import { dirname, isAbsolute } from 'node:path'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { GpuSample, ProbeReport } from '../../../../common/types/compute.ts'
-import { ProcessError } from '../../install/osProcessHelper.ts'
+import { ProcessError } from '../../install/processes/osProcessHelper.ts'
 import {
   detectXpuDialect,
   parseQueryGpuCsv,

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import type { GpuSample } from '../../../../common/types/compute.ts'
-import { ownedPids } from '../../install/ownedProcesses.ts'
+import { ownedPids } from '../../install/processes/ownedProcesses.ts'
 import { createComputeMetricsSampler, type ComputeMetricsOptions } from './sampler.ts'
 
 const QUERY = '--query-gpu=index,name,utilization.gpu,memory.used,memory.total,power.draw,clocks.current.graphics'

@@ -4,8 +4,8 @@
  */
 import { existsSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
-import { ProcessError, spawnProcessAsync } from '../../install/osProcessHelper.ts'
-import { ownedPids } from '../../install/ownedProcesses.ts'
+import { ProcessError, spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
+import { ownedPids } from '../../install/processes/ownedProcesses.ts'
 import type { CommandRunner } from './probes.ts'
 
 export function createSystemCommands(): CommandRunner {

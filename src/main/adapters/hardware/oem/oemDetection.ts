@@ -4,7 +4,7 @@
  */
 import type { OemInfo } from '../../../../common/types/hardware.ts'
 import { appLoggerInstance } from '../../../observability/appLogger.ts'
-import { spawnProcessAsync } from '../../install/osProcessHelper.ts'
+import { spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
 import { OSKIR_COMPANY_NAME } from '../makerData.ts'
 
 export interface OemSystem {

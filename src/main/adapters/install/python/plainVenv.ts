@@ -2,7 +2,7 @@
  * An environment without uv, for a service that needs no packages. A run from source has no uv beside it, and the
  * required service must start there too: without it the window never gets past its set-up.
  */
-import { ProcessError, spawnProcessAsync } from '../osProcessHelper.ts'
+import { ProcessError, spawnProcessAsync } from '../processes/osProcessHelper.ts'
 import { removeVenvTree, venvIsUsable, venvSetting } from './venv.ts'
 
 const oldestMinor = 11

@@ -3,7 +3,7 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
-import { signalGroup, spawnOwned } from '../ownedProcesses.ts'
+import { signalGroup, spawnOwned } from '../processes/ownedProcesses.ts'
 import { NO_PIP_CONFIG } from '../tools.ts'
 
 /** Where uv and the projects are. A project is a folder below the root; its environment is `.venv` inside it. */

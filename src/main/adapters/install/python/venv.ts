@@ -9,7 +9,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
 import { canWrite } from '../../../kernel/resources/resourcesRoot.ts'
-import { spawnProcessAsync } from '../osProcessHelper.ts'
+import { spawnProcessAsync } from '../processes/osProcessHelper.ts'
 import { restoreTreeWritePermissions } from '../tools.ts'
 
 export function venvInterpreterPath(venv: string): string {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
-import type { RequestContext, ShellWindow } from '../../../shell/types.ts'
+import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
+import type { RequestContext, ShellWindow } from '../../../../shell/types.ts'
 import { buildCoreFilesRegistry } from './coreFiles.ts'
 
 const context: RequestContext = { sender: { destroyed: false } as ShellWindow }

@@ -1,13 +1,13 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { SetupProgress } from '../../../common/types/services.ts'
-import { LocalSettingsSchema } from '../../../common/types/settings.ts'
-import type { RequestContext } from '../../../shell/types.ts'
-import type { ApiService } from '../../adapters/backends/apiService.ts'
-import { ApiServiceRegistryImpl } from '../../adapters/backends/apiServiceRegistry.ts'
+import type { SetupProgress } from '../../../../common/types/services.ts'
+import { LocalSettingsSchema } from '../../../../common/types/settings.ts'
+import type { RequestContext } from '../../../../shell/types.ts'
+import type { ApiService } from '../../../adapters/backends/apiService.ts'
+import { ApiServiceRegistryImpl } from '../../../adapters/backends/apiServiceRegistry.ts'
 import { buildCoreServicesRegistry, type CoreServicesDeps } from './coreServices.ts'
-import { buildModelServersRegistry } from './modelServers.ts'
+import { buildModelServersRegistry } from '../modelServers.ts'
 
 const lines: string[] = []
 const note = (message: string) => void lines.push(message)

@@ -3,8 +3,8 @@
  * write that fails ends the run, and the previous values are put back. Everything that enters the elevated script must
  * fit a whitelist, so no value can become a command.
  */
-import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { ProcessError, runCommand } from './osProcessHelper.ts'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { ProcessError, runCommand } from '../processes/osProcessHelper.ts'
 
 export type RegistryValueChange =
   | { action: 'set'; name: string; type: 'REG_DWORD'; data: number }

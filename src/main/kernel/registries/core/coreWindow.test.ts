@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
-import type { Rectangle, RequestContext, ShellWindow, WindowOptions } from '../../../shell/types.ts'
+import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
+import type { Rectangle, RequestContext, ShellWindow, WindowOptions } from '../../../../shell/types.ts'
 import { buildCoreSendRegistry, buildCoreWindowRegistry, type CoreSendDeps } from './coreWindow.ts'
 
 const log = { info: () => {}, error: () => {} }

@@ -1,18 +1,18 @@
 /** The model catalogue, the model folders, and revealing and deleting what lies in them. */
-import type { LocalSettings, SetupData } from '../../../common/types/settings.ts'
-import type { Model } from '../../../common/types/models.ts'
-import type { Log } from '../../observability/log.ts'
-import type { InvokeHandlerMap } from '../ipc.ts'
-import { deleteModel, resolveModelPath } from '../models/modelDeletion.ts'
-import type { PathsManager } from '../models/modelFolders.ts'
+import type { LocalSettings, SetupData } from '../../../../common/types/settings.ts'
+import type { Model } from '../../../../common/types/models.ts'
+import type { Log } from '../../../observability/log.ts'
+import type { InvokeHandlerMap } from '../../ipc.ts'
+import { deleteModel, resolveModelPath } from '../../models/modelDeletion.ts'
+import type { PathsManager } from '../../models/modelFolders.ts'
 import {
   scanComfyUIModels,
   scanEmbedding,
   scanGGUFLLMModels,
   scanKarvexModels,
   scanModelLibrary,
-} from '../models/modelScans.ts'
-import { answered, mutation } from './answers.ts'
+} from '../../models/modelScans.ts'
+import { answered, mutation } from '../answers.ts'
 
 export interface CoreModelsDeps {
   settings: LocalSettings

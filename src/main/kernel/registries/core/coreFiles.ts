@@ -6,12 +6,12 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
-import type { Log } from '../../observability/log.ts'
-import { atomicWrite } from '../../persist/jsonFiles.ts'
-import { AUDIO_ATTACHMENT_EXTENSIONS } from '../files/zmbxMedia.ts'
-import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../ipc.ts'
-import { pathInside } from '../files/folderPaths.ts'
-import { demand, mutation, okWith } from './answers.ts'
+import type { Log } from '../../../observability/log.ts'
+import { atomicWrite } from '../../../persist/jsonFiles.ts'
+import { AUDIO_ATTACHMENT_EXTENSIONS } from '../../files/zmbxMedia.ts'
+import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../../ipc.ts'
+import { pathInside } from '../../files/folderPaths.ts'
+import { demand, mutation, okWith } from '../answers.ts'
 
 export interface CoreFilesDeps {
   getMediaDir(): string

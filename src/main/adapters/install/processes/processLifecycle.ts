@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { finished } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Log } from '../../observability/log.ts'
+import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 import { signalGroup } from './ownedProcesses.ts'
 

@@ -8,15 +8,15 @@ import type {
   InferenceDevice,
   ServiceSettings,
   SetupProgress,
-} from '../../../common/types/services.ts'
-import type { ChatReadinessArgs } from '../../../common/types/chat.ts'
-import type { LocalSettings } from '../../../common/types/settings.ts'
-import type { RequestContext } from '../../../shell/types.ts'
-import type { ApiService } from '../../adapters/backends/apiService.ts'
-import type { ApiServiceRegistryImpl } from '../../adapters/backends/apiServiceRegistry.ts'
-import { hintFromError } from '../../adapters/backends/applicationControl.ts'
-import type { Log } from '../../observability/log.ts'
-import { ipcErrorText, ipcFail, typedSend, type InvokeHandlerMap } from '../ipc.ts'
+} from '../../../../common/types/services.ts'
+import type { ChatReadinessArgs } from '../../../../common/types/chat.ts'
+import type { LocalSettings } from '../../../../common/types/settings.ts'
+import type { RequestContext } from '../../../../shell/types.ts'
+import type { ApiService } from '../../../adapters/backends/apiService.ts'
+import type { ApiServiceRegistryImpl } from '../../../adapters/backends/apiServiceRegistry.ts'
+import { hintFromError } from '../../../adapters/backends/applicationControl.ts'
+import type { Log } from '../../../observability/log.ts'
+import { ipcErrorText, ipcFail, typedSend, type InvokeHandlerMap } from '../../ipc.ts'
 
 export interface CoreServicesDeps {
   /** The finished registry. */

@@ -1,14 +1,14 @@
 /** The window's size and zoom, the operating system's dialogs, and what the window does with pictures and links. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Dialogs } from '../../../shell/system/dialogs.ts'
-import type { RequestContext, ShellWindow, WindowOptions } from '../../../shell/types.ts'
-import type { Log } from '../../observability/log.ts'
-import { atomicWrite } from '../../persist/jsonFiles.ts'
-import { getAssetPathFromUrl, type AssetFolders } from '../files/assetPath.ts'
-import { documentsFolder } from '../files/documentsFolder.ts'
-import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../ipc.ts'
-import type { pendingSends } from './pending.ts'
+import type { Dialogs } from '../../../../shell/system/dialogs.ts'
+import type { RequestContext, ShellWindow, WindowOptions } from '../../../../shell/types.ts'
+import type { Log } from '../../../observability/log.ts'
+import { atomicWrite } from '../../../persist/jsonFiles.ts'
+import { getAssetPathFromUrl, type AssetFolders } from '../../files/assetPath.ts'
+import { documentsFolder } from '../../files/documentsFolder.ts'
+import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../../ipc.ts'
+import type { pendingSends } from '../pending.ts'
 
 export interface CoreWindowDeps {
   dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'>

@@ -1,10 +1,10 @@
 /** Presets for the window: the shipped ones of the product mode, and the user's own. */
 import { mkdir } from 'node:fs/promises'
-import type { PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
-import { resolveProductMode, type LocalSettings } from '../../../common/types/settings.ts'
-import type { Log } from '../../observability/log.ts'
-import type { InvokeHandlerMap } from '../ipc.ts'
-import type { PresetLoadConfig } from '../settings/productModes.ts'
+import type { PresetFile, UpdatePresetsFromDravixResult } from '../../../../common/types/preset.ts'
+import { resolveProductMode, type LocalSettings } from '../../../../common/types/settings.ts'
+import type { Log } from '../../../observability/log.ts'
+import type { InvokeHandlerMap } from '../../ipc.ts'
+import type { PresetLoadConfig } from '../../settings/productModes.ts'
 
 export interface CorePresetsDeps {
   settings: LocalSettings

@@ -2,11 +2,11 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { z } from 'zod'
-import type { ClassifiedGpuHardwareDevice, GpuHardwareDevice } from '../../../common/types/hardware.ts'
-import type { LocalSettings, ProductModeFile } from '../../../common/types/settings.ts'
-import type { Log } from '../../observability/log.ts'
-import type { InvokeHandlerMap } from '../ipc.ts'
-import { recommendMode } from '../settings/modeRecommendation.ts'
+import type { ClassifiedGpuHardwareDevice, GpuHardwareDevice } from '../../../../common/types/hardware.ts'
+import type { LocalSettings, ProductModeFile } from '../../../../common/types/settings.ts'
+import type { Log } from '../../../observability/log.ts'
+import type { InvokeHandlerMap } from '../../ipc.ts'
+import { recommendMode } from '../../settings/modeRecommendation.ts'
 
 export interface CoreHardwareDeps {
   settings: LocalSettings

@@ -4,7 +4,7 @@
  * line; what this run has started itself is always spared.
  */
 import { readFileSync, readdirSync } from 'node:fs'
-import type { Log } from '../../observability/log.ts'
+import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 
 /**

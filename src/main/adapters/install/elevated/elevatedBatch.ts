@@ -6,9 +6,9 @@ import { randomUUID } from 'node:crypto'
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
-import type { Log } from '../../observability/log.ts'
-import { runCommand } from './osProcessHelper.ts'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import type { Log } from '../../../observability/log.ts'
+import { runCommand } from '../processes/osProcessHelper.ts'
 
 export interface ElevatedBatchOptions {
   /** The calling service's id, for the log. */
