@@ -17,8 +17,23 @@ const controls = { name: 'controls', test: /node_modules.(reka-ui|@floating-ui|@
 const FIRST_SCRIPTS_KB = 450
 const LATER_LIBRARIES = /node_modules.(reka-ui|zod|ai|marked)\b/
 
+/** The letters of the first view. */
+const FIRST_FONT = /sofia-sans-latin-wght-normal/
+
 const openQuickly: Plugin = {
   name: 'open-quickly',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html, { bundle = {} }) {
+      const font = Object.keys(bundle).find((name) => FIRST_FONT.test(name))
+      const preload = { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `./${font}` }
+      return {
+        // Drawing what is there before them would hold them up.
+        html: html.replaceAll('<script type="module"', '<script type="module" blocking="render"'),
+        tags: font ? [{ tag: 'link', attrs: preload, injectTo: 'head' }] : [],
+      }
+    },
+  },
   generateBundle: {
     // After Vite's own plugins, which put lines before the code.
     order: 'post',

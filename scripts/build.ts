@@ -30,7 +30,8 @@ await mkdir(dist, { recursive: true })
 await Promise.all([
   build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
   build(script('src/shell/page/bridge.ts', 'bridge.js')),
-  build(nodeProgram({ main: 'src/main/main.ts', retrievalWorker: 'src/main/rag/worker.ts' })),
+  build(nodeProgram({ main: 'src/main/main.ts' })),
+  build(nodeProgram({ retrievalWorker: 'src/main/rag/worker.ts' })),
   copyShippedResources(root, resources),
 ])
 if (options.uv) await shipUv(options.uv, resources)
@@ -62,7 +63,12 @@ function nodeProgram(input: Record<string, string>): InlineConfig {
       minify: false,
       sourcemap: true,
       chunkSizeWarningLimit: Infinity,
-      rolldownOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },
+      rolldownOptions: {
+        input,
+        // What the start needs lies in one file: each further one costs the user a moment.
+        preserveEntrySignatures: 'allow-extension',
+        output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+      },
     },
   }
 }

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createServer } from 'vite'
 import { buildIfChanged } from './buildIfChanged.ts'
+import { passSignals } from './passSignals.ts'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -18,7 +19,7 @@ const app = spawn(process.execPath, [join(root, 'src', 'main', 'main.ts'), ...pr
   stdio: 'inherit',
   env: { ...process.env, ZMBX_DEV_SERVER: address },
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal))
+passSignals(app)
 app.on('exit', async (code) => {
   await server.close()
   process.exit(code ?? 0)

@@ -4,6 +4,7 @@
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
 import { findBrowser } from '../src/shell/browser/findBrowser.ts'
 
 export function installRequirements(): void {
@@ -33,8 +34,8 @@ function hasBrowser(): boolean {
 }
 
 function hasPython(): boolean {
-  return ['python3', 'python'].some((program) => {
-    const { stdout } = spawnSync(program, ['--version'], { encoding: 'utf8' })
+  return pythonCommands().some(([program, ...args]) => {
+    const { stdout } = spawnSync(program, [...args, '--version'], { encoding: 'utf8' })
     const [, major, minor] = /Python (\d+)\.(\d+)/.exec(stdout ?? '') ?? []
     return Number(major) === 3 && Number(minor) >= 11
   })

@@ -18,7 +18,8 @@ const child = spawn(runtime, [join(root, 'scripts', `${command}.ts`), ...args], 
   stdio: 'inherit',
   env: { ...process.env, NODE_NO_WARNINGS: '1' },
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+// As in passSignals.ts, which this Node.js may be too old to load.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => windows || child.kill(signal))
 child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
 
 function installPackages() {

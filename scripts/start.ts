@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { buildIfChanged } from './buildIfChanged.ts'
+import { passSignals } from './passSignals.ts'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -10,7 +11,13 @@ await buildIfChanged()
 
 const app = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
-  env: { ...process.env, ZMBX_PACKAGED: '1', ZMBX_RESOURCES_PATH: join(root, 'release', 'resources') },
+  env: {
+    ...process.env,
+    ZMBX_PACKAGED: '1',
+    ZMBX_RESOURCES_PATH: join(root, 'release', 'resources'),
+    // A company's network may sign for every server with a certificate that only the system knows.
+    NODE_USE_SYSTEM_CA: '1',
+  },
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal))
+passSignals(app)
 app.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))

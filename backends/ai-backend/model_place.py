@@ -5,10 +5,12 @@ import logging
 import os
 import shutil
 from collections.abc import Iterable
+from functools import partial
 from pathlib import Path
 
 from hub import HubFile
 from models import BadName, Model, safe_parts
+from patience import patiently
 
 # Kinds that ComfyUI's nodes load as plain files, and from ComfyUI's own tree: the kind, and its folder in that tree.
 COMFYUI_KINDS = {'faceswap': 'insightface', 'facerestore': 'facerestore_models'}
@@ -62,7 +64,7 @@ class ModelPlace:
             finished, target = self.finished(file), self.target(file.path)
             if finished.exists():
                 target.parent.mkdir(parents=True, exist_ok=True)
-                finished.replace(target)
+                patiently(partial(finished.replace, target))
         shutil.rmtree(self._workspace, ignore_errors=True)
         self._copy_for_comfyui()
 
@@ -87,4 +89,4 @@ def _link_or_copy(source: Path, copy: Path) -> None:
     except OSError:  # Another drive, or a file system without links.
         unfinished = copy.with_name(f'{copy.name}.part')
         shutil.copyfile(source, unfinished)
-        unfinished.replace(copy)
+        patiently(lambda: unfinished.replace(copy))

@@ -26,6 +26,7 @@ import { createHeldFailures } from './kernel/settings/heldFailures.ts'
 import { MachineSettings } from './kernel/settings/machineSettings.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
+import { removeLeftovers } from './persist/leftovers.ts'
 import { readPreferenceSection } from './persist/preferencesFile.ts'
 import { demoWipeSteps, finishUserDataWrites } from './persist/userDataStores.ts'
 import { startBackends, startServices, stopBackends } from './wiring/backends.ts'
@@ -144,6 +145,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')
   retrievalWorker.spawnRetrievalUtilityProcess()
+  void removeLeftovers()
   announce('ready')
 }
 

@@ -27,6 +27,8 @@ const ADMINISTRATOR_TEXT =
 
 // A terminal that was closed must not end the application with the next line of its log.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+// From a terminal of PowerShell 7 it leads the PowerShell of Windows to modules that this one can't load.
+if (process.platform === 'win32') delete process.env.PSModulePath
 // One forgotten failure doesn't take the user's other work with it.
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${describe(reason)}`, SOURCE, true))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${describe(error)}`, SOURCE, true))

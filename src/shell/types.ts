@@ -70,11 +70,15 @@ export interface WindowOptions {
   frame: boolean
   /** Only the application's own document gets the bridge. */
   bridge: boolean
+  /** Sets out for this address before there is a window to `load` it in, which then only waits for it. */
+  url?: string
   /**
    * Channels that every document asks first, without arguments. They are answered while the browser is still busy with
    * the page, so that no script has to wait. Before the window is there their handlers can't know who asks.
    */
   firstQuestions?: readonly string[]
+  /** The same for the first document alone. What a later one needs to know depends on the work that goes on by then. */
+  openingQuestions?: readonly string[]
   /** A picture's path. */
   icon?: string
 }

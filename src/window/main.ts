@@ -6,6 +6,7 @@
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { isEphemeralSession, pickSharedUseOptions } from '../common/lib/sharedUse/options.ts'
+import type { AppError } from '../common/types/errors.ts'
 import type { ModeType } from '../common/types/preset.ts'
 import type { DemoModeSettings } from '../common/types/sharedUse.ts'
 import './assets/tokens.css'
@@ -16,7 +17,9 @@ import { startChatAskBridge } from './lib/chat/askBridge.ts'
 import { connectChatTools } from './lib/chat/connectChatTools.ts'
 import { startCloseAskBridge } from './lib/closeAsk.ts'
 import { captureErrors } from './lib/errorCapture.ts'
+import { keepFocus } from './lib/keepFocus.ts'
 import { reportMainFailures, startKernelLedgerProjection } from './lib/kernel/kernelLedger.ts'
+import { setOpening } from './lib/openingReads.ts'
 import { refuseStrayDrops } from './lib/strayDrops.ts'
 import { t, type MessageKey } from './lib/texts.ts'
 import { useBackendServices } from './store/backendServices.ts'
@@ -52,10 +55,11 @@ const ROOT = '#app'
 const QUICK_DECISION_MS = 300
 const WARNING_MS = 10_000
 
+const DOCUMENTS_FAILURE = 'rag-documents/read-failed'
 /** What the user has to do without after a failed read, by the code that it is reported under. */
 const READ_FAILURES: Record<string, MessageKey> = {
   'conversations/bootstrap-failed': 'COM_HISTORY',
-  'rag-documents/read-failed': 'RAG_DOCUMENTS',
+  [DOCUMENTS_FAILURE]: 'RAG_DOCUMENTS',
   'preferences/read-failed': 'COM_SETTINGS',
   'backend-launch-settings/read-failed': 'COM_SETTINGS',
   'start/read-failed': 'COM_SETTINGS',
@@ -65,6 +69,7 @@ void openWindow()
 
 /** Not awaited: views that are loaded later import from this script, so they would wait for its end. */
 async function openWindow(): Promise<void> {
+  setOpening(true)
   const [sharedUse, startPage] = await Promise.all([
     ask(() => hostApi.getDemoModeSettings()),
     ask(() => hostApi.getInitialPage()),
@@ -90,6 +95,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   captureErrors(app)
   reportMainFailures()
   refuseStrayDrops()
+  keepFocus()
 
   connectUpperStores({ hasView: (mode) => mode in modeViews })
   // The first use of the presets store starts the loading of the catalogue, which goes on beside the rest.
@@ -133,11 +139,16 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   await Promise.race([decided, new Promise((resolve) => setTimeout(resolve, QUICK_DECISION_MS))])
   app.mount(ROOT)
   performance.mark('window-open')
+  setOpening(false)
   // The first prompt needs them.
   requestIdleCallback(
     () => void Promise.allSettled([import('./assets/letters.css'), loadChatClient(), loadTranscript()]),
   )
-  tellWhatWentWrong()
+  const wentWrong = new Set(useErrors().recentErrors)
+  await useTextInference().loadDocuments()
+  tellWhatWentWrong(
+    useErrors().recentErrors.filter((error) => wentWrong.has(error) || error.code === DOCUMENTS_FAILURE),
+  )
 }
 
 /** A store starts from its defaults when it can't be read, and has reported that; one that throws all the same is caught. */
@@ -150,8 +161,8 @@ async function hydrate(read: () => Promise<void>): Promise<void> {
 }
 
 /** All of it at once and with time to read: a message that came before the window was there has been missed. */
-function tellWhatWentWrong(): void {
-  const reported = useErrors().recentErrors.toReversed()
+function tellWhatWentWrong(errors: AppError[]): void {
+  const reported = errors.toReversed()
   const shown = reported
     .filter(({ surface }) => surface !== 'silent' && surface !== 'inline')
     .map(({ userMessage }) => userMessage)

@@ -131,3 +131,10 @@ test('a gated model says why it cannot be had', async () => {
   await dialog().getByRole('button', { name: 'Cancel' }).click()
   await row('gated.gguf').getByText('Not downloaded').waitFor()
 })
+
+test('the address of a hub can be tried before models come from there', async () => {
+  await page.keyboard.press('Escape')
+  await button('App Settings').click()
+  await button('Verify Mirror').click()
+  await page.getByText('Mirror is accessible').waitFor()
+})

@@ -89,7 +89,9 @@ test('what every document asks first is asked before its scripts run, and answer
   shell = await startShell(options)
   answers = Promise.withResolvers()
   shell.ipc.on('openUrl', (_context, value) => answers.resolve(value))
+  let works = 'nothing'
   shell.ipc.handle('getInitSetting', () => ++asked)
+  shell.ipc.handle('getInitialPage', () => works)
   window = await shell.createWindow({
     title: 'Test',
     width: 1000,
@@ -97,10 +99,18 @@ test('what every document asks first is asked before its scripts run, and answer
     frame: false,
     bridge: true,
     firstQuestions: ['getInitSetting'],
+    openingQuestions: ['getInitialPage'],
   })
   await window.load(shell.documentUrl)
   expect([await nextAnswer(), asked]).toEqual(['ready', 1])
-  expect(await inPage('return [await hostApi.getInitSetting(), await hostApi.getInitSetting()]')).toEqual([1, 2])
+  works = 'a turn'
+  const askAll =
+    'return [await hostApi.getInitSetting(), await hostApi.getInitSetting(), await hostApi.getInitialPage()]'
+  expect(await inPage(askAll)).toEqual([1, 2, 'nothing'])
+  await window.reload()
+  await nextAnswer()
+  works = 'another turn'
+  expect(await inPage(askAll)).toEqual([3, 4, 'another turn'])
 })
 
 test('calls are answered in order, whatever they carry, and failures name their channel', async () => {

@@ -37,16 +37,13 @@ export async function startGgufHub(files: Record<string, HubFile>): Promise<Gguf
       authorizations.add(request.headers.authorization)
     }
     if (!file || file.status) return void response.writeHead(file?.status ?? 404).end()
-    if (request.method === 'HEAD') {
-      return void response
-        .writeHead(
-          200,
-          file.linked ? { 'x-linked-size': file.size, 'content-length': 135 } : { 'content-length': file.size },
-        )
-        .end()
-    }
     if (file.linked && !path.startsWith('/blob/')) {
-      return void response.writeHead(302, { location: `/blob${path.replace('/resolve/main/', '/')}` }).end()
+      const location = `/blob${path.replace('/resolve/main/', '/')}`
+      return void response.writeHead(302, { location, 'x-linked-size': file.size }).end()
+    }
+    if (request.method === 'HEAD') {
+      // The address of stored content is signed for its download alone.
+      return void response.writeHead(file.linked ? 403 : 200, { 'content-length': file.linked ? 0 : file.size }).end()
     }
     if (file.ignoresRanges || !range) return sendWhole(response, file.size)
     const [first, last] = [Number(range[1]), Math.min(Number(range[2]), file.size - 1)]

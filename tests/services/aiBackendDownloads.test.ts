@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
 import { temporaryFolder, writeTree } from '../fakes/tree.ts'
-import { collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
+import { aiBackendFolder, collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
 
 const name = 'maker/chat-GGUF/chat-Q4.gguf'
 const size = 3_000_000
@@ -282,4 +282,20 @@ test.runIf(process.platform === 'linux')('needs no more memory for a large model
   const before = peak()
   expect(await collect(fresh.download([model('maker/huge')]))).toHaveLength(2)
   expect(peak() - before).toBeLessThan(10_000)
+})
+
+test('what Windows refuses while a virus scanner looks through it is tried again, for some seconds', () => {
+  const program = `
+from patience import patiently
+for refusals in 2, 99:
+    pauses = []
+    def work():
+        if len(pauses) < refusals: raise PermissionError('held')
+    try:
+        patiently(work, pauses.append)
+        print('done', *pauses)
+    except PermissionError as error:
+        print(error, *pauses)`
+  const { stdout } = spawnSync('python3', ['-B', '-c', program], { cwd: aiBackendFolder, encoding: 'utf8' })
+  expect(stdout).toBe('done 0.05 0.1\nheld 0.05 0.1 0.2 0.4 0.8 1.6\n')
 })

@@ -8,6 +8,7 @@ from downloads.partial_file import PartialFile
 from downloads.stop_switch import StopSwitch
 from hub import Hub, HubFile, HubUnreachable, Repository, WrongContent
 from model_place import ModelPlace
+from patience import patiently
 
 
 class Fetcher:
@@ -35,7 +36,7 @@ class Fetcher:
                 raise WrongContent(f'{self._repository.name}/{file.path} is not what the hub has announced')
             partial.settle()
         with self._switch:
-            unfinished.replace(finished)
+            patiently(lambda: unfinished.replace(finished))
 
     def _is_in_place(self, file: HubFile) -> bool:
         target = self._place.target(file.path)

@@ -1,7 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import { afterEach, expect, test } from 'vitest'
 import { chunk, startModelEndpoint, streamed, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
-import { cloudModel, createChatWorld, localModel, turnRequest, type ChatWorld } from './testWorld.ts'
+import type { ZmbxUiMessage } from '../../common/types/message.ts'
+import { cloudModel, createChatWorld, localModel, turnRequest, userMessage, type ChatWorld } from './testWorld.ts'
 
 let endpoint: ModelEndpoint
 let world: ChatWorld
@@ -72,6 +73,7 @@ test.each<[string, Answer, text: string, error?: string]>([
     '5 €',
   ],
   ['an end without a reason', sendAll(hello), 'Hello', ENDED_EARLY],
+  ['an end behind an empty reason', sendAll(chunk({ content: 'Hello' }, '')), 'Hello', ENDED_EARLY],
   [
     'an answer without a word',
     sendAll(chunk({}, 'content_filter')),
@@ -127,6 +129,22 @@ test.each<[string, Answer, text: string, error?: string]>([
   ],
   ['a failure as one text', answerWith(404, 'application/json', '{"error":"no such model"}'), '', 'no such model'],
   ['a failure as a detail', answerWith(401, 'application/json', '{"detail":"No token"}'), '', 'No token'],
+  [
+    'a failure field by field',
+    answerWith(422, 'application/json', '{"detail":[{"loc":["body","model"],"msg":"Field required"},{"msg":"No"}]}'),
+    '',
+    'body.model: Field required; No',
+  ],
+  [
+    'a failure of another server',
+    answerWith(
+      429,
+      'application/json',
+      JSON.stringify({ error: { message: 'Provider returned error', metadata: { raw: '{"error":"Too busy"}' } } }),
+    ),
+    '',
+    'Provider returned error: Too busy',
+  ],
   [
     'a failure in plain words',
     answerWith(429, 'text/plain', 'Try again in 12 s'),
@@ -202,18 +220,100 @@ test('an answer may be about the tags that set thoughts apart', async () => {
   expect([text, errors]).toEqual([expect.stringMatching(/^Put it between\s+tags\.$/), []])
 })
 
-test('a model that refuses a setting is asked without it', async () => {
-  const refuse = (param: string) =>
-    answerWith(400, 'application/json', JSON.stringify({ error: { message: '', param, code: 'unsupported_value' } }))
+interface SentMessage {
+  role: string
+  content: unknown
+  reasoning_content?: string
+  tool_calls?: { id: string }[]
+  tool_call_id?: string
+}
+type SentBody = Record<string, unknown> & { messages: SentMessage[] }
+
+const refusal = (message: string, more: object = {}) => JSON.stringify({ error: { message, ...more } })
+
+test.each<[string, status: number, (body: SentBody) => string | false | undefined, requests: number]>([
+  [
+    'the limit of the answer by its old name, and a temperature',
+    400,
+    (body) => {
+      const param = ['max_tokens', 'temperature'].find((name) => name in body)
+      return param && refusal(`Unsupported value: '${param}'`, { param, code: 'unsupported_value' })
+    },
+    4,
+  ],
+  [
+    'what the model thought before it called a tool',
+    400,
+    ({ messages }) =>
+      messages.some((message) => 'reasoning_content' in message) &&
+      refusal("'messages.4' : for 'role:assistant' (property 'reasoning_content' is unsupported)"),
+    3,
+  ],
+  [
+    'options of the stream',
+    422,
+    (body) =>
+      'stream_options' in body &&
+      '{"detail":[{"type":"extra_forbidden","loc":["body","stream_options"],"msg":"Extra inputs are not permitted"}]}',
+    3,
+  ],
+  [
+    'ids of another provider',
+    400,
+    ({ messages }) => {
+      const ids = messages.flatMap((message) => [
+        message.tool_call_id,
+        ...(message.tool_calls ?? []).map(({ id }) => id),
+      ])
+      const wrong = ids.find((id) => id !== undefined && !/^[a-z0-9]{9}$/i.test(id))
+      return wrong && `{"message":"Tool call id was ${wrong} but must be a-z, A-Z, 0-9, with a length of 9."}`
+    },
+    3,
+  ],
+  [
+    'a prompt right after a tool’s result',
+    400,
+    ({ messages }) =>
+      messages.some(({ role }, index) => role === 'user' && messages[index - 1]?.role === 'tool') &&
+      `{"message":"Unexpected role 'user' after role 'tool'"}`,
+    3,
+  ],
+  [
+    'earlier pictures',
+    422,
+    ({ messages }) =>
+      messages.some(({ content }) => JSON.stringify(content)?.includes('image_url')) &&
+      '{"error":{"message":"messages[1]: unknown variant `image_url`, expected `text`"}}',
+    3,
+  ],
+])('a server that refuses %s gets the request as it wants it', async (_, status, refuse, requests) => {
+  const answers = [
+    chunk({ reasoning_content: 'Hm' }) + call(0, 'searchWeb', '{}') + chunk({}, 'tool_calls'),
+    streamed('Done'),
+  ]
   endpoint = await startModelEndpoint((response, { body }) => {
-    const refused = ['max_tokens', 'temperature'].find((name) => name in JSON.parse(body))
-    return (refused ? refuse(refused) : sendAll(streamed('Hello')))(response)
+    const refused = refuse(JSON.parse(body))
+    return refused ? answerWith(status, 'application/json', refused)(response) : sendAll(answers.shift()!)(response)
   })
-  world = createChatWorld()
-  const model = cloudModel(endpoint.url, { temperature: 0.7, maxOutputTokens: 100 })
-  const { text, errors } = await world.run(turnRequest('Hi', model))
-  expect([text, errors, endpoint.requests.length]).toEqual(['Hello', [], 3])
-  expect(JSON.parse(endpoint.requests[2]!.body)).toMatchObject({ model: 'maker/model', max_completion_tokens: 100 })
+  world = createChatWorld({ tools: { byName: { searchWeb: () => 'ice' } } })
+  const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
+  const stopped: ZmbxUiMessage = {
+    id: 'stopped',
+    role: 'assistant',
+    parts: [
+      { type: 'dynamic-tool', toolName: 'x', toolCallId: 'call_1', state: 'output-available', input: {}, output: 1 },
+    ],
+  }
+  const picture: ZmbxUiMessage = {
+    ...userMessage('Hi'),
+    parts: [{ type: 'file', mediaType: 'image/png', url: 'data:image/png;base64,AA==' }],
+  }
+  const model = cloudModel(endpoint.url, { temperature: 0.7, maxOutputTokens: 100, supportsVision: true })
+  const messages = [picture, stopped, userMessage('And?', 'next')]
+  const { text, errors } = await world.run(turnRequest('', model, { tools, messages }))
+  expect([text, errors, endpoint.requests.length]).toEqual(['Done', [], requests])
+  const last = JSON.parse(endpoint.requests.at(-1)!.body)
+  expect(last.max_tokens ?? last.max_completion_tokens).toBe(100)
 })
 
 test('a provider gets its key, and no one else ever sees it', async () => {

@@ -9,5 +9,7 @@ export function isAdministrator(platform: NodeJS.Platform = process.platform, li
 }
 
 function listOwnGroups(): string {
-  return spawnSync('whoami', ['/groups'], { encoding: 'utf8', windowsHide: true }).stdout ?? ''
+  // By its full path: a terminal of Git finds a program of that name that knows no groups.
+  const whoami = `${process.env.SystemRoot}\\System32\\whoami.exe`
+  return spawnSync(whoami, ['/groups'], { encoding: 'utf8', windowsHide: true }).stdout ?? ''
 }

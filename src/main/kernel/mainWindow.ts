@@ -33,10 +33,7 @@ export interface MainWindowDeps {
   quit(): void
 }
 
-/**
- * What the stores read while the window opens: the answers are there when its scripts are. Conversations aren't among
- * them: they have to be read after the window knows which turns are running.
- */
+/** What the stores read while the window opens: the answers are there when its scripts are. */
 const FIRST_QUESTIONS: InvokeChannelName[] = [
   'getDemoModeSettings',
   'getInitialPage',
@@ -52,8 +49,9 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
   'getDownloadedEmbeddingModels',
   'getBackendLaunchSettings',
   'permissions:list',
-  'ragDocuments:read',
 ]
+/** A window that opens again has to know which turns are running before it reads the conversations. */
+const OPENING_QUESTIONS: InvokeChannelName[] = ['conversations:bootstrap']
 const LOG_ATTACH_DELAY_MS = 100
 /** A page that crashes again so soon would go on doing so. */
 const REVIVED_FOR_MS = 60_000
@@ -68,8 +66,10 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     height: 951,
     frame: false,
     bridge: true,
+    url: deps.documentUrl,
     icon: deps.icon,
     firstQuestions: FIRST_QUESTIONS,
+    openingQuestions: OPENING_QUESTIONS,
   })
   deps.onCreated(window)
   window.setCloseHandler(deps.mayClose)

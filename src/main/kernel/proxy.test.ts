@@ -16,6 +16,10 @@ test.each([
     { HTTPS_PROXY: 'http://a:1', NO_PROXY: 'c' },
     { server: 'http://a:1', bypass: 'c' },
   ],
+  [{ https_proxy: 'proxy.example:3128' }, { server: 'http://proxy.example:3128' }],
+  [{ https_proxy: 'user:pass@10.0.0.1:3128' }, { server: 'http://user:pass@10.0.0.1:3128' }],
+  [{ https_proxy: 'http://a:1/' }, { server: 'http://a:1' }],
+  [{ https_proxy: 'socks5h://a:1' }, { server: 'socks5://a:1' }],
 ])('%j names the proxy %j', (env, proxy) => {
   expect(readProxyFromEnv(env)).toEqual(proxy)
 })
@@ -46,4 +50,10 @@ test('requests go through the proxy, except those to this computer; the log keep
   expect(await (await fetch(`http://127.0.0.1:${port}/health`)).text()).toBe(`127.0.0.1:${port}`)
   expect(tunnels).toEqual(['models.example:80'])
   expect(log.mock.calls).toEqual([[`Proxy: http://127.0.0.1:${port}`, 'proxy']])
+})
+
+test('a proxy that only the browser knows doesn’t keep the application from starting', () => {
+  const warn = vi.spyOn(appLoggerInstance, 'warn').mockImplementation(() => {})
+  expect(configureProxyFromEnv({ https_proxy: 'socks4://user@a:1' })).toEqual({ server: 'socks4://user@a:1' })
+  expect(warn.mock.calls).toEqual([["Downloads can't use the proxy socks4://a:1", 'proxy']])
 })

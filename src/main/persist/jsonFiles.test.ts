@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { atomicWriteJson, isSafeFileId, listFileIds, makeWriteChains, readJson, withPatience } from './jsonFiles.ts'
+import { atomicWriteJson, isSafeFileId, listFileIds, makeWriteChains, readJson } from './jsonFiles.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
@@ -15,20 +15,6 @@ test('a write that fails leaves the old file and nothing beside it', async () =>
   await mkdir(data.path('taken.json/inner'), { recursive: true })
   await expect(atomicWriteJson(data.path('taken.json'), {})).rejects.toThrow()
   expect(await data.names()).toEqual(['taken.json', 'taken.json/inner'])
-})
-
-test.each([
-  ['EBUSY', 2, 'done after 2 pauses'],
-  ['EPERM', 9, 'EPERM after 5 pauses'],
-  ['ENOSPC', 1, 'ENOSPC after 0 pauses'],
-])('a file that is refused with %s %d times: %s', async (code, refusals, expected) => {
-  let [calls, pauses] = [0, 0]
-  const work = async () => {
-    if (++calls <= refusals) throw Object.assign(new Error(code), { code })
-    return 'done'
-  }
-  const outcome = await withPatience(work, async () => void pauses++).catch((error: Error) => error.message)
-  expect(`${outcome} after ${pauses} pauses`).toBe(expected)
 })
 
 test('a reader tells missing, readable and unreadable apart, and only the last is worth a warning', async () => {

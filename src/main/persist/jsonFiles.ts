@@ -6,10 +6,10 @@
 import { closeSync, open as openCallback, readFileSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
+import { READING, withPatience } from '../../common/lib/patience.ts'
 import { appLoggerInstance } from '../observability/appLogger.ts'
 import type { Log } from '../observability/log.ts'
 
@@ -26,9 +26,6 @@ export interface WriteChains {
   /** How many keys have work in flight. */
   readonly size: number
 }
-
-const ATTEMPTS = 6
-const PAUSE_MS = 20
 
 const openDescriptor = promisify(openCallback)
 
@@ -86,21 +83,6 @@ export async function removeFile(file: string): Promise<void> {
  */
 export async function setFileAside(file: string): Promise<void> {
   await withPatience(() => rename(file, `${file}.unreadable-${Date.now()}`))
-}
-
-/** Windows refuses to rename or remove a file that another program has open. A virus scanner has it for a moment only. */
-export async function withPatience<Result>(
-  work: () => Promise<Result>,
-  pause: (ms: number) => Promise<unknown> = delay,
-): Promise<Result> {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return await work()
-    } catch (error) {
-      if (attempt === ATTEMPTS || !hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY')) throw error
-      await pause(attempt * PAUSE_MS)
-    }
-  }
 }
 
 /** Keeps an id that came from outside from ever becoming a path. */
@@ -164,7 +146,7 @@ export function makeWriteChains(): WriteChains {
  * the rest around as well would more than double the time of a start, which reads thousands of files.
  */
 async function readText(file: string): Promise<string> {
-  const descriptor = await openDescriptor(file, 'r')
+  const descriptor = await withPatience(() => openDescriptor(file, 'r'), READING)
   try {
     return readFileSync(descriptor, 'utf8')
   } finally {

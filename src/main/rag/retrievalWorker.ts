@@ -3,7 +3,7 @@
  * everything here, so it happens there. The worker is started again when it ends; a request it leaves unanswered
  * fails, because its successor doesn't know of it.
  */
-import { fork, type ChildProcess } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type {
   EmbedInquiry,
@@ -72,7 +72,12 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
       return
     }
     logger.info(`Starting retrieval worker: ${entry}`, 'host-backend')
-    const started = fork(entry, { stdio: ['ignore', 'pipe', 'pipe', 'ipc'], serialization: 'advanced' })
+    const started = spawn(process.execPath, [...process.execArgv, entry], {
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      serialization: 'advanced',
+      // `fork` would open a console for it where the application has none.
+      windowsHide: true,
+    })
     worker = started
     started.stdout?.setEncoding('utf8').on('data', (text: string) => logger.info(text.trimEnd(), 'retrieval-worker'))
     started.stderr?.setEncoding('utf8').on('data', (text: string) => logger.error(text.trimEnd(), 'retrieval-worker'))

@@ -6,6 +6,7 @@
 import { buildHostApi } from '../../common/lib/hostApi.ts'
 import { guardLeaving } from './leaving.ts'
 import type { PageSetup } from './messages.ts'
+import { createOutbox } from './outbox.ts'
 import { createPort } from './port.ts'
 import { drawFrame, tellSystemFrame, watchWorkArea } from './screen.ts'
 
@@ -15,7 +16,9 @@ const carry = Reflect.get(window, pageSetup.binding)
 Reflect.deleteProperty(window, pageSetup.binding)
 
 if (window === window.top && location.origin === pageSetup.origin) {
-  const { port, tell, shellSide } = createPort(carry, pageSetup.firstQuestions)
+  const outbox = createOutbox(carry, letOthersIn())
+  for (const end of ['beforeunload', 'pagehide']) addEventListener(end, outbox.hurry)
+  const { port, tell, shellSide } = createPort(outbox.send, pageSetup.firstQuestions)
   addEventListener(pageSetup.handover, (event) => Reflect.set(event, 'shellSide', shellSide), { once: true })
   guardLeaving(tell)
   watchWorkArea(tell)
@@ -23,6 +26,18 @@ if (window === window.top && location.origin === pageSetup.origin) {
   else tellSystemFrame()
   publish('envVars', Object.freeze(pageSetup.envVars))
   publish('hostApi', freezeAll(buildHostApi(port)))
+}
+
+/** A timer would take a second for each piece while the window is out of sight. */
+function letOthersIn(): (then: () => void) => void {
+  const { port1, port2 } = new MessageChannel()
+  const waiting: (() => void)[] = []
+  port1.addEventListener('message', () => waiting.shift()?.())
+  port1.start()
+  return (then) => {
+    waiting.push(then)
+    port2.postMessage(null)
+  }
 }
 
 function publish(name: string, value: object) {

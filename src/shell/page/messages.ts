@@ -40,9 +40,17 @@ export interface FrameEdges {
 export type ToPage =
   | [kind: 'answer', id: number, value: unknown]
   | [kind: 'failure', id: number, text: string]
+  /** To one of the first questions: the page has to ask it itself. */
+  | [kind: 'noAnswer', id: number]
   | [kind: 'push', channel: string, payload: unknown]
 
+/** What leaves the page may come in pieces: one that ends with a separator is followed by another. */
 export const MESSAGE_SEPARATOR = '\n'
+
+/** Where a long text is cut: never between the two halves of a character. */
+export function pieceEnd(text: string, length: number): number {
+  return text.length > length && /[\uD800-\uDBFF]/.test(text[length - 1]) ? length - 1 : length
+}
 
 export function isSameDisplay(one: DisplayArea, other: DisplayArea): boolean {
   return (['left', 'top', 'width', 'height'] as const).every((side) => one[side] === other[side])

@@ -8,6 +8,8 @@ import { MESSAGE_SEPARATOR, type FromPage, type ToPage } from './messages.ts'
 
 type PushListener = (payload: unknown) => void
 
+const NO_ANSWER = Symbol('no answer')
+
 /** Since the document began. Whoever asks later wants to know what holds then. */
 const FIRST_ANSWERS_MS = 2000
 
@@ -25,7 +27,7 @@ export interface PagePort {
   shellSide: ShellSide
 }
 
-export function createPort(carry: (batch: string) => void, firstQuestions: readonly string[]): PagePort {
+export function createPort(send: (batch: string) => void, firstQuestions: readonly string[]): PagePort {
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
   const files = new Map<number, object>()
   const listeners = new Map<string, Set<{ callback: PushListener }>>()
@@ -38,7 +40,7 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
     queueMicrotask(() => {
       const batch = leaving.join(MESSAGE_SEPARATOR)
       leaving = []
-      carry(batch)
+      send(batch)
     })
   }
 
@@ -67,6 +69,12 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
     return answer
   }
 
+  async function invoke(channel: string, args: unknown[]) {
+    const first = takeFirstAnswer(channel, args)
+    const answer = first && (await first)
+    return first && answer !== NO_ANSWER ? answer : ask((id) => ['invoke', id, channel, args])
+  }
+
   function take(id: number) {
     const answer = waiting.get(id)
     waiting.delete(id)
@@ -79,6 +87,8 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
         return take(message[1])?.resolve(message[2])
       case 'failure':
         return take(message[1])?.reject(new Error(message[2]))
+      case 'noAnswer':
+        return take(message[1])?.resolve(NO_ANSWER)
       case 'push':
         return hear(message[1], message[2])
     }
@@ -100,7 +110,7 @@ export function createPort(carry: (batch: string) => void, firstQuestions: reado
   return {
     tell,
     port: {
-      invoke: async (channel, args) => takeFirstAnswer(channel, args) ?? ask((id) => ['invoke', id, channel, args]),
+      invoke,
       send: (channel, args) => tell(['send', channel, args]),
       listen(channel, callback) {
         const listener = { callback }

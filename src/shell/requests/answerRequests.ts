@@ -3,7 +3,6 @@
  * and its schemes are answered from this process, without any open port; all else goes on to where it was sent, under
  * the rules of the policy.
  */
-import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { SchemeResponse, Shell, ShellOptions } from '../types.ts'
@@ -50,6 +49,9 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   const documentOrigin = new URL(options.developmentServer ?? DOCUMENT_ORIGIN).origin
   const held = new Map<string, Promise<unknown>>()
   let prepareDocument = async (html: string) => html
+  /** Read while the browser is still starting, and each given once. */
+  const firstFiles = new Map<string, Promise<Answer>>()
+  if (!options.developmentServer) void readFirstFiles()
 
   browser.on('Fetch.requestPaused', (paused) => {
     handle(paused).catch((error) => {
@@ -106,9 +108,23 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     const url = URL.parse(request.url)
     if (url?.origin !== DOCUMENT_ORIGIN) return undefined
     if (isEmptyPage(request.url)) return prepared(emptyPage)
-    if (url.pathname === '/') return prepared(await answerWithFile(join(options.documentFolder, 'index.html'), {}))
-    const file = fileBelow(options.documentFolder, url.pathname)
+    const name = url.pathname === '/' ? '/index.html' : url.pathname
+    const answer = firstFiles.get(name) ?? documentFile(name)
+    firstFiles.delete(name)
+    return url.pathname === '/' ? prepared(await answer) : answer
+  }
+
+  async function documentFile(name: string): Promise<Answer> {
+    const file = fileBelow(options.documentFolder, name)
     return file === undefined ? notFound() : answerWithFile(file, {})
+  }
+
+  /** The document, and what it names. */
+  async function readFirstFiles() {
+    const document = documentFile('/index.html')
+    firstFiles.set('/index.html', document)
+    const html = Buffer.from((await document).body).toString()
+    for (const [, name] of html.matchAll(/(?:src|href)="\.(\/[^"]+)"/g)) firstFiles.set(name, documentFile(name))
   }
 
   async function prepared(page: Answer): Promise<Answer> {

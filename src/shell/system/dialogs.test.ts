@@ -69,8 +69,8 @@ test('KDE gets its own dialogs', async () => {
 
 test('Windows gets its texts as data, never as code', async () => {
   const inputs: unknown[] = []
-  const run: RunTool = async (_program, args, { input = '' } = {}) => {
-    inputs.push([JSON.parse(input), args.join(' ').includes('$(evil)')])
+  const run: RunTool = async (_program, args, { env = {} } = {}) => {
+    inputs.push([JSON.parse(env.ZMBX_DATA), args.join(' ').includes('$(evil)')])
     return { code: 0, stdout: '{"pressed":null}', stderr: '' }
   }
   const { showMessageBox } = createDialogs('win32', {}, run)

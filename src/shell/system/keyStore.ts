@@ -1,6 +1,8 @@
 /** Where the system keeps one secret text for the user: the Secret Service on Linux, data protection on Windows. */
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
+import { READING, withPatience } from '../../common/lib/patience.ts'
 import { runPowerShell, runTool, type RunTool, type ToolResult } from './runTool.ts'
 
 export interface KeyStore {
@@ -38,27 +40,38 @@ export function secretService(run: RunTool): KeyStore {
 
 export function dataProtection(folder: string, run: RunTool): KeyStore {
   const file = join(folder, 'storage-key')
-  async function convert(method: 'Protect' | 'Unprotect', text: string): Promise<string> {
-    return checked(
+  async function convert(method: 'Protect' | 'Unprotect', bytes: string): Promise<string> {
+    const converted = checked(
       await runPowerShell(
         run,
         `
       Add-Type -AssemblyName System.Security
-      $bytes = [Convert]::FromBase64String($data)
+      $bytes = [Convert]::FromBase64String($data.bytes)
       $converted = [Security.Cryptography.ProtectedData]::${method}($bytes, $null, 'CurrentUser')
       [Convert]::ToBase64String($converted)`,
-        text,
+        { bytes },
         TIMEOUT_MS,
       ),
     )
+    // Kept as the key, nothing would lock every secret out for good.
+    if (!converted) throw new Error("The system's key store gave no answer.")
+    return converted
   }
   return {
     name: 'dpapi',
     async read() {
-      const known = await readFile(file, 'utf8').catch(() => undefined)
-      return known === undefined ? undefined : convert('Unprotect', known)
+      try {
+        return await convert('Unprotect', await withPatience(() => readFile(file, 'utf8'), READING))
+      } catch (error) {
+        // A file that is there and can't be read must not pass for a missing one: a new key opens no stored secret.
+        if (hasErrorCode(error, 'ENOENT')) return undefined
+        throw error
+      }
     },
-    write: async (key) => writeFile(file, await convert('Protect', key)),
+    async write(key) {
+      await writeFile(`${file}.new`, await convert('Protect', key), { flush: true })
+      await withPatience(() => rename(`${file}.new`, file))
+    },
   }
 }
 

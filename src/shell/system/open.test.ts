@@ -13,39 +13,41 @@ function record(code = 0) {
 
 const ODD = 'https://example.org/?a="&calc.exe&b=$(x)'
 
-test.each<[NodeJS.Platform, string[][]]>([
-  [
-    'linux',
-    [
-      ['xdg-open', ODD],
-      [
-        'busctl',
-        '--user',
-        'call',
-        'org.freedesktop.FileManager1',
-        '/org/freedesktop/FileManager1',
-        'org.freedesktop.FileManager1',
-        'ShowItems',
-        'ass',
-        '1',
-        'file:///a/b%22%20&c.png',
-        '',
-      ],
-    ],
-  ],
-  [
-    'win32',
-    [
-      ['rundll32.exe', 'url.dll,FileProtocolHandler', ODD],
-      ['explorer.exe', '/select,', '/a/b" &c.png'],
-    ],
-  ],
-])('on %s an address or a path stays one argument', (platform, expected) => {
+test('on Linux an address or a path stays one argument', () => {
   const { run, runs } = record()
-  const opener = createOpener(platform, run)
+  const opener = createOpener('linux', run)
   opener.openExternal(ODD)
   opener.revealFileInFolder('/a/b" &c.png')
-  expect(runs).toEqual(expected)
+  expect(runs).toEqual([
+    ['xdg-open', ODD],
+    [
+      'busctl',
+      '--user',
+      'call',
+      'org.freedesktop.FileManager1',
+      '/org/freedesktop/FileManager1',
+      'org.freedesktop.FileManager1',
+      'ShowItems',
+      'ass',
+      '1',
+      'file:///a/b%22%20&c.png',
+      '',
+    ],
+  ])
+})
+
+test('on Windows an address never becomes code, and a path with a comma stays whole', async () => {
+  const runs: unknown[] = []
+  const opener = createOpener('win32', async (program, args, options) => {
+    runs.push(program === 'explorer.exe' ? [args, options] : [args.join(' ').includes('calc'), options?.env])
+    return { code: 1, stdout: '', stderr: 'Dazu gibt es kein Programm' }
+  })
+  expect(await opener.openFileWithSystem(ODD)).toBe('Dazu gibt es kein Programm')
+  opener.revealFileInFolder('C:\\a,b &c.png')
+  expect(runs).toEqual([
+    [false, { ZMBX_DATA: JSON.stringify({ place: ODD }) }],
+    [['/select,', '"C:\\a,b &c.png"'], { opensWindow: true }],
+  ])
 })
 
 test('a file that nobody opens says so', async () => {

@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { dragFile } from '../x11/dragFile.ts'
-import { MISSING, runTool, type RunTool } from './runTool.ts'
+import { MISSING, runPowerShell, runTool, type RunTool } from './runTool.ts'
 
 export interface Opener {
   /** Opens an address in the user's browser. */
@@ -21,10 +21,14 @@ const FILE_MANAGER = ['org.freedesktop.FileManager1', '/org/freedesktop/FileMana
 /** The opener itself may stay as long as the program that it started. */
 const OPENED_AFTER_MS = 3000
 
+/** Windows' own way to open a thing, whatever letters its name has. Its failures are in the user's language. */
+const OPEN_ON_WINDOWS = `
+try { [void][Diagnostics.Process]::Start($data.place) }
+catch { [Console]::Error.Write($_.Exception.GetBaseException().Message); exit 1 }`
+
 export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
-  /** Each place as one argument: neither tool reads a command line. */
   const open = (place: string) =>
-    platform === 'win32' ? run('rundll32.exe', ['url.dll,FileProtocolHandler', place]) : run('xdg-open', [place])
+    platform === 'win32' ? runPowerShell(run, OPEN_ON_WINDOWS, { place }) : run('xdg-open', [place])
 
   async function openFileWithSystem(path: string): Promise<string> {
     const result = await Promise.race([open(path), delay(OPENED_AFTER_MS, undefined, { ref: false })])
@@ -34,8 +38,10 @@ export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
   }
 
   async function reveal(path: string) {
-    // The explorer wants them as two arguments and answers 1 also when it worked.
-    if (platform === 'win32') return run('explorer.exe', ['/select,', path])
+    // Outside quotes the explorer takes a comma for the path's end. It answers 1 also when it worked.
+    if (platform === 'win32') {
+      return run('explorer.exe', ['/select,', `"${path.replaceAll('"', '')}"`], { opensWindow: true })
+    }
     const place = pathToFileURL(path).href
     const { code } = await run('busctl', ['--user', 'call', ...FILE_MANAGER, 'ShowItems', 'ass', '1', place, ''])
     // Not every desktop has a file manager that selects.

@@ -1,7 +1,4 @@
-/**
- * Runs one of the desktop's own programs. Arguments never pass a command line, and texts that nobody else may see go
- * through its input.
- */
+/** Runs one of the desktop's own programs. Arguments never pass a shell, and secrets never stand among them. */
 import { spawn } from 'node:child_process'
 import { pathLanguage } from './pathLanguage.ts'
 
@@ -15,16 +12,28 @@ export interface ToolResult {
 export interface ToolOptions {
   input?: string
   timeoutMs?: number
+  /** Laid over the application's own environment. */
+  env?: Record<string, string>
+  /**
+   * A program of Windows that opens windows: one that is started without its console takes over that it is to be hidden.
+   * Its arguments stand on its command line as they are given.
+   */
+  opensWindow?: boolean
 }
 
 export type RunTool = (program: string, args: string[], options?: ToolOptions) => Promise<ToolResult>
 
 export const MISSING = 127
 
-export const runTool: RunTool = (program, args, { input = '', timeoutMs } = {}) =>
+export const runTool: RunTool = (program, args, { input = '', timeoutMs, env, opensWindow = false } = {}) =>
   new Promise((resolve) => {
-    const env = { ...process.env, ...pathLanguage() }
-    const child = spawn(program, args, { env, stdio: 'pipe', timeout: timeoutMs, windowsHide: true })
+    const child = spawn(program, args, {
+      env: { ...process.env, ...pathLanguage(), ...env },
+      stdio: 'pipe',
+      timeout: timeoutMs,
+      windowsHide: !opensWindow,
+      windowsVerbatimArguments: opensWindow,
+    })
     let stdout = ''
     let stderr = ''
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
@@ -40,11 +49,13 @@ export const runTool: RunTool = (program, args, { input = '', timeoutMs } = {}) 
     child.stdin.end(input)
   })
 
-/** Runs a script that reads its data as JSON from its input, as `$data`, so that no text of a user becomes code. */
-export function runPowerShell(run: RunTool, script: string, data: unknown, timeoutMs?: number): Promise<ToolResult> {
+/**
+ * Runs a script that has its data as `$data`, so that no text of a user becomes code. It comes in a variable, which only
+ * the user's own programs can read: what comes by the input PowerShell takes for itself, before the script can.
+ */
+export function runPowerShell(run: RunTool, script: string, data: object, timeoutMs?: number): Promise<ToolResult> {
   const prelude =
-    '[Console]::InputEncoding = [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); ' +
-    '$data = [Console]::In.ReadToEnd() | ConvertFrom-Json\n'
+    '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); $data = $env:ZMBX_DATA | ConvertFrom-Json\n'
   const args = ['-NoProfile', '-STA', '-Command', prelude + script]
-  return run('powershell.exe', args, { input: JSON.stringify(data), timeoutMs })
+  return run('powershell.exe', args, { env: { ZMBX_DATA: JSON.stringify(data) }, timeoutMs })
 }

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/fakes/tree.ts'
@@ -46,10 +46,10 @@ test.each<[string, Record<string, Partial<ToolResult>>, string | undefined | Err
   else expect(await key).toBe(expected)
 })
 
-test('Windows protects the key, which reaches its program only through the input', async () => {
-  const runs: { args: string[]; input?: string }[] = []
-  const run: RunTool = async (_program, args, { input } = {}) => {
-    runs.push({ args, input })
+test('Windows protects the key, which its program gets as data', async () => {
+  const runs: [boolean, unknown][] = []
+  const run: RunTool = async (_program, args, { env } = {}) => {
+    runs.push([args.join(' ').includes('secretkey'), env])
     return { code: 0, stdout: 'cHJvdGVjdGVk\r\n', stderr: '' }
   }
   const folder = temporaryFolder()
@@ -57,5 +57,11 @@ test('Windows protects the key, which reaches its program only through the input
   expect(await store.read()).toBeUndefined()
   await store.write('secretkey')
   expect(await readFile(join(folder, 'storage-key'), 'utf8')).toBe('cHJvdGVjdGVk')
-  expect(runs.map(({ args, input }) => [args.join(' ').includes('secretkey'), input])).toEqual([[false, '"secretkey"']])
+  expect(runs).toEqual([[false, { ZMBX_DATA: '{"bytes":"secretkey"}' }]])
+})
+
+test('a key that can not be read now is not taken for a missing one', async () => {
+  const folder = temporaryFolder()
+  await mkdir(join(folder, 'storage-key'))
+  await expect(dataProtection(folder, secretTool({})).read()).rejects.toThrow('EISDIR')
 })

@@ -22,7 +22,8 @@ wait`
 
 function shutdownWatcher(platform: NodeJS.Platform): Watcher {
   return platform === 'win32'
-    ? { program: 'powershell.exe', args: ['-NoProfile', '-Command', WINDOWS_SCRIPT], sign: /session-ending/ }
+    ? // Without "-MTA" the event would wait for a message loop, which a script doesn't have.
+      { program: 'powershell.exe', args: ['-NoProfile', '-MTA', '-Command', WINDOWS_SCRIPT], sign: /session-ending/ }
     : // The same signal with "false" tells that a shutdown was called off.
       { program: 'sh', args: ['-c', LINUX_SCRIPT], sign: /PrepareForShutdown\s+boolean true/ }
 }

@@ -10,10 +10,19 @@ const CLOAKED = 14
 /** Also what the graphics card has drawn. */
 const WHOLE_CONTENT = 2
 const [SCREEN_WIDTH, SCREEN_HEIGHT] = [0, 1]
+const REAL_PIXELS = -3
 
 export function createWindowsWindows(libraryPath = systemLibrary): DesktopWindows {
   let functions: ReturnType<typeof bind> | undefined
-  const system = () => (functions ??= bind(libraryPath))
+
+  function system() {
+    if (functions) return functions
+    functions = bind(libraryPath)
+    // Otherwise a display of 150 % passes for a smaller one, and a picture shows two thirds of its window.
+    functions.setThreadDpiAwareness(REAL_PIXELS)
+    return functions
+  }
+
   return {
     list: async () => listWindows(system()),
     async picture(id, fit) {
@@ -92,6 +101,7 @@ function bind(libraryPath: typeof systemLibrary) {
     isIconic: user32!.func('__stdcall', 'IsIconic', 'int32', ['void *']),
     getWindowText: user32!.func('__stdcall', 'GetWindowTextW', 'int32', ['void *', 'void *', 'int32']),
     getWindowRect: user32!.func('__stdcall', 'GetWindowRect', 'int32', ['void *', 'void *']),
+    setThreadDpiAwareness: user32!.func('__stdcall', 'SetThreadDpiAwarenessContext', 'void *', ['intptr_t']),
     getSystemMetrics: user32!.func('__stdcall', 'GetSystemMetrics', 'int32', ['int32']),
     getDc: user32!.func('__stdcall', 'GetDC', 'void *', ['void *']),
     releaseDc: user32!.func('__stdcall', 'ReleaseDC', 'int32', ['void *', 'void *']),

@@ -1,10 +1,13 @@
 /** Follows which document a window shows, from its first byte to its end. */
+import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import { describeNetError } from '../browser/netErrors.ts'
 import { isEmptyPage } from '../requests/addresses.ts'
 import type { ShellWindowEvents } from '../types.ts'
 
 export interface PageLoads {
+  /** The next `load` then only waits for it. */
+  setOut(url: string): void
   load(url: string): Promise<void>
   reload(): Promise<void>
   /** The end of a loading that somebody else may have started. */
@@ -22,6 +25,7 @@ export interface LoadEvents {
 export function followLoads(page: DevToolsSession, frameId: string, events: LoadEvents): PageLoads {
   let hasDocument = false
   let loading = 0
+  let underWay: Promise<Protocol.Page.NavigateResponse> | undefined
   let lastLoaded: string | undefined
   /** Resumed at every end of a loading, for those who wait to see whether it was theirs. */
   let changed = Promise.withResolvers<void>()
@@ -50,10 +54,17 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
   page.tell('Page.setLifecycleEventsEnabled', { enabled: true })
 
   return {
+    setOut(url) {
+      underWay = page.send('Page.navigate', { url })
+      // Told to whoever loads it.
+      underWay.catch(() => {})
+    },
     async load(url) {
       loading++
       try {
-        const { errorText, loaderId } = await page.send('Page.navigate', { url })
+        const navigation = underWay ?? page.send('Page.navigate', { url })
+        underWay = undefined
+        const { errorText, loaderId } = await navigation
         if (errorText) {
           const failure = { ...describeNetError(errorText), url }
           events.loadFailed(failure)

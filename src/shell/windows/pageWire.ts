@@ -6,7 +6,7 @@
 import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { decodeWire, encodeWire, encodeWireInSteps } from '../../common/lib/wireCodec.ts'
 import type { DevToolsSession } from '../browser/devTools.ts'
-import { MESSAGE_SEPARATOR, type FromPage, type PageSetup, type ToPage } from '../page/messages.ts'
+import { MESSAGE_SEPARATOR, pieceEnd, type FromPage, type PageSetup, type ToPage } from '../page/messages.ts'
 
 /** The document that a message came from. What is told to it never reaches its successor. */
 export interface PageDocument {
@@ -37,14 +37,15 @@ export interface PageWire {
 }
 
 export function connectPage({ page, frameId, setup, script, receive, firstAnswers }: PageWireOptions): PageWire {
-  let current: { context: number; document: PageDocument } | undefined
+  /** `arrived`: the pieces of a long text that isn't whole yet. */
+  let current: { context: number; document: PageDocument; arrived: string } | undefined
 
   page.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.auxData?.frameId !== frameId || !context.auxData.isDefault) return
     current = undefined
     if (context.origin !== setup.origin) return
     const document = meetDocument(page, setup.handover, context.uniqueId)
-    current = { context: context.id, document }
+    current = { context: context.id, document, arrived: '' }
     for (const answer of firstAnswers()) void answer.then(document.tell)
   })
   page.on('Runtime.executionContextsCleared', () => {
@@ -52,7 +53,13 @@ export function connectPage({ page, frameId, setup, script, receive, firstAnswer
   })
   page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== setup.binding || executionContextId !== current?.context) return
-    for (const text of payload.split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as FromPage, current.document)
+    const { document, arrived } = current
+    if (payload.endsWith(MESSAGE_SEPARATOR)) {
+      current.arrived += payload.slice(0, -1)
+      return
+    }
+    current.arrived = ''
+    for (const text of (arrived + payload).split(MESSAGE_SEPARATOR)) receive(decodeWire(text) as FromPage, document)
   })
   const ready = Promise.all([
     page.send('Runtime.addBinding', { name: setup.binding }),
@@ -152,7 +159,7 @@ function* cutToPieces(texts: Iterable<string>, length: number): Generator<{ piec
   for (const text of texts) {
     rest += text
     while (rest.length > length) {
-      const end = /[\uD800-\uDBFF]/.test(rest[length - 1]) ? length - 1 : length
+      const end = pieceEnd(rest, length)
       yield { piece: rest.slice(0, end), isLast: false }
       rest = rest.slice(end)
     }

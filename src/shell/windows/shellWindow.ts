@@ -49,10 +49,13 @@ export interface OpenWindow {
 /** Begins at once. */
 export function answerFirstQuestions(
   ipc: IpcSwitchboard,
-  { firstQuestions = [] }: WindowOptions,
+  { firstQuestions = [], openingQuestions = [] }: WindowOptions,
   context: RequestContext,
+  isOpening: boolean,
 ): Promise<ToPage>[] {
-  return firstQuestions.map((channel, index) => ipc.answer(context, index + 1, channel, []))
+  return [...firstQuestions, ...openingQuestions].map(async (channel, index): Promise<ToPage> =>
+    isOpening || index < firstQuestions.length ? ipc.answer(context, index + 1, channel, []) : ['noAnswer', index + 1],
+  )
 }
 
 type NavigationHandler = Parameters<ShellWindow['setNavigationHandler']>[0]
@@ -105,14 +108,20 @@ export function createShellWindow(
         origin: services.documentOrigin,
         envVars: services.envVars,
         frameless: !options.frame && services.canDropFrame,
-        firstQuestions: options.firstQuestions ?? [],
+        firstQuestions: [...(options.firstQuestions ?? []), ...(options.openingQuestions ?? [])],
       },
       firstAnswers() {
-        const answers = prepared ?? answerFirstQuestions(ipc, options, { sender: window })
+        const answers = prepared ?? answerFirstQuestions(ipc, options, { sender: window }, false)
         prepared = undefined
         return answers
       },
     })
+
+  // Last, since from now on the page takes no commands before its document is there. That one waits for the bridge.
+  if (isUntouched && options.url !== undefined) {
+    if (wire) services.holdAnswers(targetId, wire.ready)
+    loads.setOut(toPageUrl(options.url))
+  }
 
   function receive(message: FromPage, from: PageDocument) {
     switch (message[0]) {
@@ -168,9 +177,7 @@ export function createShellWindow(
       navigationHandler = handler
     },
     async load(url) {
-      // A page that is on its way already learns of the bridge when it has arrived. Sent elsewhere before, it never would.
-      if (wire && isUntouched) services.holdAnswers(targetId, wire.ready)
-      else if (wire) await wire.ready
+      if (wire) await wire.ready
       await loads.load(toPageUrl(url))
       // Nothing lies behind the document: going back would end on an empty page.
       page.tell('Page.resetNavigationHistory')

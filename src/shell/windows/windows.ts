@@ -120,7 +120,7 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     async create(options) {
       const isFirst = firstIsFree
       const { width, height } = options
-      const firstAnswers = answerFirstQuestions(services.ipc, options, beforeTheWindow)
+      const firstAnswers = answerFirstQuestions(services.ipc, options, beforeTheWindow, true)
       const page = await findPage(options)
       if (!livePages.has(page.targetId)) throw new WindowClosedError(`The window "${options.title}" was closed`)
       const opened = createShellWindow(page, options, { browser, ...services }, firstAnswers)

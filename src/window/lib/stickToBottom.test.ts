@@ -14,6 +14,7 @@ function makePanel(
     scrollHeight: { get: () => scrollHeight },
     scrollTop: { get: () => scrollTop },
     scrollTo: {
+      writable: true,
       value: ({ top }: { top: number }) => {
         scrollTop = Math.min(top, scrollHeight - 100)
         panel.dispatchEvent(new Event('scroll'))
@@ -75,6 +76,16 @@ test('it follows growing content until the user scrolls up, and again from near 
   panel.userScrolls(300)
   stick.scrollToBottom()
   expect(state()).toEqual([911, true, false])
+})
+
+test('who asks for less motion is back at once', async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  const panel = makePanel(500)
+  const stick = effectScope().run(() => useStickToBottom(shallowRef(panel)))!
+  await nextTick()
+  const scrollTo = vi.spyOn(panel, 'scrollTo')
+  stick.scrollToBottom()
+  expect(scrollTo).toHaveBeenCalledExactlyOnceWith({ top: 500, behavior: 'instant' })
 })
 
 test('another panel takes over every observation; none does nothing', async () => {

@@ -3,6 +3,7 @@
  * observers, so it doesn't matter what grew: text, a picture that arrived, a block that was opened.
  */
 import { ref, watch, type Ref } from 'vue'
+import { wantsStillness } from './stillness.ts'
 
 const FOLLOW_THRESHOLD_PX = 35
 const SHOW_BUTTON_THRESHOLD_PX = 60
@@ -34,7 +35,7 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
     const element = panel.value
     if (!element) return
     following.value = true
-    element.scrollTo({ top: element.scrollHeight, behavior: smooth ? 'smooth' : 'instant' })
+    element.scrollTo({ top: element.scrollHeight, behavior: smooth && !wantsStillness() ? 'smooth' : 'instant' })
   }
 
   const sizes = new ResizeObserver(() => {

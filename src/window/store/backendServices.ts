@@ -12,6 +12,7 @@ import type {
 } from '../../common/types/services.ts'
 import { connectKernelEventStream } from '../lib/kernel/kernelEventStream.ts'
 import { invalidateBackendAuthToken } from '../lib/loopbackFetch.ts'
+import { readLocalSettings } from '../lib/openingReads.ts'
 import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'
 import { demand, speechServers } from './backends/modelServers.ts'
@@ -172,7 +173,7 @@ export const useBackendServices = defineStore('backendServices', () => {
 
   async function readDisabledBackends(): Promise<void> {
     try {
-      userDisabledBackends.value = (await hostApi.getLocalSettings()).disabledBackends
+      userDisabledBackends.value = (await readLocalSettings()).disabledBackends
     } catch (error) {
       console.warn('The switched-off components could not be read:', error)
     }

@@ -3,6 +3,7 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
 import type { HardwareRecommendationResult, ProductMode } from '../../common/types/settings.ts'
+import { readLocalSettings } from '../lib/openingReads.ts'
 import { sharedUseOptions } from '../lib/storage/demoAwareStorage.ts'
 import { updateLocalSettingsReported } from './settings/updateLocalSettings.ts'
 
@@ -25,7 +26,7 @@ export const useProductMode = defineStore('productMode', () => {
 
   async function hydrateFromMain(): Promise<void> {
     try {
-      productMode.value = (await hostApi.getLocalSettings()).productMode ?? null
+      productMode.value = (await readLocalSettings()).productMode ?? null
     } catch (error) {
       console.error('Failed to hydrate product mode from main:', error)
     }

@@ -3,6 +3,7 @@
  * new toast replaces the one on screen. It draws straight into the page, so it works before and after the views are
  * mounted.
  */
+import { wantsStillness } from '../lib/stillness.ts'
 
 type StyleMap = Record<string, string>
 
@@ -46,8 +47,7 @@ const KINDS = {
 let current: { layer: HTMLElement; leave: ToastTransition; timer?: ReturnType<typeof setTimeout> } | null = null
 
 function animate(layer: HTMLElement, { keyframes, duration, easing }: ToastTransition): Promise<unknown> {
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-  return layer.animate(keyframes, { duration: still ? 0 : duration, easing, fill: 'forwards' }).finished
+  return layer.animate(keyframes, { duration: wantsStillness() ? 0 : duration, easing, fill: 'forwards' }).finished
 }
 
 function hide(): void {

@@ -64,11 +64,18 @@ test('panels take each other’s place, and none opens unseen behind the library
   const press = (name: string) => app.get(`header [aria-label="${name}"]`).trigger('click')
   const pressed = () => app.findAll('header [aria-pressed="true"]').map((button) => button.attributes('aria-label'))
   const seen = []
-  for (const name of ['App Settings', 'History', 'Model management', 'App Settings']) {
+  for (const name of ['App Settings', 'History', 'Model management', 'History', 'Model management', 'App Settings']) {
     await press(name)
     seen.push(pressed())
   }
-  expect(seen).toEqual([['App Settings'], ['History'], ['History', 'Model management'], ['App Settings']])
+  expect(seen).toEqual([
+    ['App Settings'],
+    ['History'],
+    ['Model management'],
+    ['History'],
+    ['Model management'],
+    ['App Settings'],
+  ])
 
   connectPromptNeighbours({ sharedUse: { ...aloneBar().sharedUse, triggerFirstTimeHelp: () => true } })
   await press('App Settings')

@@ -112,7 +112,8 @@ export async function startHub(repositories: Record<string, FakeRepository>): Pr
     note('hub', request)
     const refuse = (status: number, code: string) => response.writeHead(status, { 'x-error-code': code }).end(code)
     const path = pathOf(request.url!)
-    if (path.startsWith('/api/organizations/')) return response.end('{}')
+    if (path.startsWith('/api/organizations/'))
+      return path.includes('/ggml-org/') ? response.end('{}') : refuse(404, 'OrganizationNotFound')
     const [, id, rest] =
       /^(?:\/api\/models)?\/([^/]+\/[^/]+)(?:\/(?:revision|resolve)\/[^/]+\/?(.*))?$/.exec(path) ?? []
     const token = request.headers.authorization?.replace('Bearer ', '')

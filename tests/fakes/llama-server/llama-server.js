@@ -16,6 +16,8 @@ const behaviour = {
   pieceMs: 0,
   /** How loading fails: 'memory' (says so and goes on), 'exit' (says why and ends), 'hang' (accepts requests, answers none). */
   fail: '',
+  /** Lines that it writes while it loads, and that don't keep it from going on. */
+  notes: [],
   /** What `--version` and `--list-devices` write. */
   build: 10666,
   devices: ['Vulkan0: Example GPU (8192 MiB, 7900 MiB free)'],
@@ -106,6 +108,7 @@ async function main() {
 
   log('I', `load_model: loading model '${model}'`)
   if (behaviour.fail === 'hang') return
+  for (const note of behaviour.notes) log('I', note)
   await wait(behaviour.loadMs)
   if (behaviour.fail === 'memory')
     return log('E', 'ggml_vulkan: Device memory allocation failed: failed to allocate buffer')
@@ -194,6 +197,13 @@ async function complete(body, response, server) {
     return sendJson(response, refused.status, {
       error: { code: refused.status, message: refused.message, type: 'server_error' },
     })
+  const hasPicture = body.messages.some(
+    ({ content }) => Array.isArray(content) && content.some(({ type }) => type === 'image_url'),
+  )
+  if (hasPicture && !server.flags.includes('--mmproj')) {
+    const message = 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'
+    return sendJson(response, 500, { error: { code: 500, message, type: 'server_error' } })
+  }
   const promptTokens = body.messages.reduce((sum, message) => sum + countTokens(textOf(message)), 0)
   if (promptTokens > server.contextSize) {
     const message = 'the request exceeds the available context size, try increasing it'

@@ -14,6 +14,7 @@ export interface FakeLlamaBehaviour {
   loadMs?: number
   pieceMs?: number
   fail?: 'memory' | 'exit' | 'hang'
+  notes?: string[]
   build?: number
   devices?: string[]
   grandchild?: boolean

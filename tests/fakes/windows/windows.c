@@ -90,6 +90,10 @@ int32_t PdhGetFormattedCounterArrayW(void *counter, uint32_t format, uint32_t *s
 
 static const char *titles[4] = { "", "Map", "Asleep", "Small" };
 static intptr_t printed, selected;
+/* The display shows everything twice as large, which only a thread that asks for real pixels sees. */
+static int scale = 2;
+
+void *SetThreadDpiAwarenessContext(intptr_t context) { scale = context == -3 ? 1 : 2; return (void *)-1; }
 
 int32_t EnumWindows(int32_t (*visit)(void *, intptr_t), intptr_t data) {
   for (intptr_t window = 1; window <= 3; window++) if (!visit((void *)window, data)) return 0;
@@ -104,10 +108,10 @@ int32_t DwmGetWindowAttribute(void *window, uint32_t attribute, uint32_t *answer
 int32_t GetWindowTextW(void *window, WCHAR *text, int32_t room) { put(text, titles[(intptr_t)window]); return strlen(titles[(intptr_t)window]); }
 int32_t GetWindowRect(void *window, int32_t *edges) {
   if ((intptr_t)window > 3) return 0;
-  edges[0] = -10, edges[1] = 20, edges[2] = 30, edges[3] = 40;
+  edges[0] = -10 / scale, edges[1] = 20 / scale, edges[2] = 30 / scale, edges[3] = 40 / scale;
   return 1;
 }
-int32_t GetSystemMetrics(int32_t which) { return which == 0 ? 1920 : 1080; }
+int32_t GetSystemMetrics(int32_t which) { return (which == 0 ? 1920 : 1080) / scale; }
 void *GetDC(void *window) { heldObjects++; return (void *)100; }
 int32_t ReleaseDC(void *window, void *context) { heldObjects--; return 1; }
 void *CreateCompatibleDC(void *context) { heldObjects++; return (void *)101; }

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
 import { hijacks, requireConfigured } from '../install/outsideAddresses.ts'
 import type { GitService } from './gitService.ts'
@@ -29,7 +30,7 @@ export async function installHijacks(
   await patchFile(join(unfinished, 'hijacks.py'), 'device_supports_fp64 = torch.xpu.has_fp64_dtype()', [
     'torch.backends.cuda.allow_fp16_bf16_reduction_math_sdp(True)',
   ])
-  await rename(unfinished, folder)
+  await withPatience(() => rename(unfinished, folder), JUST_UNPACKED)
 }
 
 /** Puts the lines after the first line that contains the marker, indented like it. Twice patched is twice inserted. */

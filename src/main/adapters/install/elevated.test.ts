@@ -27,7 +27,7 @@ const log = { info: () => {}, warn: () => {} }
 
 test('many elevated commands need one prompt, and their file is gone afterwards', async () => {
   expect([elevatedScriptBody(['a', ' ', 'b']), elevatedScriptBody(['', ' '])]).toEqual([
-    '@echo off\r\na\r\nb',
+    '@echo off\r\nchcp 65001 >nul\r\na\r\nb',
     undefined,
   ])
   expect(elevatedPowershellArgs("C:\\O'N\\a.cmd", 'C:\\x').at(-1)).toContain(
@@ -37,7 +37,10 @@ test('many elevated commands need one prompt, and their file is gone afterwards'
   let file = ''
   const run = vi.fn(async (_: string, args: string[]) => {
     file = /-FilePath '([^']+)'/.exec(args.at(-1)!)![1]!
-    expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['@echo off\r\nsc.exe stop x', 0o600])
+    expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual([
+      '@echo off\r\nchcp 65001 >nul\r\nsc.exe stop x',
+      0o600,
+    ])
     return result
   })
   await runElevatedBatch(['sc.exe stop x'], '/', { name: 'x', log, run })
@@ -66,6 +69,11 @@ describe('machine registry', () => {
         'exit 0',
       ].join('\n'),
     )
+  })
+
+  test('an empty text is written as one', () => {
+    const empty: RegistryValueChange = { action: 'set', name: 'a', type: 'REG_SZ', data: '' }
+    expect(buildRegistryScript(key, [empty])).toContain(`/t REG_SZ /d '""' /f`)
   })
 
   test('puts the previous values back when asked to', () => {

@@ -122,17 +122,21 @@ export function createRemoteInputs({ endpoint, cachePath, token, fetchImpl = fet
   async function remoteFileSize(name: string): Promise<number | undefined> {
     const url = resolveUrl(endpoint(), name)
     if (!url) return undefined
-    const { ok, headers } = await request(url, { method: 'HEAD', headers: { 'accept-encoding': 'identity' } })
-    // A large file lies behind a link, and only this header tells its size.
-    return ok ? Number(headers.get('x-linked-size') ?? headers.get('content-length')) || undefined : undefined
+    const question = { method: 'HEAD', headers: { 'accept-encoding': 'identity' } }
+    const first = await request(url, { ...question, redirect: 'manual' })
+    // The link to a large file tells its size. What lies behind it is for downloads, and may answer nothing else.
+    const linkedSize = first.headers.get('x-linked-size')
+    if (linkedSize) return Number(linkedSize) || undefined
+    const { ok, headers } = first.headers.has('location') ? await request(url, question) : first
+    return ok ? Number(headers.get('content-length')) || undefined : undefined
   }
 
   function request(
     url: string,
-    { method, headers }: { method?: string; headers: Record<string, string> },
+    { headers, ...options }: { method?: string; redirect?: 'manual'; headers: Record<string, string> },
   ): Promise<Response> {
     return fetchImpl(url, {
-      method,
+      ...options,
       headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     })

@@ -74,6 +74,12 @@ test.each<[string, Record<string, Uint8Array>, string, unknown]>([
     { arch, weightsBytes: shard.length + 500, mmprojBytes: 70 },
   ],
   [
+    'in a folder below its projector',
+    { 'o---r/Q4/m.gguf': small, 'o---r/mmproj-f16.gguf': bytes(70), 'mmproj-f16.gguf': bytes(9) },
+    'o/r/Q4/m.gguf',
+    { arch, weightsBytes: small.length, mmprojBytes: 70 },
+  ],
+  [
     'whose shape stands behind its vocabulary',
     { 'o---r/m.gguf': vocabularyFirst },
     'o/r/m.gguf',

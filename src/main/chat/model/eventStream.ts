@@ -88,7 +88,8 @@ function createAnswerReader(maxEvents: number) {
       if (/^data: ?\[DONE\]/.test(line)) return { text: [...read, finishEvent()].join('\n'), ended: true }
       if (line.startsWith('data:')) {
         events += 1
-        hasFinishReason ||= /"finish_reason"\s*:\s*"/.test(line)
+        // Some name an empty reason until there is one.
+        hasFinishReason ||= /"finish_reason"\s*:\s*"[^"]/.test(line)
         if (events > maxEvents) return fail(ENDLESS, read.join('\n'))
       }
       // llama.cpp tells some failures in a field of that name, which event streams don't have.

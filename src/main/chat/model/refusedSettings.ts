@@ -1,42 +1,109 @@
 /**
- * Some providers' newer models refuse settings that every other model takes: they want the limit of the answer under
- * another name, and no temperature. The refusal names the setting, so the request is sent again as the model wants it.
+ * Servers that speak one protocol refuse different parts of the same request: some newer models want the limit of the
+ * answer under another name and no temperature, some providers can't read back what a model thought before it called a
+ * tool. The refusal says what it is about, so the request is sent again as the server wants it.
  */
-import { z } from 'zod'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 
-const RefusalSchema = z.object({
-  error: z.object({ param: z.enum(['max_tokens', 'temperature']), code: z.string().startsWith('unsupported_') }),
-})
-type Setting = z.infer<typeof RefusalSchema>['error']['param']
+type Body = Record<string, unknown>
+
+interface Mend {
+  isWanted(refusal: string): boolean
+  apply(body: Body): Body
+}
+
+const REFUSAL = /unsupported|unrecognized|unknown|deprecated|forbidden|not (?:supported|permitted)/i
+
+const mends: Mend[] = [
+  whenRefused('max_tokens', ({ max_tokens: limit, ...rest }) => ({ ...rest, max_completion_tokens: limit })),
+  whenRefused('temperature', without('temperature')),
+  whenRefused('stream_options', without('stream_options')),
+  whenRefused('reasoning_content', (body) =>
+    withMessages(body, (messages) => messages.map(without('reasoning_content'))),
+  ),
+  {
+    isWanted: (refusal) => refusal.includes('must be a-z, A-Z, 0-9, with a length of 9'),
+    apply: (body) => withMessages(body, renameCalls),
+  },
+  {
+    isWanted: (refusal) => /role 'user' after role 'tool'|roles must alternate/.test(refusal),
+    apply: (body) => withMessages(body, answerTools),
+  },
+  {
+    isWanted: (refusal) => /unknown variant `image_url`|value must be a string|image input/.test(refusal),
+    apply: (body) => withMessages(body, dropEarlierPictures),
+  },
+]
 
 /** Remembers what was refused, for the further requests of a turn. */
 export function createSettingsMender() {
-  const refused = new Set<Setting>()
+  const wanted = new Set<Mend>()
 
   return async function sendMended(body: string, send: (body: string) => Promise<Response>): Promise<Response> {
-    const answer = await send(refused.size > 0 ? withoutRefused(body, refused) : body)
-    const setting = await readRefusal(answer)
-    if (!setting || refused.has(setting)) return answer
-    refused.add(setting)
+    const answer = await send(wanted.size > 0 ? applyAll(wanted, body) : body)
+    if (answer.ok) return answer
+    // The answer can still be read.
+    const refusal = await answer
+      .clone()
+      .text()
+      .catch(() => '')
+    const more = mends.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
+    if (more.length === 0) return answer
+    more.forEach((mend) => wanted.add(mend))
     return sendMended(body, send)
   }
 }
 
-/** The answer can still be read. */
-async function readRefusal(answer: Response): Promise<Setting | undefined> {
-  if (answer.status !== 400) return undefined
-  const said: unknown = await answer
-    .clone()
-    .json()
-    .catch(() => undefined)
-  return RefusalSchema.safeParse(said).data?.error.param
+function applyAll(wanted: ReadonlySet<Mend>, body: string): string {
+  return JSON.stringify([...wanted].reduce<Body>((request, mend) => mend.apply(request), JSON.parse(body)))
 }
 
-function withoutRefused(body: string, refused: ReadonlySet<Setting>): string {
-  const { max_tokens: limit, temperature, ...rest } = JSON.parse(body)
-  return JSON.stringify({
-    ...rest,
-    [refused.has('max_tokens') ? 'max_completion_tokens' : 'max_tokens']: limit,
-    ...(!refused.has('temperature') && { temperature }),
+/** A name ends with a quotation mark in every such refusal; what the user has written about it mostly doesn't. */
+function whenRefused(name: string, apply: Mend['apply']): Mend {
+  const named = new RegExp(`${name}\\\\?["'\`]`)
+  return { isWanted: (refusal) => REFUSAL.test(refusal) && named.test(refusal), apply }
+}
+
+function without(name: string): (record: Body) => Body {
+  return (record) => Object.fromEntries(Object.entries(record).filter(([key]) => key !== name))
+}
+
+function withMessages(body: Body, change: (messages: Body[]) => Body[]): Body {
+  return Array.isArray(body.messages) ? { ...body, messages: change(body.messages.filter(isRecord)) } : body
+}
+
+/** One provider takes its own form of ids alone, and a conversation may hold the calls of other models. */
+function renameCalls(messages: Body[]): Body[] {
+  const names = new Map<unknown, string>()
+  const rename = (id: unknown) => {
+    const name = names.get(id) ?? `call${String(names.size).padStart(5, '0')}`
+    names.set(id, name)
+    return name
+  }
+  return messages.map((message) => ({
+    ...message,
+    ...(Array.isArray(message.tool_calls) && {
+      tool_calls: message.tool_calls.map((call: Body) => ({ ...call, id: rename(call.id) })),
+    }),
+    ...('tool_call_id' in message && { tool_call_id: rename(message.tool_call_id) }),
+  }))
+}
+
+/** A picture that a tool made follows its result as if the user had sent it, and so does a prompt after a stopped answer. */
+function answerTools(messages: Body[]): Body[] {
+  return messages.flatMap((message, index) =>
+    message.role === 'user' && messages[index - 1]?.role === 'tool'
+      ? [{ role: 'assistant', content: 'Done.' }, message]
+      : [message],
+  )
+}
+
+/** A conversation goes on with a model that can't see. About the newest prompt's own pictures the user has to know. */
+function dropEarlierPictures(messages: Body[]): Body[] {
+  const newest = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.map((message, index) => {
+    if (index >= newest || !Array.isArray(message.content)) return message
+    const texts = message.content.map((part: Body) => part.text ?? '[Image attached earlier]')
+    return { ...message, content: texts.join('\n\n') }
   })
 }

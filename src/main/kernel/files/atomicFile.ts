@@ -3,8 +3,19 @@
  * has its own kit, which never blocks.)
  */
 import { randomUUID } from 'node:crypto'
-import { constants, copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
+import { READING, withPatienceSync } from '../../../common/lib/patience.ts'
 
 /** Puts the new text in the file's place at once; when that fails the old file is as it was. `mode`: who may read it. */
 export function replaceFileSync(path: string, content: string | Uint8Array, mode = 0o666) {
@@ -12,11 +23,16 @@ export function replaceFileSync(path: string, content: string | Uint8Array, mode
   try {
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(temporary, content, { flush: true, mode })
-    renameSync(temporary, path)
+    withPatienceSync(() => renameSync(temporary, path))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
   }
+}
+
+/** One that another program holds for a moment must not pass for a damaged one. */
+export function readTextSync(path: string): string {
+  return withPatienceSync(() => readFileSync(path, 'utf8'), READING)
 }
 
 /** Copies a file that can't be used to a name beside it. Its date names the copy, so one state is kept once. */
@@ -31,7 +47,7 @@ export function setUnusableFileAside(path: string) {
   try {
     keepUnusableFile(path)
   } catch {
-    renameSync(path, nameOfCopy(path))
+    withPatienceSync(() => renameSync(path, nameOfCopy(path)))
   }
 }
 

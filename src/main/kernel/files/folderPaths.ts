@@ -8,6 +8,11 @@ export function pathInside(folder: string, path: string): string | undefined {
   return below && below !== '..' && !below.startsWith(`..${sep}`) && !isAbsolute(below) ? below : undefined
 }
 
+/** Windows knows one folder by many spellings: `relative` doesn't tell capital letters from small ones there. */
+export function isSamePath(one: string, other: string): boolean {
+  return relative(one, other) === ''
+}
+
 /** The path with its links resolved, or just made absolute when nothing is there. */
 export function realPathOf(path: string): string {
   try {

@@ -7,11 +7,12 @@ import { existsSync, lstatSync, realpathSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { COMFYUI_MIRRORED_PATH_KEYS, MODEL_SCAN_TARGETS } from '../../../common/lib/models/modelLibrary.ts'
+import { withPatience } from '../../../common/lib/patience.ts'
 import type { ModelPaths } from '../../../common/types/models.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import type { Log } from '../../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
-import { pathInside, realPathOf } from '../files/folderPaths.ts'
+import { isSamePath, pathInside, realPathOf } from '../files/folderPaths.ts'
 import { parseShardName } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 
@@ -48,7 +49,7 @@ export async function deleteModel(
   if (holdsOtherModels(paths, target)) return { success: false, error: `Path holds other models: ${path}` }
   const isFolder = lstatSync(target).isDirectory()
   const mirrors = mirroredModelPaths(paths, target, comfyUiModels)
-  await rm(target, { recursive: isFolder })
+  await withPatience(() => rm(target, { recursive: isFolder }))
   await pruneEmptyModelDirs(paths, target)
   for (const mirror of mirrors) {
     try {
@@ -66,7 +67,10 @@ export async function pruneEmptyModelDirs(paths: ModelPaths, deleted: string) {
   const folders = modelFolders(paths)
   let current = dirname(deleted)
   try {
-    while (!folders.includes(current) && folders.some((folder) => pathInside(folder, current))) {
+    while (
+      !folders.some((folder) => isSamePath(folder, current)) &&
+      folders.some((folder) => pathInside(folder, current))
+    ) {
       await rmdir(current)
       current = dirname(current)
     }
@@ -105,7 +109,9 @@ function isInsideModels(paths: ModelPaths, path: string): boolean {
 /** True for a model folder as well, and for a folder that holds only the link by which one is reached. */
 function holdsModelFolder(paths: ModelPaths, path: string): boolean {
   const places = Object.values(paths).flatMap((folder) => (folder ? [ownPlaceOf(folder)] : []))
-  return [...modelFolders(paths), ...places].some((folder) => folder === path || pathInside(path, folder) !== undefined)
+  return [...modelFolders(paths), ...places].some(
+    (folder) => isSamePath(folder, path) || pathInside(path, folder) !== undefined,
+  )
 }
 
 /**
@@ -119,7 +125,9 @@ function holdsOtherModels(paths: ModelPaths, path: string): boolean {
     .filter(({ folder }) => pathInside(folder, path) !== undefined)
   const innermost = around.reduce((length, { folder }) => Math.max(length, folder.length), 0)
   const kinds = around.filter(({ folder }) => folder.length === innermost)
-  const isModel = kinds.some(({ target, folder }) => target.entryKind === 'directory' && dirname(path) === folder)
+  const isModel = kinds.some(
+    ({ target, folder }) => target.entryKind === 'directory' && isSamePath(dirname(path), folder),
+  )
   const endings = kinds.flatMap(({ target }) => (target.entryKind === 'file' ? [target.extension ?? ''] : []))
   if (endings.length === 0) return false
   const models = new Set<string>()

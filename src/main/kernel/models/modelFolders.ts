@@ -11,7 +11,7 @@ import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../../common/types/models.ts'
 import type { Log } from '../../observability/log.ts'
 import { isPackaged } from '../buildInfo.ts'
-import { replaceFileSync, setUnusableFileAside } from '../files/atomicFile.ts'
+import { readTextSync, replaceFileSync, setUnusableFileAside } from '../files/atomicFile.ts'
 import {
   canWrite,
   externalResourcesDir,
@@ -114,7 +114,7 @@ export class PathsManager {
   /** The file's text when it holds folders; otherwise tells the user, since their own folders are out of reach. */
   #readUsable(path: string): string | undefined {
     try {
-      const text = readFileSync(path, 'utf8')
+      const text = readTextSync(path)
       parseFolders(text)
       return text
     } catch (error) {
@@ -184,7 +184,7 @@ function parseFolders(text: string): FolderMap {
 
 function isUsable(path: string): boolean {
   try {
-    parseFolders(readFileSync(path, 'utf8'))
+    parseFolders(readTextSync(path))
     return true
   } catch {
     return false

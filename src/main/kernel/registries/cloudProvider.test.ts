@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startModelEndpoint, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import type { RequestContext } from '../../../shell/types.ts'
-import { fetchCloudUpstream } from '../../chat/model/cloudUpstream.ts'
+import { fetchCloudUpstream, type CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'
 import { createProviderKeys } from '../../chat/model/providerKeys.ts'
 import { buildCloudProviderRegistry } from './cloudProvider.ts'
 
@@ -29,16 +29,21 @@ beforeEach(async () => {
   registry = buildCloudProviderRegistry({ ...keys, fetchCloudUpstream })
   provider = await startModelEndpoint((response, { path }) => {
     if (path.startsWith('/endless')) return respond(response)
-    const [status, body] = answers[path] ?? [200, '{"data":[{"id":"small"}]}']
+    const [status, body] = answers[path] ?? [404, 'no such page']
     response.writeHead(status).end(body)
   })
 })
 afterEach(() => provider.stop())
 
+const models: [status: number, body: string] = [200, '{"data":[{"id":"small"}]}']
 const answers: Record<string, [status: number, body: string]> = {
+  '/v1/models': models,
+  '/v1beta/openai/models': models,
+  '/paas/v4/models': models,
   '/closed/v1/models': [401, '{"error":"no"}'],
   '/page/v1/models': [200, '<html>'],
   '/odd/v1/models': [200, '{"models":[]}'],
+  '/bare/v1/models': [200, '[{"id":"small"}]'],
   '/quotes/v1/models': [401, 'wrong key: abc'],
 }
 const save = (id: string, key: string) => registry['cloudProvider:saveKey'](context, id, key)
@@ -79,13 +84,29 @@ test('an id that is no file name reaches no file', async () => {
 })
 
 test.each([
+  ['', { success: true, data: [{ id: 'small' }] }],
   ['/v1/', { success: true, data: [{ id: 'small' }] }],
+  ['/v1beta/openai', { success: true, data: [{ id: 'small' }] }],
+  ['/paas/v4', { success: true, data: [{ id: 'small' }] }],
+  ['/bare', { success: true, data: [{ id: 'small' }] }],
   ['/closed', { success: false, error: 'HTTP 401', status: 401, body: '{"error":"no"}' }],
   ['/page', { success: false, error: 'invalid json', body: '<html>' }],
   ['/odd', { success: false, error: 'invalid json', body: '{"models":[]}' }],
   ['?a=1', { success: false, error: 'upstream not allowed' }],
 ])('the models of a provider at "%s"', async (path, answer) => {
   expect(await list(`${provider.url}${path}`)).toEqual(answer)
+})
+
+test('Anthropic is asked for its models in its own way', async () => {
+  const asked: unknown[] = []
+  const fetchModels = async ({ url, authStyle, init }: CloudUpstreamRequest) => {
+    asked.push([url, authStyle, init?.headers])
+    return new Response(models[1])
+  }
+  registry = buildCloudProviderRegistry({ ...keys, fetchCloudUpstream: fetchModels })
+  await list('https://api.anthropic.com')
+  const headers = { 'anthropic-version': '2023-06-01' }
+  expect(asked).toEqual([['https://api.anthropic.com/v1/models', 'x-api-key', headers]])
 })
 
 test('a provider whose answer never ends is left', async () => {

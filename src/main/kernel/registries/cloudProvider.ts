@@ -1,4 +1,5 @@
 /** Cloud providers: their keys, which the window only edits (requests get them here), and what models they offer. */
+import { openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ProviderKeys } from '../../chat/model/providerKeys.ts'
 import { withoutKey, type CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'
@@ -32,10 +33,9 @@ export function buildCloudProviderRegistry(
         const response = await fetchCloudUpstream({
           providerId,
           baseUrl,
-          authStyle,
-          url: '/v1/models',
+          url: `${openAiApiBase(baseUrl.replace(/\/+$/, ''))}/models`,
           getKey,
-          init: { signal: silence },
+          ...keyForList(baseUrl, authStyle, silence),
         })
         const body = withoutKey(await readText(response), await getKey(providerId))
         if (!response.ok) return { success: false, error: `HTTP ${response.status}`, status: response.status, body }
@@ -48,6 +48,17 @@ export function buildCloudProviderRegistry(
       }
     },
   }
+}
+
+/** Anthropic answers chats as others do, but lists its models only for those who ask in its own way. */
+function keyForList(
+  baseUrl: string,
+  authStyle: string,
+  signal: AbortSignal,
+): Pick<CloudUpstreamRequest, 'authStyle' | 'init'> {
+  return URL.parse(baseUrl)?.hostname === 'api.anthropic.com'
+    ? { authStyle: 'x-api-key', init: { signal, headers: { 'anthropic-version': '2023-06-01' } } }
+    : { authStyle, init: { signal } }
 }
 
 /** Of an answer that never ends only so much is taken: it would fill the memory. */
@@ -65,7 +76,9 @@ async function readText({ body }: Response): Promise<string> {
 function readModelList(body: string): Record<string, unknown>[] | undefined {
   try {
     const answer: unknown = JSON.parse(body)
-    return isRecord(answer) && Array.isArray(answer.data) ? answer.data : undefined
+    // Together AI answers the bare list.
+    const list = isRecord(answer) ? answer.data : answer
+    return Array.isArray(list) ? list : undefined
   } catch {
     return undefined
   }

@@ -7,6 +7,7 @@
 import { copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { withPatienceSync } from '../../../common/lib/patience.ts'
 import { buildInfo, isPackaged } from '../buildInfo.ts'
 import { grantUsersModifySync, installConfigAppliesTo, readInstallConfig, type InstallConfig } from './installConfig.ts'
 import { seedResources } from './seeding.ts'
@@ -122,7 +123,8 @@ export function canWrite(folder: string): boolean {
   const probe = join(folder, `.zmbx-write-probe-${process.pid}`)
   try {
     writeFileSync(probe, '')
-    rmSync(probe, { force: true })
+    // One that a virus scanner looks at must not move the whole root.
+    withPatienceSync(() => rmSync(probe, { force: true }))
     return true
   } catch {
     return false

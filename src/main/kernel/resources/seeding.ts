@@ -20,6 +20,7 @@ import {
   type Dirent,
 } from 'node:fs'
 import { join } from 'node:path'
+import { withPatienceSync } from '../../../common/lib/patience.ts'
 
 const SEED_MARKER = '.zmbx-seed-version'
 
@@ -84,7 +85,7 @@ function replaceFile(target: string, create: (fresh: string) => void) {
   rmSync(fresh, { force: true })
   try {
     create(fresh)
-    renameSync(fresh, target)
+    withPatienceSync(() => renameSync(fresh, target))
   } catch (error) {
     rmSync(fresh, { force: true })
     throw error

@@ -2,11 +2,11 @@
  * One settings file: read field by field, so that one bad value never costs the others, and written whole, so that a
  * crash or a full disk leaves the old one as it was.
  */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
-import { replaceFileSync } from '../files/atomicFile.ts'
+import { readTextSync, replaceFileSync } from '../files/atomicFile.ts'
 
 export interface SettingsFileContent {
   /** What the file says and can be used. */
@@ -23,7 +23,7 @@ export function readSettingsFile(path: string): SettingsFileContent {
   let content: unknown
   try {
     if (!existsSync(path)) return { values: {}, rejected: [] }
-    text = withoutByteOrderMark(readFileSync(path, 'utf8'))
+    text = withoutByteOrderMark(readTextSync(path))
     content = JSON.parse(text)
   } catch (error) {
     return { values: sharedUseIn(text), rejected: [], problem: String(error) }

@@ -55,6 +55,33 @@ test('the draft comes first, then what there is by days, and a row opens its con
   expect([conversations.activeKey, list.emitted('selected')]).toEqual(['4', [[expect.objectContaining({ id: '4' })]]])
 })
 
+test('rows far from what is seen leave only their room behind, and come back', async () => {
+  const watched = new Map<Element, IntersectionObserverCallback>()
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe: (element: Element) => void
+      constructor(callback: IntersectionObserverCallback) {
+        this.observe = (element) => void watched.set(element, callback)
+      }
+      disconnect() {}
+    },
+  )
+  const { list, rows } = await open({ 1: [said('Roof', 1)], 2: [said('Boat', 2)] })
+  const page = list.get<HTMLElement>('.page').element
+  const see = async (isIntersecting: boolean) => {
+    const change = { target: page, isIntersecting, boundingClientRect: { height: 116 } }
+    watched.get(page)!([change as IntersectionObserverEntry], undefined!)
+    await flushPromises()
+    return [rows().length, page.style.height]
+  }
+  expect([await see(false), await see(true)]).toEqual([
+    [1, '116px'],
+    [3, ''],
+  ])
+  vi.unstubAllGlobals()
+})
+
 test('times stay true in a panel that stands open', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const { list, rows } = await open({ 1: [said('Roof', 0)] })

@@ -45,7 +45,12 @@ export function statusMarker(
       const isRunning = download !== undefined && !download.queued
       if (!isRunning) return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOAD_QUEUED') }
       const { percent } = download
-      return { look: 'icon', icon: Download, label: t('HISTORY_STATUS_DOWNLOADING', { percent }), short: `${percent}%` }
+      return {
+        look: 'icon',
+        icon: Download,
+        label: t('HISTORY_STATUS_DOWNLOADING', { percent }),
+        short: t('COM_PERCENT', { percent }),
+      }
     }
     case 'paused':
       return { look: 'icon', icon: Hand, waits: true, ...pausedStatusLabel(pauseReason) }

@@ -69,6 +69,21 @@ test('what is searched for and what a model must do narrow the list, and the cho
   expect([listed(), chat.activeModel]).toEqual([['tern', 'heron'], 'own/tern'])
 })
 
+test('a screen reader hears where the keyboard is in the list, what is missing, and only what a model can do', async () => {
+  await open()
+  await openMenu()
+  const field = document.querySelector('[role=dialog] input')!
+  for (let presses = 0; presses < 2; presses++) {
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }))
+  }
+  await flushPromises()
+  const entry = document.getElementById(field.getAttribute('aria-activedescendant')!)!
+  const heard = [...entry.querySelectorAll('[aria-label]:not([aria-hidden])')].map((part) =>
+    part.getAttribute('aria-label'),
+  )
+  expect([entry.textContent.trim(), heard]).toEqual(['heron', ['Not downloaded', 'Vision', 'Tool calling']])
+})
+
 test('a preset that demands more gets another model', async () => {
   const { chat } = await open({ presets: [chatPreset('Eyes', { requiresVision: true })] })
   expect(chat.activeModel).toBe('own/heron')

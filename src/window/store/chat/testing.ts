@@ -89,7 +89,7 @@ export async function openChatWindow({
   await Promise.all([vi.dynamicImportSettled(), loadChatClient()])
   await flushPromises()
   await useConversations().init()
-  await Promise.all([usePresets().init(), chat.init()])
+  await Promise.all([usePresets().init(), chat.init(), chat.loadDocuments()])
   await flushPromises()
   return {
     host,

@@ -90,9 +90,13 @@ export const useTextInference = defineStore('textInference', () => {
     }
   }
 
-  async function init(): Promise<void> {
-    await presetSettings.init()
+  let initialising: Promise<void> | undefined
+  const init = () => (initialising ??= presetSettings.init())
+
+  /** Their whole text comes along, so the window opens without them. Never fails; later calls share the first. */
+  async function loadDocuments(): Promise<void> {
     // Both clean up under the same old key, so one after the other.
+    await Promise.allSettled([init()])
     await documents.init()
   }
 
@@ -111,6 +115,7 @@ export const useTextInference = defineStore('textInference', () => {
     presetRequiresToolCalling: computed(() => activePreset.value?.requiresToolCalling === true),
     willUseRag,
     init,
+    loadDocuments,
 
     llmModels: computed(() => markChosen(world.models, settings.selectedModels)),
     llmEmbeddingModels: computed(() => markChosen(world.embeddingModels, settings.selectedEmbeddingModels)),

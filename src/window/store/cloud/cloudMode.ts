@@ -6,7 +6,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { createAppError } from '../../../common/lib/appErrors.ts'
-import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
+import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
@@ -164,7 +164,7 @@ function describeFailure(
   { error, status, body }: { error: string; status?: number; body?: string },
   context: { providerId: string; upstream: string },
 ) {
-  const request = `GET ${context.upstream}/v1/models`
+  const request = `GET ${openAiApiBase(context.upstream)}/models`
   const common = { category: 'inference', surface: 'inline' } as const
   if (status !== undefined) {
     const reason = body?.trim().slice(0, SHOWN_ANSWER)

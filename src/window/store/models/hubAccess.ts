@@ -11,6 +11,8 @@ import { useErrors } from '../errors.ts'
 import { captureLegacyFields } from '../preferences/legacyFields.ts'
 import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
 
+/** Something small that the hub and its mirrors have: llama.cpp's own makers keep their models there. */
+const KNOWN_ADDRESS = '/api/organizations/ggml-org/avatar'
 /** Names the token among the stored keys. */
 const KEY_ID = 'model-hub'
 
@@ -73,7 +75,7 @@ export function setUpHubAccess(storageKey: string) {
   /** Never rejects. */
   async function verifyHfEndpoint(endpoint: string): Promise<{ success: true } | { success: false; error: string }> {
     try {
-      const { ok, status } = await fetch(`${endpoint.replace(/\/+$/, '')}/api/organizations/Karvex/avatar`)
+      const { ok, status } = await fetch(endpoint.replace(/\/+$/, '') + KNOWN_ADDRESS)
       return ok ? { success: true } : { success: false, error: `HTTP ${status}` }
     } catch (error) {
       return { success: false, error: extractMessage(error) }

@@ -7,6 +7,7 @@ import { onScopeDispose, readonly, ref, watch, type Ref } from 'vue'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../../common/types/rows.ts'
+import { readPreferences } from '../../lib/openingReads.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { isSameKind } from '../../lib/storage/persistPick.ts'
 import { demandSuccess, reportPersistFailure } from './forwardPersist.ts'
@@ -35,6 +36,8 @@ export interface FileBackedPreferenceOptions {
   alwaysMigrateLegacy?: boolean
   /** Leaves out what doesn't belong in the file. A change to only that writes nothing. */
   toFile?: (section: Section) => Section
+  /** The fields are large, and replaced at every change: nobody looks inside to see whether there is one. */
+  areReplaced?: boolean
   api?: FileBackedPreferencesApi
   /** First part of every error code, and the store's name in log lines. */
   errorScope?: string
@@ -53,7 +56,8 @@ export interface FileBackedPreference {
 }
 
 export function makeFileBackedPreference(options: FileBackedPreferenceOptions): FileBackedPreference {
-  const { section: name, refs, alwaysMigrateLegacy = false, errorScope: scope = 'preferences' } = options
+  const { section: name, refs, alwaysMigrateLegacy = false, areReplaced = false } = options
+  const scope = options.errorScope ?? 'preferences'
   const api = options.api ?? hostApi.preferences
   const toFile = options.toFile ?? ((section) => section)
   const legacy =
@@ -72,18 +76,21 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   /** After a failed read: the fields as they were then, which tells what the user has changed since. */
   let unreadFields: Map<string, string> | undefined
 
-  const toText = (value: unknown) => JSON.stringify(value) ?? ''
-  const takeSnapshot = () =>
-    cloneForIpc(toFile(Object.fromEntries(Object.entries(refs).map(([key, field]) => [key, field.value]))))
+  /** Tells one state of some fields from another. */
+  const toText = (fields: Section) => (areReplaced ? Object.values(fields).map(nameOf).join() : JSON.stringify(fields))
+  const takeSnapshot = () => {
+    const section = toFile(Object.fromEntries(Object.entries(refs).map(([key, field]) => [key, field.value])))
+    return areReplaced ? section : cloneForIpc(section)
+  }
   const report = (
     error: unknown,
     failure: 'read-failed' | 'migrate-failed' | 'write-failed',
     technicalMessage: string,
   ) => reportPersistFailure(error, { code: `${scope}/${failure}`, technicalMessage })
 
-  async function readSections(): Promise<Section | undefined> {
+  async function readSections(read = () => api.read()): Promise<Section | undefined> {
     try {
-      const answer = await api.read()
+      const answer = await read()
       return answer.success ? answer.sections : undefined
     } catch {
       return undefined
@@ -92,7 +99,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
 
   function fill(section: Section) {
     for (const [key, field] of Object.entries(refs)) {
-      const isUntouched = !unreadFields || unreadFields.get(key) === toText(field.value)
+      const isUntouched = !unreadFields || unreadFields.get(key) === toText({ field: field.value })
       const isUsable = Object.hasOwn(section, key) && isSameKind(section[key], defaults.get(key))
       if (isUsable && isUntouched) field.value = section[key]
     }
@@ -140,7 +147,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   }
 
   async function hydrate() {
-    const sections = await readSections()
+    const sections = await readSections(options.api ? undefined : readPreferences)
     const hasGaps = sections ? await adopt(sections) : false
     if (!sections) {
       report(
@@ -148,7 +155,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
         'read-failed',
         `the ${scope} file store did not answer; defaults apply this session`,
       )
-      unreadFields = new Map(Object.entries(refs).map(([key, field]) => [key, toText(field.value)]))
+      unreadFields = new Map(Object.entries(refs).map(([key, field]) => [key, toText({ field: field.value })]))
       storedText = toText(takeSnapshot())
     }
     hydrated.value = true
@@ -204,7 +211,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     while (writing || timer !== undefined) await (writing ?? write())
   }
 
-  const stopWatching = watch(Object.values(refs), scheduleWrite, { deep: true })
+  const stopWatching = watch(Object.values(refs), scheduleWrite, { deep: !areReplaced })
   window.addEventListener('beforeunload', writeNow)
   onScopeDispose(dispose, true)
 
@@ -221,4 +228,15 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     legacyRaw: legacy?.raw ?? null,
     dispose,
   }
+}
+
+const names = new WeakMap<object, number>()
+let lastName = 0
+
+/** A number of its own for each object. */
+function nameOf(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  const name = names.get(value) ?? ++lastName
+  names.set(value, name)
+  return name
 }

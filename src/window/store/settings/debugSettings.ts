@@ -5,12 +5,13 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import type { LocalSettings } from '../../../common/types/settings.ts'
+import { readLocalSettings } from '../../lib/openingReads.ts'
 import { updateLocalSettingsReported } from './updateLocalSettings.ts'
 
 let snapshot: LocalSettings | null = null
 
 export async function initDebugSettings(): Promise<void> {
-  snapshot = await hostApi.getLocalSettings().catch((error: unknown) => {
+  snapshot = await readLocalSettings().catch((error: unknown) => {
     console.error('initDebugSettings: getLocalSettings failed:', error)
     return null
   })

@@ -11,6 +11,7 @@ import {
 } from '../../../common/lib/setup/wizardInstallDefaults.ts'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
+import { readLocalSettings } from '../../lib/openingReads.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
 import { useProductMode } from '../productMode.ts'
 import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
@@ -27,7 +28,7 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
 
   async function restoreDisabledBackends(): Promise<void> {
     try {
-      const { disabledBackends: stored } = await hostApi.getLocalSettings()
+      const { disabledBackends: stored } = await readLocalSettings()
       disabledBackends.value = new Set(allBackendServiceNames.filter((name) => stored.includes(name)))
       backends.setUserDisabledBackends([...disabledBackends.value])
     } catch (error) {

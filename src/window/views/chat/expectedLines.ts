@@ -4,8 +4,17 @@ const LETTERS_A_LINE = 76
 /** Name, actions and the air around them. */
 const FRAME = 4
 
+/** Messages are never edited in place. */
+const known = new WeakMap<ZmbxUiMessage, number>()
+
 /** About how many lines a message takes; good enough for the scroll bar until it is drawn. */
-export function expectedLines({ parts }: ZmbxUiMessage): number {
+export function expectedLines(message: ZmbxUiMessage): number {
+  const lines = known.get(message) ?? countLines(message)
+  known.set(message, lines)
+  return lines
+}
+
+function countLines({ parts }: ZmbxUiMessage): number {
   let lines = FRAME
   for (const part of parts) {
     if (part.type !== 'text') continue

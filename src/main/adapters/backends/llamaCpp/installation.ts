@@ -7,6 +7,7 @@ import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { JUST_UNPACKED, withPatience, withPatienceSync } from '../../../../common/lib/patience.ts'
 import type { Log } from '../../../observability/log.ts'
 import { linuxHasVulkanLoader } from '../../hardware/deviceDetection.ts'
 import { downloadArchive, type ArchiveFormat, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
@@ -110,8 +111,8 @@ async function replaceTree({ archive, tree, executable, log, source, beforeRepla
     await flatten(unpacked, executable)
     await removeTree(previous, log, source)
     await beforeReplacing()
-    if (existsSync(tree)) await rename(tree, previous)
-    await rename(unpacked, tree)
+    if (existsSync(tree)) await move(tree, previous)
+    await move(unpacked, tree)
   } catch (error) {
     log.error(`Failed to extract LlamaCPP: ${error}`, source)
     restoreInterruptedReplacement(tree)
@@ -125,7 +126,7 @@ async function replaceTree({ archive, tree, executable, log, source, beforeRepla
 
 /** Also for a replacement that the end of the application interrupted between its two renames. */
 export function restoreInterruptedReplacement(tree: string): void {
-  if (!existsSync(tree) && existsSync(`${tree}.old`)) renameSync(`${tree}.old`, tree)
+  if (!existsSync(tree) && existsSync(`${tree}.old`)) withPatienceSync(() => renameSync(`${tree}.old`, tree))
 }
 
 /** Release archives hold their files in a folder of their own. */
@@ -135,10 +136,14 @@ async function flatten(tree: string, executable: string): Promise<void> {
   if (dirname(found) === tree) return
   const folder = `${tree}.flat`
   await rm(folder, { recursive: true, force: true })
-  await rename(dirname(found), folder)
+  await move(dirname(found), folder)
   for (const entry of await readdir(folder)) {
     await rm(join(tree, entry), { recursive: true, force: true })
-    await rename(join(folder, entry), join(tree, entry))
+    await move(join(folder, entry), join(tree, entry))
   }
   await rm(folder, { recursive: true })
+}
+
+function move(from: string, to: string): Promise<void> {
+  return withPatience(() => rename(from, to), JUST_UNPACKED)
 }

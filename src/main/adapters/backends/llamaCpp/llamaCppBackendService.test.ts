@@ -47,6 +47,8 @@ async function placeModel(
   return file
 }
 
+const embeddingFolder = () => join(host.installRoot, 'models', 'LLM', 'embedding', 'llamaCPP')
+
 describe('installing', () => {
   let releases: ReleaseServer
   beforeEach(async () => {
@@ -141,7 +143,7 @@ describe('serving models', () => {
     const service = await installed()
     await placeModel(chatModel)
     await placeModel(otherModel)
-    await placeModel(embeddingModel, {}, join(host.installRoot, 'models', 'LLM', 'embedding', 'llamaCPP'))
+    await placeModel(embeddingModel, {}, embeddingFolder())
 
     await service.ensureBackendReadiness(chatModel, undefined, 4096, '--spec-default')
     const { baseUrl } = service
@@ -256,11 +258,19 @@ describe('serving models', () => {
     expect(service.llmServerArgs()?.join()).toContain('second.gguf')
   })
 
+  const fullCard =
+    'llama_params_fit_impl: cannot meet free memory target of 1024 MiB, need to reduce device memory by 900 MiB'
+
   test.each<[string, FakeLlamaBehaviour, string]>([
     [
       'too little memory',
       { fail: 'memory' },
       `Model failed to load: not enough memory to run "${chatModel}" with a context size of 8192. Try reducing the context size and load the model again.`,
+    ],
+    [
+      'a card that the model would fill',
+      { notes: [fullCard], loadMs: 60_000 },
+      `Model failed to load: not enough memory to run "${chatModel}"`,
     ],
     [
       'an exit, with the last lines',
@@ -278,12 +288,26 @@ describe('serving models', () => {
     expect(ownedPids('llamacpp-backend')).toEqual([])
   })
 
+  test('a server that can do with less memory has loaded its model', async () => {
+    const service = await installed()
+    const notes = [
+      'ggml_vulkan: Failed to allocate pinned memory (vk::Device::allocateMemory: ErrorOutOfDeviceMemory)',
+      fullCard,
+    ]
+    await placeModel(embeddingModel, { notes, loadMs: 200 }, embeddingFolder())
+    await expect(service.ensureEmbeddingServerReady(embeddingModel)).resolves.toBeUndefined()
+    // Without the usual flags it chooses how much of the model goes onto the card.
+    await service.updateSettings({ serviceName: 'llamacpp-backend', llamaCppParameters: '--jinja' })
+    await placeModel(chatModel, { notes, loadMs: 200 })
+    await expect(service.ensureBackendReadiness(chatModel)).resolves.toBeUndefined()
+  })
+
   test.each<[FakeLlamaBehaviour['fail'], RegExp]>([
     ['memory', /^Model failed to load: not enough memory to run "maker.+embed\.gguf"\. Close other programs/],
     ['exit', /exited unexpectedly \(code 1\)\..+\n\nLast output from llama-server:\n.*unknown model architecture$/s],
   ])('a model that searches documents tells as well why it failed: %s', async (fail, message) => {
     const service = await installed()
-    await placeModel(embeddingModel, { fail }, join(host.installRoot, 'models', 'LLM', 'embedding', 'llamaCPP'))
+    await placeModel(embeddingModel, { fail }, embeddingFolder())
     await expect(service.ensureEmbeddingServerReady(embeddingModel)).rejects.toThrow(message)
   })
 

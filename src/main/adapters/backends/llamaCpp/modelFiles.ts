@@ -1,7 +1,7 @@
 /** Where the file of a model lies: "owner/repository/path" is `path` in the folder `owner---repository`. */
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 
 /** Model ids come from outside, so one that would leave the folder is refused. */
 export function modelFilePath(folder: string, modelId: string): string {
@@ -22,9 +22,11 @@ export function existingModelFile(folder: string, modelId: string, what = 'Model
   return path
 }
 
-/** The projector that lets a model see, when its folder holds one. */
+/** The projector that lets a model see, when there is one: beside the model, or above the folder of a model in parts. */
 export async function findProjector(modelPath: string): Promise<string | undefined> {
   const folder = dirname(modelPath)
   const name = (await readdir(folder)).find((entry) => entry.startsWith('mmproj') && entry.endsWith('.gguf'))
-  return name && join(folder, name)
+  if (name) return join(folder, name)
+  const isInsideRepository = dirname(folder).includes('---') && !basename(folder).includes('---')
+  return isInsideRepository ? findProjector(folder) : undefined
 }

@@ -13,14 +13,15 @@ import {
   waitForServerReadyOrThrow,
 } from '../../install/processes/processLifecycle.ts'
 import { createApplicationControlWatch, hintFromError } from '../applicationControl.ts'
+import { isGpuLayerFlag } from './parameters.ts'
 import { ServerOutput } from './serverOutput.ts'
 
-const memoryFailureMarkers = [
-  'failed to allocate',
-  'out of memory',
-  'cannot meet free memory target',
-  'failed to create context',
-]
+const memoryFailureMarkers = ['failed to allocate', 'out of memory', 'failed to create context']
+/** Of a model that would fill the card. What its flags leave open the server then changes by itself. */
+const FULL_CARD = 'cannot meet free memory target'
+
+/** Windows ends a program with this code that lacks one of its libraries, and lets it say nothing. */
+const LIBRARY_MISSING = 0xc0000135
 
 /** What a server was launched with; another wish means another launch. */
 export interface LaunchKey {
@@ -82,7 +83,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
     let outOfMemory = false
     const output = new ServerOutput(log, owner, `[${label === 'LLM' ? label : 'Embedding'}]`, (line) => {
       control.noteText(line)
-      outOfMemory ||= memoryFailureMarkers.some((marker) => line.toLowerCase().includes(marker))
+      outOfMemory ||= tellsMemoryFailure(line.toLowerCase(), args)
     })
     log.info(`Launching ${label} server: ${args.join(' ')}`, owner)
     const child = spawnOrExplain(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
@@ -100,7 +101,11 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
     const getStartupError = () => {
       output.flush()
       if (control.message()) return control.message()
-      return outOfMemory ? memoryMessage(key) : hasEnded(child) ? exitMessage(key, child, output.tail) : undefined
+      return outOfMemory
+        ? memoryMessage(key)
+        : hasEnded(child)
+          ? exitMessage(key, child.exitCode, output.tail)
+          : undefined
     }
     try {
       await waitForServerReadyOrThrow(`http://127.0.0.1:${port}/health`, child, {
@@ -130,6 +135,12 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   }
 }
 
+function tellsMemoryFailure(line: string, args: string[]): boolean {
+  if (line.includes(FULL_CARD)) return args.includes('--ctx-size') && args.some(isGpuLayerFlag)
+  // Where there is no pinned memory the server takes other memory, and goes on.
+  return !line.includes('pinned memory') && memoryFailureMarkers.some((marker) => line.includes(marker))
+}
+
 /** A program that Windows blocks throws here, and not by the `error` event. */
 function spawnOrExplain(...launch: Parameters<typeof spawnBackend>): ChildProcess {
   try {
@@ -149,13 +160,19 @@ function memoryMessage({ model, contextSize }: LaunchKey): string {
 }
 
 /** The last lines tell a missing library, an unknown architecture and a true lack of memory apart. */
-function exitMessage({ model, contextSize }: LaunchKey, child: ChildProcess, tail: string): string {
+export function exitMessage({ model, contextSize }: LaunchKey, exitCode: number | null, tail: string): string {
+  if (exitCode === LIBRARY_MISSING) {
+    return (
+      `Model failed to load: Windows lacks a library that the server for "${model}" needs. ` +
+      'Install the Microsoft Visual C++ Redistributable (x64) and load the model again.'
+    )
+  }
   const advice =
     contextSize === undefined
       ? 'close other programs, or choose a smaller embedding model'
       : 'try reducing the context size and load the model again'
   const message =
-    `Model failed to load: the server for "${model}" exited unexpectedly (code ${child.exitCode}). ` +
+    `Model failed to load: the server for "${model}" exited unexpectedly (code ${exitCode}). ` +
     `This is often caused by running out of memory — ${advice}.`
   return tail ? `${message}\n\nLast output from llama-server:\n${tail}` : message
 }

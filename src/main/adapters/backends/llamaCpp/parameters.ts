@@ -47,10 +47,13 @@ export function sanitizeUserLlamaCppParameters(parameters: string, warn: (messag
 export function withCpuDeviceParameters(tokens: string[], device: ListedDevice | undefined): string[] {
   if (!device || !isCpuDevice(device)) return tokens
   const rest = tokens.filter(
-    (token, index) =>
-      !gpuLayerFlags.includes(token.split('=', 1)[0]!) && !gpuLayerFlags.includes(tokens[index - 1] ?? ''),
+    (token, index) => !isGpuLayerFlag(token) && !gpuLayerFlags.includes(tokens[index - 1] ?? ''),
   )
   return [...rest, '--gpu-layers', '0']
+}
+
+export function isGpuLayerFlag(token: string): boolean {
+  return gpuLayerFlags.includes(token.split('=', 1)[0]!)
 }
 
 export function buildLlmServerArgs(

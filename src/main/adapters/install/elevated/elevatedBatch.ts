@@ -25,7 +25,7 @@ export async function runElevatedBatch(
 ): Promise<void> {
   const body = elevatedScriptBody(commands)
   if (!body) return
-  log.info(`Running ${body.split('\r\n').length - 1} elevated command(s) in a single UAC prompt`, name)
+  log.info(`Running ${body.split('\r\n').length - HEAD.length} elevated command(s) in a single UAC prompt`, name)
   // Its content runs as administrator, so the file is new, the user's own, and its name can't be guessed.
   const file = join(tmpdir(), `zmbx-trevane-elevated-${Date.now()}-${randomUUID()}.cmd`)
   try {
@@ -42,10 +42,13 @@ export async function runElevatedBatch(
   }
 }
 
+/** The system's own encoding would garble a path with an umlaut. */
+const HEAD = ['@echo off', 'chcp 65001 >nul']
+
 /** Nothing when every line is blank. */
 export function elevatedScriptBody(commands: string[]): string | undefined {
   const lines = commands.filter((command) => command.trim())
-  return lines.length > 0 ? ['@echo off', ...lines].join('\r\n') : undefined
+  return lines.length > 0 ? [...HEAD, ...lines].join('\r\n') : undefined
 }
 
 export function elevatedPowershellArgs(file: string, workingFolder: string): string[] {

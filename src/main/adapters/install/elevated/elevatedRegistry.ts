@@ -79,6 +79,8 @@ export function buildRegistryScript(
 }
 
 function dataOf(change: Extract<RegistryValueChange, { action: 'set' }>): string {
+  // This PowerShell leaves an empty argument out, and the next one would be taken for the value.
+  if (change.data === '') return `'""'`
   if (change.type === 'REG_SZ') return quoted(change.data, textPattern)
   if (Number.isInteger(change.data) && change.data >= 0 && change.data <= 0xffffffff) return String(change.data)
   throw new Error(`Refusing invalid REG_DWORD value: ${change.data}`)

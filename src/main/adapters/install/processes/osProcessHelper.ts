@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process'
 import { cp, mkdir, readlink, lstat } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { signalGroup, spawnOwned } from './ownedProcesses.ts'
+import { killTree, spawnOwned } from './ownedProcesses.ts'
 
 export interface ProcessResult {
   stdout: string
@@ -97,7 +97,7 @@ export function runCommand(command: string, args: string[], options: SpawnProces
       })
     }
     const kill = (note: string) => {
-      if (!signalGroup(child, 'SIGKILL')) child.kill('SIGKILL')
+      killTree(child)
       failWith(-1, note)
     }
     const abort = () => kill('\nProcess cancelled')

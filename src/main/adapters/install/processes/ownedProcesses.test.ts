@@ -1,11 +1,14 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import { isRunning } from '../../backends/testHost.ts'
 import { ProcessError, maskCredentials, spawnProcessAsync } from './osProcessHelper.ts'
-import { ownedPids, spawnBackend } from './ownedProcesses.ts'
+import { killTree, ownedPids, spawnBackend } from './ownedProcesses.ts'
 import { terminateProcessTree, waitForServerReadyOrThrow } from './processLifecycle.ts'
 import {
   killStaleProcesses,
@@ -78,6 +81,17 @@ test('a command that hangs is killed with its children when its time is over', a
   )
   expect(failure).toMatchObject({ stderr: '\nProcess timeout after 100ms', exitCode: -1 })
   await expect.poll(() => isRunning(Number((failure as { stdout: string }).stdout))).toBe(false)
+})
+
+test('on Windows a whole tree is ended by the tool that knows it', async () => {
+  const folder = temporaryFolder()
+  await writeFile(join(folder, 'taskkill'), `#!/bin/sh\necho "$@" > ${folder}/asked\nkill $2`, { mode: 0o700 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  const child = spawnBackend('sleep', ['60'], { owner: 'x' })
+  killTree(child, 'win32')
+  vi.unstubAllEnvs()
+  await once(child, 'exit')
+  expect(await readFile(join(folder, 'asked'), 'utf8')).toBe(`/PID ${child.pid} /T /F\n`)
 })
 
 test('output that is cut inside a letter arrives whole', async () => {

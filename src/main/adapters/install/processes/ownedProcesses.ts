@@ -62,10 +62,24 @@ export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): boolea
   }
 }
 
+/** Ends the child and everything that it has started, at once. */
+export function killTree(child: ChildProcess, platform = process.platform): void {
+  if (platform !== 'win32') {
+    if (!signalGroup(child, 'SIGKILL')) child.kill('SIGKILL')
+  } else if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) {
+    // Windows knows no groups, and soon gives the number of one that has ended to another program.
+    const killer = spawn('taskkill', taskkillArguments(child.pid), { stdio: 'ignore', windowsHide: true })
+    killer.on('error', () => child.kill()).on('exit', (code) => code !== 0 && child.kill())
+  }
+}
+
+export function taskkillArguments(pid: number): string[] {
+  return ['/PID', String(pid), '/T', '/F']
+}
+
 function killAllNow(): void {
   for (const child of running.keys()) {
-    if (process.platform === 'win32')
-      spawnSync('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true })
+    if (process.platform === 'win32') spawnSync('taskkill', taskkillArguments(child.pid!), { windowsHide: true })
     else signalGroup(child, 'SIGKILL')
   }
 }

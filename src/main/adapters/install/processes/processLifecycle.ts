@@ -5,7 +5,7 @@ import { finished } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
-import { signalGroup } from './ownedProcesses.ts'
+import { signalGroup, taskkillArguments } from './ownedProcesses.ts'
 
 export interface TerminateProcessTreeOptions {
   /** The service id; with the label it names the process in the log. */
@@ -28,9 +28,10 @@ export async function terminateProcessTree(child: ChildProcess, options: Termina
 
   if (hasEnded(child)) return
   if (process.platform === 'win32' && child.pid !== undefined) {
-    await spawnProcessAsync('taskkill', ['/PID', String(child.pid), '/T', '/F']).catch((error) =>
-      log.warn(`taskkill for ${tag} reported: ${error}`, name),
-    )
+    await spawnProcessAsync('taskkill', taskkillArguments(child.pid)).catch((error) => {
+      log.warn(`taskkill for ${tag} reported: ${error}`, name)
+      child.kill()
+    })
     if (!(await exitsWithin(child, forceMs))) log.warn(`${tag} not confirmed exited after taskkill`, name)
     return
   }

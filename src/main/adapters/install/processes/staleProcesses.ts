@@ -6,6 +6,7 @@
 import { readFileSync, readdirSync } from 'node:fs'
 import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
+import { taskkillArguments } from './ownedProcesses.ts'
 
 /**
  * Pieces of one command line, in order. Pieces, because Windows puts quotes around a path with a blank, so program and
@@ -103,7 +104,9 @@ async function snapshotProcesses(): Promise<ProcessEntry[]> {
   if (process.platform === 'linux') return readLinuxProcesses()
   if (process.platform !== 'win32')
     return parsePosixSnapshot(await spawnProcessAsync('ps', ['-Awwo', 'pid=,ppid=,command=']))
+  // In the system's own encoding a path with the user's name could be unreadable.
   const query =
+    '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); ' +
     'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine | ConvertTo-Json -Compress'
   return parseWindowsSnapshot(
     await spawnProcessAsync('powershell', ['-NoProfile', '-NonInteractive', '-Command', query]),
@@ -152,7 +155,7 @@ export function parsePosixSnapshot(text: string): ProcessEntry[] {
 
 async function killStaleProcess(pid: number): Promise<void> {
   if (process.platform === 'win32') {
-    await spawnProcessAsync('taskkill', ['/PID', String(pid), '/T', '/F'])
+    await spawnProcessAsync('taskkill', taskkillArguments(pid))
     return
   }
   try {

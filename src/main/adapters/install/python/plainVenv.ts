@@ -3,6 +3,7 @@
  * required service must start there too: without it the window never gets past its set-up.
  */
 import { ProcessError, spawnProcessAsync } from '../processes/osProcessHelper.ts'
+import { pythonCommands } from './pythonCommands.ts'
 import { removeVenvTree, venvIsUsable, venvSetting } from './venv.ts'
 
 const oldestMinor = 11
@@ -28,8 +29,7 @@ export function plainVenvIsUsable(venv: string): boolean {
 }
 
 async function findPython(): Promise<string[]> {
-  const candidates = process.platform === 'win32' ? [['py', '-3'], ['python']] : [['python3'], ['python']]
-  for (const candidate of candidates) if (isRecentEnough(await readVersion(candidate))) return candidate
+  for (const command of pythonCommands()) if (isRecentEnough(await readVersion(command))) return command
   throw new Error(`Python 3.${oldestMinor} or later was not found. Install it and try again.`)
 }
 

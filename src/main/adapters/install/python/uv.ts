@@ -3,7 +3,7 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
-import { signalGroup, spawnOwned } from '../processes/ownedProcesses.ts'
+import { killTree, spawnOwned } from '../processes/ownedProcesses.ts'
 import { NO_PIP_CONFIG } from '../tools.ts'
 
 /** Where uv and the projects are. A project is a folder below the root; its environment is `.venv` inside it. */
@@ -89,7 +89,7 @@ export function runUv(
       uv.log.error(`UV process failed to start: ${error.message}`, source)
       reject(error)
     })
-    const kill = () => void signalGroup(child, 'SIGKILL')
+    const kill = () => killTree(child)
     if (uv.signal?.aborted) kill()
     else uv.signal?.addEventListener('abort', kill, { once: true })
     child.once('close', (exitCode) => {

@@ -8,6 +8,7 @@ import { rename, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { canWrite } from '../../../kernel/resources/resourcesRoot.ts'
 import { spawnProcessAsync } from '../processes/osProcessHelper.ts'
 import { restoreTreeWritePermissions } from '../tools.ts'
@@ -63,7 +64,7 @@ export async function removeBrokenVenv(venv: string): Promise<boolean> {
 export async function replaceVenv(venv: string, install: () => Promise<void>): Promise<void> {
   const previous = previousVenv(venv)
   await removeVenvTree(previous)
-  if (venvIsUsable(venv)) await rename(venv, previous)
+  if (venvIsUsable(venv)) await withPatience(() => rename(venv, previous), JUST_UNPACKED)
   else await removeVenvTree(venv)
   try {
     await install()
@@ -79,7 +80,7 @@ export async function replaceVenv(venv: string, install: () => Promise<void>): P
 export async function restorePreviousVenv(venv: string): Promise<void> {
   if (!existsSync(previousVenv(venv))) return
   await removeVenvTree(venv)
-  await rename(previousVenv(venv), venv)
+  await withPatience(() => rename(previousVenv(venv), venv), JUST_UNPACKED)
 }
 
 function previousVenv(venv: string): string {

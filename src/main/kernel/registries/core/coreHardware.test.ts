@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { RequestContext } from '../../../../shell/types.ts'
 import { LocalSettingsSchema, ProductModeFileSchema } from '../../../../common/types/settings.ts'
 import { buildCoreHardwareRegistry, type CoreHardwareDeps } from './coreHardware.ts'
@@ -63,4 +63,16 @@ test.each([
 ])('disks %s hold the partner’s SSD: %s', async (disks, detected) => {
   const handlers = probes({ platform: 'win32', listDisks: async () => disks })
   expect(await handlers.detectTrevaneSsd(context)).toEqual({ detected })
+})
+
+test('whoever asks for the SSD while the disks are looked at gets the same answer', async () => {
+  const listDisks = vi.fn(async () => '{"FirmwareVersion":"KPLZ"}')
+  const { detectTrevaneSsd } = probes({ platform: 'win32', listDisks })
+  expect(await Promise.all([detectTrevaneSsd(context), detectTrevaneSsd(context)])).toEqual([
+    { detected: true },
+    { detected: true },
+  ])
+  expect(listDisks).toHaveBeenCalledOnce()
+  await detectTrevaneSsd(context)
+  expect(listDisks).toHaveBeenCalledTimes(2)
 })

@@ -27,9 +27,13 @@ const DiskSchema = z.object({ FirmwareVersion: z.string().nullish() })
 const DiskListSchema = z.union([z.array(DiskSchema), DiskSchema.transform((disk) => [disk])])
 
 export function buildCoreHardwareRegistry(deps: CoreHardwareDeps): InvokeHandlerMap<CoreHardwareName> {
+  const { listDisks = listWindowsDisks } = deps
+  let listing: Promise<string> | undefined
+  // The window asks several times while it opens, and each look at the disks takes seconds.
+  const listOnce = () => (listing ??= listDisks().finally(() => (listing = undefined)))
   return {
     detectHardwareForModeRecommendation: () => recommendByHardware(deps),
-    detectTrevaneSsd: async () => ({ detected: await hasTrevaneSsd(deps) }),
+    detectTrevaneSsd: async () => ({ detected: await hasTrevaneSsd({ ...deps, listDisks: listOnce }) }),
   }
 }
 
@@ -56,9 +60,9 @@ async function recommendByHardware(deps: CoreHardwareDeps) {
 async function hasTrevaneSsd({
   settings,
   log,
-  listDisks = listWindowsDisks,
+  listDisks,
   platform = process.platform,
-}: CoreHardwareDeps) {
+}: CoreHardwareDeps & Required<Pick<CoreHardwareDeps, 'listDisks'>>) {
   if (settings.TrevaneSSDdetected) {
     log.info('detectTrevaneSsd: returning true (TrevaneSSDdetected in local settings)', SOURCE)
     return true

@@ -1,5 +1,5 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { defineComponent, nextTick, ref } from 'vue'
 import TipLayer from './TipLayer.vue'
 import Tooltip from './Tooltip.vue'
@@ -13,6 +13,8 @@ const Page = defineComponent({
   template: `
     <button id="plain" data-tip="Close the window" data-tip-delay="0">x</button>
     <Tooltip :delay="0"><button id="filled"><i>GPU</i></button><template #content><b>{{ load }}</b></template></Tooltip>
+    <input id="tick" type="checkbox" /><label for="tick" data-tip="Reads pages aloud" data-tip-delay="0">Speech</label>
+    <p id="cut" style="text-overflow: ellipsis">A name that is longer than its place</p>
     <TipLayer />`,
 })
 
@@ -30,6 +32,30 @@ test('a text shows for its element, which it describes, and goes with the next k
   press('a')
   await nextTick()
   expect([tip(), find('#plain')!.getAttribute('aria-describedby')]).toEqual([undefined, null])
+})
+
+test('a control that the keyboard comes to shows and has the text of its label', async () => {
+  mount(Page, { attachTo: document.body })
+  find('#tick')!.focus()
+  await vi.waitFor(() => expect(tip()).toBe('Reads pages aloud'))
+  expect(find('#tick')!.getAttribute('aria-describedby')).toBe('zmbx-tip')
+  find('#tick')!.blur()
+  await nextTick()
+  expect([tip(), find('#tick')!.getAttribute('aria-describedby')]).toEqual([undefined, null])
+})
+
+test('a text shows itself whole where it is cut short, and only there', async () => {
+  mount(Page, { attachTo: document.body })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  point('#cut')
+  await vi.runAllTimersAsync()
+  expect(tip()).toBeUndefined()
+  Object.defineProperty(find('#cut')!, 'scrollWidth', { value: 300 })
+  point('body')
+  point('#cut')
+  await vi.runAllTimersAsync()
+  expect(tip()).toBe('A name that is longer than its place')
 })
 
 test('what was pressed shows its text again when the pointer comes back', async () => {

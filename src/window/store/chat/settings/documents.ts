@@ -30,6 +30,7 @@ export function setUpDocuments({ inference }: LiveSettings) {
   const preference = makeFileBackedPreference({
     section: SECTION,
     refs: { ragList: documents },
+    areReplaced: true,
     legacyKey: STORAGE_KEY,
     legacySlim: true,
     api: makeDocumentFile(documents),
@@ -71,6 +72,7 @@ export function setUpDocuments({ inference }: LiveSettings) {
   ): Promise<IndexedDocument> {
     const file: IndexedDocument = { splitDB: [], hash: '', ...document }
     const indexed = await indexWithWarmup((config) => hostApi.addDocumentToRAGList(file, config))
+    await preference.init()
     const known = documents.value.find(({ hash }) => hash === indexed.hash)
     const { splitDB, mergedGroups, mergedGroupsMeta } = indexed
     const entry =

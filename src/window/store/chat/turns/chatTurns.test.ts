@@ -231,6 +231,39 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   ])
 })
 
+test('a model that may look at a window has its eyes before it is asked, and as long as what it saw is sent', async () => {
+  const asked: string[][] = []
+  const models: ChatNeighbours['models'] = {
+    models: [{ ...localModels[1]!, downloaded: true, supportsToolCalling: true }],
+    async checkModelAlreadyLoaded(wanted) {
+      asked.push(wanted.map(({ repo_id: id }) => id))
+      return []
+    },
+  }
+  const presets = [chatPreset('Assistant', { toolsEnabledByDefault: true })]
+  const { chat, turns, engine, key, converse } = await openChat({ presets, neighbours: { models } })
+  await converse('Why?', 'So.')
+  chat.screenshotWindow = { id: '1', name: 'Map' }
+  chat.setBuiltinToolEnabled('captureScreenshot', true)
+  const turn = turns.generate('Where am I?')
+  await flushPromises()
+  const output = { ok: true, message: '', dataUri: 'data:image/png;base64,AA==' }
+  const call = { toolCallId: 'c', toolName: 'captureScreenshot' }
+  engine.say(
+    key,
+    { type: 'start', messageId: 'seen' },
+    { type: 'tool-input-available', ...call, input: {} },
+    { type: 'tool-output-available', toolCallId: 'c', output },
+    { type: 'finish' },
+  )
+  engine.end(key)
+  await turn
+  chat.screenshotWindow = null
+  await converse('And now?', 'Here.')
+  const [model, eyes] = ['own/eyes/eyes.gguf', 'own/eyes/mmproj.gguf']
+  expect(asked).toEqual([[model], [model, eyes], [model, eyes]])
+})
+
 test('the files of a question that waits for its model stay with it', async () => {
   const download = Promise.withResolvers<void>()
   const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }

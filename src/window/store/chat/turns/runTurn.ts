@@ -5,7 +5,8 @@
 import type { FileUIPart } from 'ai'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
 import { onlyThinks } from '../../../../common/lib/chat/messageHistory.ts'
-import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { extractToolMedia } from '../../../../common/lib/chat/tools/toolMedia.ts'
+import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../../common/types/message.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
 import { until } from '../../../lib/whenever.ts'
@@ -20,6 +21,7 @@ import { orStopped, type OpenChat } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
 import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
+import { mayCaptureScreenshot } from './request/turnTools.ts'
 import { refuseDuringWarmup, refuseImages, refuseWithoutBackend, reportPreparationFailure } from './turnFailures.ts'
 
 interface Exchange {
@@ -120,8 +122,12 @@ async function beginTurn(
 ): Promise<ChatTurnSettings> {
   const settings = useTextInference()
   const presets = usePresets()
-  // On a busy machine the window opens before they are there, and the turn would run without its preset or model.
-  const known = Promise.all([until(() => presets.catalogLoaded), chatNeighbours.whenModelsListed()])
+  // The window may open before they are there, and the turn would run without its preset, model or documents.
+  const known = Promise.all([
+    until(() => presets.catalogLoaded),
+    chatNeighbours.whenModelsListed(),
+    settings.loadDocuments(),
+  ])
   await orStopped(known, signal)
   const turn = settings.startTurn(key)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)
@@ -138,7 +144,7 @@ async function exchange(
   // Before gigabytes of a model are asked for that nothing here could run.
   const missing = missingBackend(turn)
   if (missing) throw refuseWithoutBackend(missing, chat.key, surface)
-  const needsVision = messages.some(({ parts }) => parts.some(isImage))
+  const needsVision = messages.some(({ parts }) => parts.some(holdsPicture)) || mayCaptureScreenshot(turn)
   try {
     await orStopped(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
   } catch (error) {
@@ -164,6 +170,11 @@ function missingBackend({ settings: { backend } }: ChatTurnSettings): BackendSer
 
 export function textOf({ parts }: ZmbxUiMessage): string {
   return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
+}
+
+/** Attached, or made by a tool. */
+function holdsPicture(part: ZmbxUiMessagePart): boolean {
+  return isImage(part) || extractToolMedia(part).some(({ kind }) => kind === 'image')
 }
 
 function isImage(part: { type: string; mediaType?: string }): boolean {

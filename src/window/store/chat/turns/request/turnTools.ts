@@ -17,21 +17,34 @@ import type { ChatTurnSettings } from './turnSettings.ts'
 const UNWANTED_MCP_TOOLS = /hyper|rodin|sketchfab|hunyuan|polyhaven/i
 
 export async function resolveTurnTools(turn: ChatTurnSettings): Promise<ChatToolSpec[]> {
-  if (!useProductMode().toolCallingAllowed || !turn.modelSupportsToolCalling) return []
+  if (!takesTools(turn)) return []
   return [
     ...(turn.settings.zmbxToolsEnabled ? serializeToolSet(builtInTools(turn)) : []),
     ...(turn.settings.mcpToolsEnabled ? await mcpTools() : []),
   ]
 }
 
+/** Whether the model may look at a window: then it needs its eyes, though nobody sends it a picture. */
+export function mayCaptureScreenshot(turn: ChatTurnSettings): boolean {
+  return takesTools(turn) && turn.settings.zmbxToolsEnabled && offeredTools(turn).captureScreenshot
+}
+
+function takesTools({ modelSupportsToolCalling }: ChatTurnSettings): boolean {
+  return useProductMode().toolCallingAllowed && modelSupportsToolCalling
+}
+
 function builtInTools(turn: ChatTurnSettings): Record<string, DescribedTool> {
   const { zmbxTools, homeAgentTools } = chatNeighbours.chatTools
-  const isOffered = offeredTools(turn)
+  const isOffered: Record<string, boolean> = offeredTools(turn)
   const tools = Object.entries(zmbxTools(turn.settings)).filter(([name]) => isOffered[name])
   return { ...Object.fromEntries(tools), ...(turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME && homeAgentTools) }
 }
 
-function offeredTools({ settings, modelSupportsVision, screenshotWindow }: ChatTurnSettings): Record<string, boolean> {
+function offeredTools({
+  settings,
+  modelSupportsVision,
+  screenshotWindow,
+}: ChatTurnSettings): Record<ZmbxToolName, boolean> {
   const { chatTools, speech } = chatNeighbours
   const isOn = (name: ZmbxToolName) => isToolEnabled(settings.builtinToolEnablement, name)
   const creates = isOn('comfyUI') && chatTools.createToolRepairData(settings) !== undefined
@@ -51,7 +64,7 @@ function offeredTools({ settings, modelSupportsVision, screenshotWindow }: ChatT
     screenshotWebPage: browses && modelSupportsVision,
     synthesizeTextToSpeech: isOn('synthesizeTextToSpeech') && speech.synthesizeToolAvailable,
     transcribeAudio: isOn('transcribeAudio') && speech.transcriptionAvailable,
-  } satisfies Record<ZmbxToolName, boolean>
+  }
 }
 
 async function mcpTools(): Promise<ChatToolSpec[]> {

@@ -1,0 +1,159 @@
+/**
+ * Fills the folders of a test's application as a year of heavy use does: thousands of conversations, a few of them very
+ * long, with code, tables, formulas and pictures; documents and models.
+ */
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { deflateSync, crc32 } from 'node:zlib'
+import type { AppFolders } from '../../tests/e2e/app.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../../tests/fakes/llama-server/start.ts'
+
+const DAY_MS = 86_400_000
+
+export interface HeavyUse {
+  conversations: number
+  /** Conversations of a thousand messages. */
+  long: number
+  pictures: number
+  documents: number
+  models: number
+}
+
+export const A_YEAR: HeavyUse = { conversations: 3000, long: 5, pictures: 300, documents: 200, models: 60 }
+
+export async function fillHeavyHome(folders: AppFolders, use: HeavyUse = A_YEAR): Promise<void> {
+  const { userData, media, resources, home } = folders
+  mkdirSync(join(media, 'input'), { recursive: true })
+  for (let index = 0; index < use.pictures; index += 1)
+    writeFileSync(join(media, 'input', `${index}.png`), picture(index))
+  writeConversations(join(userData, 'conversations'), use)
+  writeDocuments(join(userData, 'rag'), home, use.documents)
+  await installLocalModel(resources, CATALOGUE_MODEL)
+  for (let index = 0; index < use.models; index += 1) {
+    const folder = join(resources, 'models', 'LLM', 'ggufLLM', `maker${index % 9}---model-${index}-GGUF`)
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, `model-${index}-Q4_K_M.gguf`), '{}')
+  }
+}
+
+function writeConversations(folder: string, { conversations, long, pictures }: HeavyUse) {
+  mkdirSync(folder, { recursive: true })
+  const start = Date.now() - 365 * DAY_MS
+  const threads = Array.from({ length: conversations }, (_, index) => {
+    const created = start + Math.round((index / conversations) * 364 * DAY_MS)
+    const isLong = index >= conversations - long
+    const count = isLong ? 1000 : 4 + (index % 9) * 4
+    const messages = Array.from({ length: count }, (_, at) => message(index, at, created + at * 60_000, pictures))
+    const meta = { presetName: 'Assistant', variant: null, kind: 'main' }
+    const updatedAt = created + count * 60_000
+    writeFileSync(
+      join(folder, `${created}.json`),
+      JSON.stringify({ schemaVersion: 1, meta, ragHashes: [], messages, updatedAt }),
+    )
+    return { id: String(created), title: titleOf(index), presetName: 'Assistant', kind: 'main', updatedAt }
+  })
+  writeFileSync(join(folder, 'index.json'), JSON.stringify({ schemaVersion: 1, lastMainKey: null, threads }))
+}
+
+function message(thread: number, at: number, timestamp: number, pictures: number) {
+  const id = `${thread}-${at}`
+  if (at % 2 === 0) {
+    const hasPicture = pictures > 0 && (thread * 7 + at) % 40 === 0
+    const url = `zmbx-media://media/input/${(thread + at) % Math.max(1, pictures)}.png`
+    const file = { type: 'file', mediaType: 'image/png', url, filename: 'picture.png' }
+    return {
+      id,
+      role: 'user',
+      parts: [...(hasPicture ? [file] : []), { type: 'text', text: `${titleOf(thread)} (${at}): how does it work?` }],
+      metadata: { timestamp, ...(at === 0 && { conversationTitle: titleOf(thread) }) },
+    }
+  }
+  return {
+    id,
+    role: 'assistant',
+    parts: [{ type: 'step-start' }, { type: 'text', text: answer(thread * 31 + at), state: 'done' }],
+    metadata: { model: CATALOGUE_MODEL, timestamp, usage: { inputTokens: at * 400, outputTokens: 400 } },
+  }
+}
+
+const TOPICS = ['Harbour', 'Ledger', 'Compiler', 'Garden', 'Orbit', 'Recipe', 'Violin', 'Glacier', 'Parser', 'Museum']
+
+function titleOf(thread: number): string {
+  return `${TOPICS[thread % TOPICS.length]} plans number ${thread}`
+}
+
+export function answer(seed: number): string {
+  const prose = (count: number) =>
+    Array.from({ length: count }, (_, index) => `Sentence ${seed}.${index} says what **matters** about \`it\`.`).join(
+      ' ',
+    )
+  const code = (lines: number) => [
+    '```ts',
+    ...Array.from({ length: lines }, (_, line) => `const value${line} = compute(${seed}, 'step ${line}')`),
+    '```',
+  ]
+  const table = [
+    '| name | size | note |',
+    '|---|---|---|',
+    ...[1, 2, 3, 4, 5, 6].map((row) => `| row ${row} | ${row * seed} | *fine* |`),
+  ]
+  const parts = [prose(6)]
+  if (seed % 3 === 0) parts.push(code(seed % 12 === 0 ? 120 : 12).join('\n'))
+  if (seed % 5 === 0) parts.push(table.join('\n'))
+  if (seed % 7 === 0) parts.push('$$ E = m c^2 + \\sum_{i=0}^{n} x_i $$')
+  if (seed % 4 === 0) parts.push(['- one', '- two', '- three with `code`'].join('\n'))
+  parts.push(prose(4))
+  return parts.join('\n\n')
+}
+
+function writeDocuments(folder: string, home: string, count: number) {
+  mkdirSync(folder, { recursive: true })
+  const documents = Array.from({ length: count }, (_, index) => {
+    const filepath = join(home, 'papers', `paper-${index}.pdf`)
+    return {
+      filename: `paper-${index}.pdf`,
+      filepath,
+      type: 'pdf',
+      hash: index.toString(16).padStart(64, '0'),
+      isChecked: false,
+      splitDB: Array.from({ length: 150 }, (_, chunk) => ({
+        pageContent: `Paper ${index} chunk ${chunk} `.padEnd(900, 'of a long paper about lamps and oil '),
+        metadata: {
+          source: filepath,
+          loc: { pageNumber: chunk >> 1, lines: { from: 1, to: 20 } },
+          pdf: { totalPages: 75 },
+        },
+      })),
+    }
+  })
+  writeFileSync(join(folder, 'documents.json'), JSON.stringify({ schemaVersion: 1, documents }))
+}
+
+/** 640 x 480, noisy enough to weigh what a real one does. */
+function picture(seed: number): Buffer {
+  const [width, height] = [640, 480]
+  const rows = Buffer.alloc((width * 3 + 1) * height)
+  let state = seed + 1
+  for (let index = 0; index < rows.length; index += 1) {
+    state = (state * 1103515245 + 12345) & 0x7fffffff
+    rows[index] = index % (width * 3 + 1) === 0 ? 0 : ((index / 2000) & 0xf0) | ((state >> 16) & 0x07)
+  }
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type), data])
+    const out = Buffer.alloc(body.length + 8)
+    out.writeUInt32BE(data.length, 0)
+    body.copy(out, 4)
+    out.writeUInt32BE(crc32(body), body.length + 4)
+    return out
+  }
+  const head = Buffer.alloc(13)
+  head.writeUInt32BE(width, 0)
+  head.writeUInt32BE(height, 4)
+  head.set([8, 2, 0, 0, 0], 8)
+  return Buffer.concat([
+    Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]),
+    chunk('IHDR', head),
+    chunk('IDAT', deflateSync(rows, { level: 1 })),
+    chunk('IEND', Buffer.alloc(0)),
+  ])
+}

@@ -1,0 +1,128 @@
+/**
+ * The application after a year of heavy use, which heavyHome.ts makes up. What counts is the longest time in which the
+ * window can't answer, and that a long day's talk doesn't slow it down.
+ */
+import type { Page } from 'playwright-core'
+import { startApp, type App } from '../../tests/e2e/app.ts'
+import type { BenchRow } from '../bench.ts'
+import { fillHeavyHome } from './heavyHome.ts'
+import { median, ms } from './measure.ts'
+
+const STARTS = 5
+const TURNS = 200
+const FELT = 'felt above 100 ms'
+
+interface Stores {
+  prompt: { submitPrompt(text: string): void }
+  textInference: { ragList: { hash: string }[]; deleteFile(hash: string): void }
+  openAiCompatibleChat: { processing: boolean; messages: { role: string; parts: { text: string }[] }[] }
+}
+
+/** What the measuring code finds in the page; both are put there by `prepare`. */
+declare function store<Name extends keyof Stores>(name: Name): Stores[Name]
+declare const freezes: number[]
+
+export async function bench(): Promise<BenchRow[]> {
+  const used = await startApp({ prepare: fillHeavyHome })
+  const { app, opening } = await benchOpening(used)
+  try {
+    const fresh = await startApp()
+    const empty = await benchOpening(fresh)
+    await empty.app.stop()
+    await prepare(app.page)
+    return [
+      {
+        name: 'window open, with 3,000 conversations',
+        value: `${opening.toFixed(0)} ms`,
+        reference: `${empty.opening.toFixed(0)} ms with none`,
+      },
+      { name: 'longest freeze on the way down the history', value: ms(await scrollHistory(app.page)), reference: FELT },
+      {
+        name: 'the same after one of 200 documents is removed',
+        value: ms(await removeDocument(app.page)),
+        reference: FELT,
+      },
+      await benchTalk(app.page),
+    ]
+  } finally {
+    await app.stop()
+  }
+}
+
+async function benchOpening(started: App): Promise<{ app: App; opening: number }> {
+  let app = started
+  const times: number[] = []
+  for (let start = 0; start < STARTS; start += 1) {
+    app = await app.restart()
+    await app.page.locator('main.view').waitFor()
+    times.push(await app.page.evaluate(() => performance.getEntriesByName('window-open')[0]!.startTime))
+  }
+  return { app, opening: median(times) }
+}
+
+async function prepare(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const root = document.querySelector('#app') as unknown as {
+      __vue_app__: { config: { globalProperties: { $pinia: { _s: Map<string, unknown> } } } }
+    }
+    const { _s: stores } = root.__vue_app__.config.globalProperties.$pinia
+    const found: number[] = []
+    new PerformanceObserver((list) => found.push(...list.getEntries().map(({ duration }) => duration))).observe({
+      type: 'longtask',
+    })
+    Object.assign(globalThis, { store: (name: string) => stores.get(name), freezes: found })
+  })
+  await page.waitForFunction(() => store('textInference').ragList.length > 0)
+}
+
+/** The longest since the last call. */
+async function longestFreeze(page: Page): Promise<number> {
+  await page.waitForTimeout(1000)
+  return page.evaluate(() => Math.max(0, ...freezes.splice(0)))
+}
+
+async function scrollHistory(page: Page): Promise<number> {
+  await page.locator('#show-history-button').click()
+  await page.locator('#history-panel .entry').first().hover()
+  await longestFreeze(page)
+  for (let step = 0; step < 150; step += 1) {
+    await page.mouse.wheel(0, 700)
+    await page.waitForTimeout(16)
+  }
+  const longest = await longestFreeze(page)
+  await page.locator('#show-history-button').click()
+  return longest
+}
+
+async function removeDocument(page: Page): Promise<number> {
+  await longestFreeze(page)
+  await page.evaluate(() => store('textInference').deleteFile(store('textInference').ragList[5]!.hash))
+  await page.waitForTimeout(2000)
+  return longestFreeze(page)
+}
+
+async function benchTalk(page: Page): Promise<BenchRow> {
+  const times: number[] = []
+  await takeTurn(page, 0)
+  for (let turn = 1; turn <= TURNS; turn += 1) times.push(await takeTurn(page, turn))
+  return {
+    name: `a turn after ${TURNS} in one conversation`,
+    value: ms(median(times.slice(-20))),
+    reference: `${ms(median(times.slice(0, 20)))} at the beginning`,
+  }
+}
+
+function takeTurn(page: Page, turn: number): Promise<number> {
+  const question = `!say ${turn} ${'Words that **matter** about `it`. '.repeat(60)}`
+  return page.evaluate(async (text) => {
+    const chat = store('openAiCompatibleChat')
+    const isAnswered = () =>
+      !chat.processing &&
+      chat.messages?.at(-1)?.role === 'assistant' &&
+      chat.messages.at(-2)?.parts.at(-1)?.text === text
+    const start = performance.now()
+    store('prompt').submitPrompt(text)
+    while (!isAnswered()) await new Promise((resolve) => setTimeout(resolve, 5))
+    return performance.now() - start
+  }, question.trim())
+}

@@ -1,0 +1,39 @@
+/**
+ * A write that was killed leaves its temporary file beside the file it was meant for. Nobody reads those, and a list of
+ * documents or a picture weighs megabytes, so they go at the next start that is a day later: until then another
+ * application of this user may still be writing them.
+ */
+import { readdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import {
+  getAgentSessionsDir,
+  getAudioDir,
+  getConversationsDir,
+  getMediaDir,
+  getMediaRecordsDir,
+  getPreferencesFile,
+  getRagDocumentsFile,
+} from './userDataPaths.ts'
+
+const DAY_MS = 86_400_000
+
+/** As jsonFiles.ts names them: process, then time. */
+const TEMPORARY = /\.\d+\.(\d+)\.tmp$/
+
+/** Never fails. */
+export async function removeLeftovers(now = Date.now()): Promise<void> {
+  const folders = [
+    dirname(getPreferencesFile()),
+    dirname(getRagDocumentsFile()),
+    getConversationsDir(),
+    getAgentSessionsDir(),
+    getMediaRecordsDir(),
+    join(getMediaDir(), 'input'),
+    getAudioDir(),
+  ]
+  for (const folder of folders) {
+    const names = await readdir(folder).catch(() => [])
+    const old = names.filter((name) => Number(TEMPORARY.exec(name)?.[1] ?? now) < now - DAY_MS)
+    await Promise.allSettled(old.map((name) => rm(join(folder, name))))
+  }
+}

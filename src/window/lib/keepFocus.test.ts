@@ -1,0 +1,42 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { keepFocus } from './keepFocus.ts'
+
+beforeAll(keepFocus)
+beforeEach(() => {
+  document.body.innerHTML =
+    '<main><button id="a"></button><aside><button id="b"></button><button id="c"></button></aside><input id="prompt-input" /></main>'
+})
+
+const control = (id: string) => document.getElementById(id) as HTMLButtonElement
+const focused = () => document.activeElement?.id
+
+test.each([
+  ['a', 'prompt-input'],
+  ['b', 'c'],
+  ['c', 'b'],
+])('the focus of %s, which goes, is taken by %s', async (gone, heir) => {
+  const going = control(gone)
+  going.focus()
+  going.blur()
+  going.remove()
+  await vi.waitFor(() => expect(focused()).toBe(heir))
+})
+
+test('a control that is off while it works has the focus again afterwards, unless something else has it', async () => {
+  const work = () => {
+    control('b').focus()
+    // A browser takes the focus from what is off; this page only lets go of what isn't yet.
+    control('b').addEventListener('focusout', () => (control('b').disabled = true), { once: true })
+    control('b').blur()
+  }
+  work()
+  control('b').disabled = false
+  await vi.waitFor(() => expect(focused()).toBe('b'))
+
+  work()
+  control('a').focus()
+  control('a').blur()
+  control('b').disabled = false
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(focused()).toBe('')
+})

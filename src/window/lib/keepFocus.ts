@@ -1,0 +1,45 @@
+/**
+ * A button that goes with what it did, such as the cross of a chip, would leave the keyboard nowhere: Escape would no longer
+ * close the panel that it stood in, and a screen reader would begin anew. The focus goes to the prompt, or in a panel or dialog
+ * to the nearest control that is left. One that can't be pressed while it works gets the focus back afterwards.
+ */
+const CONTROLS = 'a[href], button, input, textarea'
+/** Whoever takes a control away may have a better place for the focus. */
+const GRACE_MS = 50
+
+export function keepFocus(): void {
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget || !(target instanceof HTMLElement)) return
+    if (target.matches(':disabled')) return returnTo(target)
+    const heirs = heirsOf(target)
+    setTimeout(() => {
+      if (target.isConnected || isElsewhere()) return
+      heirs
+        .find((control) => control.checkVisibility() && !control.matches(':disabled'))
+        ?.focus({ preventScroll: true })
+    }, GRACE_MS)
+  })
+}
+
+const isElsewhere = () => document.activeElement !== document.body
+
+/** Found while the control is still there. */
+function heirsOf(target: HTMLElement): HTMLElement[] {
+  const area = target.closest('aside, [role$=dialog]')
+  const prompt = document.getElementById('prompt-input')
+  if (!area && prompt) return [prompt]
+  const controls = [...((area ?? target.closest('main'))?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])]
+  const place = controls.indexOf(target)
+  return [...controls.slice(place + 1), ...controls.slice(0, place).reverse()]
+}
+
+/** Unless the user turns to something else meanwhile. */
+function returnTo(target: HTMLElement): void {
+  const changes = new MutationObserver(() => {
+    if (target.matches(':disabled')) return
+    changes.disconnect()
+    if (!isElsewhere()) target.focus({ preventScroll: true })
+  })
+  changes.observe(target, { attributeFilter: ['disabled'] })
+  document.addEventListener('focusin', () => changes.disconnect(), { once: true })
+}

@@ -1,0 +1,68 @@
+/** What only a drawn window shows: whether people who use the keyboard, long texts or colours of their own can see it all. */
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { startApp, type App } from './app.ts'
+
+let app: App
+let page: Page
+
+beforeAll(async () => {
+  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, CATALOGUE_MODEL) })
+  page = app.page
+})
+afterAll(() => app?.stop())
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const focused = () => page.evaluate(() => document.activeElement?.id)
+
+async function ask(question: string) {
+  const field = page.getByRole('textbox', { name: 'Prompt' })
+  await field.fill(question)
+  await field.press('Enter')
+  await button('Send').waitFor()
+}
+
+test('nothing in a chat is cut off at its side', async () => {
+  const long = 'wide'.repeat(99)
+  await ask(`| ${long} |\n|---|\n| 1 |`)
+  await ask(
+    `!call browseWeb {"url":"https://example.org/${long}"}\n!then\n!call other {"path":"${long}"}\n!then\n!say Done.`,
+  )
+  const answer = page.getByRole('article').last()
+  for (const part of await answer.locator('[aria-expanded=false]').all()) await part.click()
+  await answer.getByRole('button', { name: /^Open/ }).first().waitFor()
+  const cut = await page.evaluate(() => {
+    const edge = document.querySelector('.list')!.getBoundingClientRect().right
+    const scrolls = (element: Element | null): boolean =>
+      element !== null &&
+      (getComputedStyle(element).overflowX === 'auto' || scrolls(element.parentElement?.closest('.list *') ?? null))
+    return [...document.querySelectorAll('.list *')]
+      .filter((element) => element.getBoundingClientRect().right > edge && !scrolls(element))
+      .map(({ outerHTML }) => outerHTML.slice(0, 99))
+  })
+  expect(cut).toEqual([])
+})
+
+test('the keyboard sees where it is: a panel gives way to what it covers, and a button that goes hands on the focus', async () => {
+  await button('Chat Settings').press('Enter')
+  const panel = page.getByRole('complementary', { name: 'Chat Settings' })
+  await panel.getByRole('button', { name: 'Close' }).focus()
+  await page.keyboard.press('Shift+Tab')
+  await panel.waitFor({ state: 'detached' })
+  expect(await focused()).toBe('send-button')
+
+  await button('Show the footer').press('Enter')
+  await expect.poll(focused).toBe('prompt-input')
+})
+
+test('with forced colours a switch still shows whether it is on', async () => {
+  await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' })
+  await button('Chat Settings').click()
+  const tools = page.getByRole('switch', { name: 'Built-in tools' })
+  const before = await tools.screenshot()
+  await tools.click()
+  await page.mouse.move(0, 0)
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  expect(before.equals(await tools.screenshot())).toBe(false)
+})
