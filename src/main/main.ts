@@ -10,6 +10,7 @@ import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { isAdministrator } from './kernel/administrator.ts'
 import { buildInfo, isPackaged } from './kernel/buildInfo.ts'
 import { builtFiles } from './kernel/builtFiles.ts'
+import { isThemeDark } from './kernel/documentTheme.ts'
 import { getKernelEventWindow } from './kernel/events/stream.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
 import { listenToSignals } from './kernel/lifecycle/quitPaths.ts'
@@ -18,6 +19,7 @@ import { choosePasswordStore } from './kernel/linuxPasswordStore.ts'
 import { configureProxyFromEnv } from './kernel/proxy.ts'
 import { webRequestPolicy } from './kernel/webRequestPolicy.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
+import { getPreferencesFile } from './persist/userDataPaths.ts'
 import { zmbxMedia } from './wiring/media.ts'
 
 const SOURCE = 'host-backend'
@@ -56,6 +58,7 @@ async function start() {
     envVars: buildInfo(),
     debuggingPort: process.env.ZMBX_DEBUGGING_PORT || undefined,
     passwordStore: choosePasswordStore(),
+    isDark: isThemeDark(getPreferencesFile()),
     proxy: configureProxyFromEnv(),
     requests: webRequestPolicy,
     schemes: { 'zmbx-media': zmbxMedia.serve },

@@ -26,7 +26,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const headless = !hasDisplay()
   if (headless) log('info', 'No display found: the window is drawn without being shown')
 
-  const browser: BrowserOptions = { program, headless, profileFolder: options.profileFolder }
+  const { profileFolder, isDark } = options
+  const browser: BrowserOptions = { program, headless, profileFolder, isDark: isDark && !headless }
   const { devTools, exited } = launchBrowser(browser, {
     address: emptyPageUrl(FIRST_WINDOW.number),
     size: FIRST_WINDOW,

@@ -30,6 +30,8 @@ export interface ShellOptions {
   proxy?: { server: string; bypass?: string }
   /** The window fills the screen and the user can't leave it. */
   kiosk?: boolean
+  /** The document is dark: what the browser shows before it is dark as well. */
+  isDark?: boolean
   requests: WebRequestPolicy
   /** Answers the requests for addresses of the application's own schemes, by the scheme's name. */
   schemes: Record<string, (request: SchemeRequest) => Promise<SchemeResponse>>

@@ -17,6 +17,8 @@ export interface BrowserOptions {
   program: string
   profileFolder: string
   headless: boolean
+  /** Its own colours, which show while a window has no page yet. */
+  isDark?: boolean
 }
 
 export interface FirstWindow {
@@ -109,6 +111,7 @@ function command(options: BrowserOptions, { address, size, switches }: FirstWind
     ...SWITCHES,
     ...platformSwitches(options.headless),
     ...(options.headless ? ['--headless=new'] : []),
+    ...(options.isDark ? ['--force-dark-mode'] : []),
     ...(switches ?? []),
     `--window-size=${size.width},${size.height}`,
     `--app=${address}`,
@@ -123,6 +126,8 @@ function environment(options: BrowserOptions): NodeJS.ProcessEnv {
     // Without a place of its own for crash reports it leaves them with the browser that the user browses with.
     BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports'),
     ...(hasLongPath && { TMPDIR: '/tmp' }),
+    // On Linux the desktop's theme would colour the window before the page does.
+    ...(options.isDark && { GTK_THEME: 'Adwaita:dark' }),
     ...pathLanguage(),
   }
 }
