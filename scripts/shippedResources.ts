@@ -3,8 +3,8 @@
  * tree too, so a list of what an earlier build shipped decides what may be removed, and configuration files that the
  * application rewrites stay as they are.
  */
-import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
+import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 
 const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])

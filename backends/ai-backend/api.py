@@ -8,7 +8,7 @@ from downloads.downloader import Download, Downloader
 from downloads.progress import size_text
 from hub import Hub, HubSettings
 from hub_models import HubModel, ask_about
-from model_place import ModelPlace
+from model_place import ModelPlace, is_placed_by_hand
 from models import BadName, Model
 
 Entry = dict[str, Any]
@@ -101,7 +101,7 @@ def _models(entries: list[Entry]) -> list[Model]:
 def _with_presence(entry: Entry) -> Entry:
     [model] = _models([entry])
     try:
-        is_here = ModelPlace(model).holds_model()
+        is_here = is_placed_by_hand(model) or ModelPlace(model).holds_model()
     except BadName:
         is_here = False  # A download would say why.
     echoed = ('repo_id', 'type', 'backend', 'additionalLicenseLink')

@@ -83,6 +83,12 @@ class ModelPlace:
                 logging.warning('ComfyUI got no copy of %s: %s', source, error)
 
 
+def is_placed_by_hand(model: Model) -> bool:
+    """A file that the user put into the folder is named by its path there."""
+    folder = Path(model.folder)
+    return folder.is_absolute() and folder.joinpath(*safe_parts(model.repo_id)).is_file()
+
+
 def _link_or_copy(source: Path, copy: Path) -> None:
     try:
         os.link(source, copy)

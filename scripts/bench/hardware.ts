@@ -1,4 +1,7 @@
-/** What sampling the machine costs this process, beside the tools' own time, and how long judging a long list of models takes. */
+/**
+ * What sampling the machine costs this process, beside the tools' own time, and how long judging a long list of models
+ * takes.
+ */
 import { setTimeout as delay } from 'node:timers/promises'
 import { estimateLlamaCppVram } from '../../src/common/lib/vram/estimate.ts'
 import { createComputeMetricsSampler } from '../../src/main/adapters/hardware/metrics/sampler.ts'

@@ -17,11 +17,12 @@ export async function bench(): Promise<BenchRow[]> {
       for (let file = 0; file < 10; file += 1) writeFileSync(join(repository, `model-${file}.gguf`), '')
     }
     const paths = { ggufLLM, karvexLLM: '', embedding: '' }
+    const log = { warn: () => {} }
     const bare = await medianOf(() => timeOf(() => readdir(ggufLLM, { recursive: true })))
     const delay = monitorEventLoopDelay({ resolution: 1 })
     delay.enable()
-    const names = await medianOf(() => timeOf(() => scanGGUFLLMModels(paths)))
-    const library = await medianOf(() => timeOf(() => scanModelLibrary(paths, { warn: () => {} })))
+    const names = await medianOf(() => timeOf(() => scanGGUFLLMModels(paths, log)))
+    const library = await medianOf(() => timeOf(() => scanModelLibrary(paths, log)))
     delay.disable()
     const reference = `bare listing ${ms(bare)}, at most 3 times that`
     return [

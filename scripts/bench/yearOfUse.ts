@@ -9,7 +9,7 @@ import { fillHeavyHome } from './heavyHome.ts'
 import { median, ms } from './measure.ts'
 
 const STARTS = 5
-const TURNS = 200
+const TURNS = 300
 const FELT = 'felt above 100 ms'
 
 interface Stores {
@@ -42,7 +42,7 @@ export async function bench(): Promise<BenchRow[]> {
         value: ms(await removeDocument(app.page)),
         reference: FELT,
       },
-      await benchTalk(app.page),
+      { name: `the same in ${TURNS} turns of one conversation`, value: ms(await talk(app.page)), reference: FELT },
     ]
   } finally {
     await app.stop()
@@ -101,28 +101,23 @@ async function removeDocument(page: Page): Promise<number> {
   return longestFreeze(page)
 }
 
-async function benchTalk(page: Page): Promise<BenchRow> {
-  const times: number[] = []
+async function talk(page: Page): Promise<number> {
   await takeTurn(page, 0)
-  for (let turn = 1; turn <= TURNS; turn += 1) times.push(await takeTurn(page, turn))
-  return {
-    name: `a turn after ${TURNS} in one conversation`,
-    value: ms(median(times.slice(-20))),
-    reference: `${ms(median(times.slice(0, 20)))} at the beginning`,
-  }
+  await longestFreeze(page)
+  for (let turn = 1; turn <= TURNS; turn += 1) await takeTurn(page, turn)
+  return longestFreeze(page)
 }
 
-function takeTurn(page: Page, turn: number): Promise<number> {
-  const question = `!say ${turn} ${'Words that **matter** about `it`. '.repeat(60)}`
+function takeTurn(page: Page, turn: number): Promise<void> {
+  // The fake model takes what stands without spaces for one token: the talk must fit into its context.
+  const question = `!say ${turn} ${'Words/that/**matter**/about/`it`./'.repeat(60)}`
   return page.evaluate(async (text) => {
     const chat = store('openAiCompatibleChat')
     const isAnswered = () =>
       !chat.processing &&
       chat.messages?.at(-1)?.role === 'assistant' &&
       chat.messages.at(-2)?.parts.at(-1)?.text === text
-    const start = performance.now()
     store('prompt').submitPrompt(text)
     while (!isAnswered()) await new Promise((resolve) => setTimeout(resolve, 5))
-    return performance.now() - start
-  }, question.trim())
+  }, question)
 }

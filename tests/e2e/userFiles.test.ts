@@ -1,4 +1,7 @@
-/** The application's files on a real disk: what a start makes, and what becomes of those that were moved, damaged or deleted. */
+/**
+ * The application's files on a real disk: what a start makes, and what becomes of those that were moved, damaged or
+ * deleted.
+ */
 import { readdirSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'

@@ -2,7 +2,7 @@ import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
-import { readTree, temporaryFolder } from '../fakes/tree.ts'
+import { readTree, temporaryFolder, writeTree } from '../fakes/tree.ts'
 import { aiBackendFolder, collect, startAiBackend, type AiBackend } from './startAiBackend.ts'
 
 const chat = 'maker/chat-GGUF/chat-Q4.gguf'
@@ -152,6 +152,13 @@ test('puts every kind of model where its backend looks for it', async () => {
   expect(await areLoaded(models)).toEqual([true, true, true, true])
   rmSync(join(folder, 'maker---split-GGUF/Q8/a-00001-of-00002.gguf'))
   expect(await areLoaded(models)).toEqual([false, true, true, true])
+})
+
+test('a model that the user put into the folder is there', async () => {
+  writeTree(folder, { 'models/mine.gguf': '', 'models/big/mine.gguf': '', 'outside.gguf': '' })
+  const names = ['mine.gguf', 'big/mine.gguf', 'other.gguf', 'big', '../outside.gguf']
+  const wanted = names.map((name) => ({ ...model(name), model_path: join(folder, 'models') }))
+  expect(await areLoaded(wanted)).toEqual([true, true, false, false, false])
 })
 
 test('gives ComfyUI copies of what its nodes load from its own tree, again after a new installation', async () => {

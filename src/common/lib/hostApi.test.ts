@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ChatTurnRequest } from '../types/chat.ts'
 import { CHANNELS, type ChannelName } from '../types/channels.ts'
+import type { ChatTurnRequest } from '../types/chat.ts'
 import type { BridgePath } from '../types/hostApi.ts'
 import { invoke, push, send, withOptions } from '../types/rows.ts'
 import { bridgePaths, buildHostApi } from './hostApi.ts'

@@ -4,9 +4,9 @@
  * and the rules on them are in ../lib/agentCapabilities.ts.
  */
 import { z } from 'zod'
+import { llmBackendTypes } from '../lib/models/choices.ts'
 import { ChatReadinessSchema, MediaAgentCatalogSchema } from './chat.ts'
 import { channelKinds } from './homeAgent.ts'
-import { llmBackendTypes } from '../lib/models/choices.ts'
 
 const nonEmpty = z.string().min(1)
 const openRecord = z.record(z.string(), z.unknown())

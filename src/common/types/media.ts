@@ -1,6 +1,6 @@
 /**
  * Media runs and what they make: the resolved request that the window or a tool submits, the gallery items that stream
- * back, and the files that an agent's tools leave in its workspace. Tests on items are in ../lib/mediaItems.ts.
+ * back, and the files that an agent's tools leave in its workspace. Tests on items are in ../lib/media/mediaItems.ts.
  */
 import { z } from 'zod'
 import type { ArtifactRunOwner } from './lifecycle.ts'

@@ -5,9 +5,9 @@
  */
 import { z } from 'zod'
 import { TRADE_SHOW_OPTIONS } from '../lib/sharedUse/options.ts'
-import { BackendVersionSchema, backendServiceNames, llamaCppBuildVariants } from './services.ts'
 import type { ClassifiedGpuHardwareDevice } from './hardware.ts'
 import type { ModelLists, ModelPaths } from './models.ts'
+import { BackendVersionSchema, backendServiceNames, llamaCppBuildVariants } from './services.ts'
 
 export const productModes = ['studio', 'essentials', 'voridu'] as const
 export type ProductMode = (typeof productModes)[number]

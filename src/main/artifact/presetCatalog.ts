@@ -3,9 +3,9 @@
  * Shared Use station is held to. Reading them means reading every file and picture, so the result is kept until
  * somebody changes what it was made from and says so.
  */
+import { isRecord } from '../../common/lib/isRecord.ts'
 import { applyVariant } from '../../common/lib/presets/applyVariant.ts'
 import { getFirstVariantName } from '../../common/lib/presets/firstVariant.ts'
-import { isRecord } from '../../common/lib/isRecord.ts'
 import { PresetSchema, type ChatPreset, type ComfyUiPreset, type PresetFile } from '../../common/types/preset.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { Log } from '../observability/log.ts'

@@ -2,13 +2,13 @@
  * Shared Use on the presets that leave the main process: to the window as files, to tools and runs as a catalogue. The
  * policy is made from the live settings at every use, so a changed option counts from the next read on.
  */
+import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   applySharedUsePolicyToPreset,
   contentPolicyOf,
   presetHasSafetyNode,
   type SharedUseContentPolicy,
 } from '../../common/lib/sharedUse/contentPolicy.ts'
-import { isRecord } from '../../common/lib/isRecord.ts'
 import { PresetSchema, type PresetFile } from '../../common/types/preset.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoPresetOverrides, DemoProfile, SharedUsePresetEntry } from '../../common/types/sharedUse.ts'

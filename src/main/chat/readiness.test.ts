@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { abortable } from '../../common/lib/abortable.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { KernelInferenceProfile } from '../../common/types/kernel.ts'
-import { abortable } from '../kernel/orchestrator/abortable.ts'
 import { createChatReadiness, type ChatReadinessCollaborators } from './readiness.ts'
 
 const llama = (llmModelName: string): ChatReadinessArgs => ({ serviceName: 'llamacpp-backend', llmModelName })

@@ -3,12 +3,12 @@
  * comes back after media runs had the GPU. A turn may pin a load of its own for as long as it holds its place.
  */
 import { randomUUID } from 'node:crypto'
+import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { KernelActivity, KernelInferenceProfile } from '../../common/types/kernel.ts'
-import { abortable } from '../kernel/orchestrator/abortable.ts'
 
 /** What a language-model backend offers the chat engine. */
 export interface ChatBackendHandle {

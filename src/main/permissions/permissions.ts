@@ -2,8 +2,8 @@
  * Who may do what without asking. Nothing is downloaded, and no preset runs that may not fit into memory, unless the user
  * agreed: now, or earlier with a grant. While they decide, the turn that the question holds up is paused.
  */
-import { isRecord } from '../../common/lib/isRecord.ts'
 import { REMOTE_DOWNLOAD_GRANT, vramWarningGrantKey } from '../../common/lib/grantKeys.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
 import type { PermissionGrant, PermissionGrantOrigin, VramWarningRequest } from '../../common/types/permissions.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { downloadPauseReason } from './downloadPauseReason.ts'

@@ -24,3 +24,8 @@ test.each([
 ])('the clip "%s" is called %s', async (name, file) => {
   expect(await saveGeneratedAudioFile('', name)).toBe(data.path(`audio/${file}`))
 })
+
+test('a second clip without a name is a sound file too', async () => {
+  await saveGeneratedAudioFile('', '')
+  expect(await saveGeneratedAudioFile('', '')).toBe(data.path('audio/_1.wav'))
+})

@@ -1,6 +1,6 @@
 /** Writes every speech clip the application makes, so that a clip is named the same way whoever made it. */
 import { access } from 'node:fs/promises'
-import { join, parse } from 'node:path'
+import { join } from 'node:path'
 import { atomicWrite, makeWriteChains } from './jsonFiles.ts'
 import { getAudioDir } from './userDataPaths.ts'
 
@@ -23,9 +23,9 @@ export async function saveGeneratedAudioFile(
 }
 
 async function findFreeName(wanted: string): Promise<string> {
-  const { dir, name, ext } = parse(wanted)
+  const end = wanted.lastIndexOf('.')
   let file = wanted
-  for (let take = 1; await exists(file); take += 1) file = join(dir, `${name}_${take}${ext}`)
+  for (let take = 1; await exists(file); take += 1) file = `${wanted.slice(0, end)}_${take}${wanted.slice(end)}`
   return file
 }
 

@@ -51,6 +51,11 @@ async function shown() {
   return { lastMainKey: answer.lastMainKey, threads }
 }
 
+test('a page that reloads finds the conversation that it began a moment ago', async () => {
+  void saveChatTurnConversation(request('100', 'u1'))
+  expect(await shown()).toMatchObject({ threads: ['100: u1'] })
+})
+
 test('old window data is taken over whole, once, and a second upload changes nothing that is stored', async () => {
   expect(await bootstrapConversations()).toEqual({ status: 'empty' })
   const old = {
@@ -217,11 +222,19 @@ test('an answer keeps what the user has changed in its thread since the prompt',
   })
 })
 
+test('an answer that was deleted while it was written stays deleted', async () => {
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  await saveConversation(request('100', 'u1', 'a1'))
+  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'), { isAnswered: true })
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1'] })
+})
+
 test('a page that reloads reads what it saved a moment ago', async () => {
   await saveConversation(request('100', 'u1', 'a1'))
-  const saved = saveConversation(request('100', 'u1'))
+  await saveConversation(request('200', 'u2'))
+  const saved = [saveConversation(request('100', 'u1')), deleteConversation('200')]
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
-  await saved
+  await Promise.all(saved)
 })
 
 test('a deleted thread stays deleted, also when its turn still ends', async () => {

@@ -164,8 +164,11 @@ export async function saveChatTurnConversation(
   await saveThread(folder, request, (stored) => {
     if (deletedThreads.has(threadKey(folder, request.id))) return undefined
     const before = stored?.messages ?? []
-    const answered = turn?.isAnswered ? withAnswer(before, request.messages) : undefined
-    if (stored && answered) return toThreadFile({ ...stored, messages: answered })
+    if (stored && turn?.isAnswered) {
+      const answered = withAnswer(before, request.messages)
+      // Without its prompt an answer is one that the user has deleted while it was written.
+      return answered && toThreadFile({ ...stored, messages: answered })
+    }
     const messages = restoreMissingHistory(before, request.messages)
     return toThreadFile({ ...request, messages: turn ? withOldAnswer(before, messages) : messages })
   })
@@ -226,7 +229,8 @@ function makeMainKeyChange(key: string | null | undefined): (index: Conversation
 }
 
 async function hydrate(folder: Place, index: ConversationIndexFile): Promise<ConversationBootstrap> {
-  const ids = index.threads.map(({ id }) => id)
+  // A page that reloads may be quicker than the index, which names a deleted thread for a moment longer.
+  const ids = index.threads.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
   const found = await threads.readAll(folder, ids)
   return {
     status: 'ok',

@@ -1,11 +1,11 @@
 /** What a chat turn gets from the user's documents: passages for its prompt, and their sources. */
+import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatRagRequest } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
-import { abortable } from '../kernel/orchestrator/abortable.ts'
 
 export interface TurnRetrievalCollaborators {
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>

@@ -1,6 +1,6 @@
 /**
  * The retrieval worker: a process of its own that reads documents and searches them, started and asked by
- * kernel/retrievalWorker.ts. The threads that read one document each run this very script, so that the worker is one
+ * retrievalWorker.ts. The threads that read one document each run this very script, so that the worker is one
  * program wherever it is shipped.
  */
 import { isMainThread, parentPort, workerData } from 'node:worker_threads'

@@ -11,10 +11,10 @@ import { isDeveloperMode } from '../kernel/developerMode.ts'
 import { emitFailure, getKernelEventWindow } from '../kernel/eventBus.ts'
 import { buildDemoModeRegistry } from '../kernel/registries/demoMode.ts'
 import { modesDir } from '../kernel/resources/resourcesRoot.ts'
-import { loadDemoProfile, loadModeDemoProfile } from '../kernel/settings/demoProfile.ts'
 import type { MachineSettings } from '../kernel/settings/machineSettings.ts'
 import { createDemoModeConfig } from '../kernel/sharedUse/demoModeConfig.ts'
 import { createDemoModeSwitch } from '../kernel/sharedUse/demoModeSwitch.ts'
+import { loadDemoProfile, loadModeDemoProfile } from '../kernel/sharedUse/demoProfile.ts'
 import { closeInKiosk } from '../kernel/sharedUse/waysOut.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from '../persist/userDataStores.ts'
@@ -75,7 +75,7 @@ export function createSharedUse(machineSettings: MachineSettings) {
 
     registry: (relaunchApp: () => void) =>
       buildDemoModeRegistry({
-        demoModeConfig: demoMode,
+        demoMode,
         relaunchApp,
         listPresets: async () =>
           listSharedUsePresets(

@@ -6,8 +6,8 @@ import type { LocalSettings } from '../../common/types/settings.ts'
 import { emitStored } from '../kernel/eventBus.ts'
 import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
 import type { ConversationFileDeps } from '../persist/conversationFiles.ts'
-import { wipeDemoStores, wireUserDataStores } from '../persist/userDataStores.ts'
 import { getAudioDir, getMediaDir, setUserDataFallback } from '../persist/userDataPaths.ts'
+import { wipeDemoStores, wireUserDataStores } from '../persist/userDataStores.ts'
 
 export function createUserFolders() {
   setUserDataFallback(() => join(externalResourcesDir(), 'service', 'static'))

@@ -70,7 +70,7 @@ export function createClose(quit: () => void) {
   return createCloseCoordinator({ listInFlightWork: inFlightWork.list, closeAsk, quit })
 }
 
-/** The new window hears what happens. A page that is gone can't answer any more, and a closed window show no run. */
+/** The new window hears what happens. A page that is gone can't answer any more, nor can a closed window show a run. */
 export function followWindow(window: ShellWindow) {
   setKernelEventWindow(window)
   settleQuestions()

@@ -2,16 +2,19 @@
  * The page's half of the bridge. Whatever the page says in one go crosses together, in order, once its code has run:
  * crossing costs more than the messages do.
  */
-import type { BridgePort } from '../../common/types/bridge.ts'
 import { decodeWire, encodeWire } from '../../common/lib/wireCodec.ts'
+import type { BridgePort } from '../../common/types/bridge.ts'
 import { MESSAGE_SEPARATOR, type FromPage, type ToPage } from './messages.ts'
 
 type PushListener = (payload: unknown) => void
 
 const NO_ANSWER = Symbol('no answer')
 
-/** Since the document began. Whoever asks later wants to know what holds then. */
-const FIRST_ANSWERS_MS = 2000
+/**
+ * Since the document began. Whoever asks later wants to know what holds then. A busy computer takes seconds to get as far
+ * as the question, and thousands of conversations must not cross twice.
+ */
+const FIRST_ANSWERS_MS = 15_000
 
 /** What the shell calls in the page. */
 export interface ShellSide {
@@ -63,7 +66,8 @@ export function createPort(send: (batch: string) => void, firstQuestions: readon
 
   /** Each is given once: the next to ask may have changed something meanwhile. */
   function takeFirstAnswer(channel: string, args: unknown[]) {
-    if (args.length > 0 || performance.now() > FIRST_ANSWERS_MS) return undefined
+    if (performance.now() > FIRST_ANSWERS_MS) firstAnswers.clear()
+    if (args.length > 0) return undefined
     const answer = firstAnswers.get(channel)
     firstAnswers.delete(channel)
     return answer

@@ -5,6 +5,7 @@
  * On a machine without such a place the user can choose plain text. What was stored that way says so in its first byte.
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { succeeds } from '../../common/lib/succeeds.ts'
 import { systemKeyStore, type KeyStore } from './keyStore.ts'
 
 export interface Secrets {
@@ -39,12 +40,7 @@ export function createSecrets(folder: string, store: KeyStore = systemKeyStore(f
   }
 
   return {
-    isAvailable: async () =>
-      plainText ||
-      loadKey().then(
-        () => true,
-        () => false,
-      ),
+    isAvailable: async () => plainText || succeeds(loadKey()),
     get backend() {
       return plainText ? 'basic_text' : store.name
     },

@@ -1,4 +1,7 @@
-/** Shortcuts on Windows. The system puts a press into the queue of the thread that asked for it, so that queue is looked at. */
+/**
+ * Shortcuts on Windows. The system puts a press into the queue of the thread that asked for it, so that queue is looked
+ * at.
+ */
 import type { GlobalShortcuts } from '../desktop.ts'
 import { loadKoffi, systemLibrary } from './libraries.ts'
 

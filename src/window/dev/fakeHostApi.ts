@@ -3,8 +3,8 @@ import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
 import { fakeChat } from './fakeChat.ts'
-import { fakeSetup } from './fakeSetup.ts'
 import { fakeModels } from './fakeModels.ts'
+import { fakeSetup } from './fakeSetup.ts'
 
 globalThis.envVars = { productVersion: '0.1.0', gitTag: 'v0.1.0', gitCommit: '4f1c2ab', debugToolsEnabled: true }
 

@@ -1,6 +1,6 @@
 /**
- * Components that install without doing anything. `?setup` opens the wizard on a computer with a bit of everything, `?setup=new`
- * on a new one.
+ * Components that install without doing anything. `?setup` opens the wizard on a computer with a bit of everything,
+ * `?setup=new` on a new one.
  */
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../common/types/services.ts'
 import type { HardwareRecommendationResult, LocalSettings, ProductModeFile } from '../../common/types/settings.ts'

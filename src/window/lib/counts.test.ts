@@ -11,11 +11,11 @@ test('counts are written as the browser would write them in English', () => {
   )
 })
 
-test('figures have the marks of the language', () => {
+test('figures have the marks of the language, but for short counts of tokens', () => {
   showLanguage(german)
   try {
     expect([compactCount(1500), groupedCount(32_768), localFigure('0.5 / 2.5 GB')]).toEqual([
-      '1,5K',
+      '1.5K',
       '32.768',
       '0,5 / 2,5 GB',
     ])

@@ -1,12 +1,12 @@
 /**
- * Counts as people read them, with the marks of the current language. `Intl` writes much the same, but the browser needs
- * 15 ms to set that up, and the window would open later by as much.
+ * Counts as people read them. `Intl` writes much the same, but the browser needs 15 ms to set that up, and the window would
+ * open later by as much.
  */
-import { localFigure, t } from './texts.ts'
+import { t } from './texts.ts'
 
 const UNITS = ['', 'K', 'M', 'B']
 
-/** 4.1K, 33K, 1.5M. */
+/** 4.1K, 33K, 1.5M: tokens are counted like that in every language. */
 export function compactCount(count: number): string {
   let unit = 0
   let size = 1
@@ -15,7 +15,7 @@ export function compactCount(count: number): string {
     unit += 1
   }
   const tenths = Math.round((count / size) * 10)
-  return localFigure(`${unit > 0 && tenths < 100 ? tenths / 10 : Math.round(count / size)}${UNITS[unit]}`)
+  return `${unit > 0 && tenths < 100 ? tenths / 10 : Math.round(count / size)}${UNITS[unit]}`
 }
 
 /** 32,768, or 32.768 in German. */

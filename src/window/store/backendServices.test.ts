@@ -156,6 +156,14 @@ test('when the settings could not be read, only what the user changes is written
   expect(host.callsOf('updateLocalSettings')).toEqual([[{ comfyUiParameters: '--fast' }]])
 })
 
+test('a change is sent before a window that closes is gone', async () => {
+  const { host, backends } = await open({ getBackendLaunchSettings: () => stored })
+  await backends.init()
+  backends.llamaCppParameters = '--threads 4'
+  window.dispatchEvent(new Event('beforeunload'))
+  expect(host.callsOf('updateLocalSettings')).toMatchObject([[{ llamaCppParameters: '--threads 4' }]])
+})
+
 test('the installed version of llama.cpp is that of the build in use', async () => {
   const llamaCpp = service('llamacpp-backend', {
     llamaCppStandardInstalledVersion: { version: 'b1' },

@@ -10,12 +10,13 @@ import type {
   BackendStatus,
   ReadinessOptions,
 } from '../../common/types/services.ts'
+import { demandSuccess } from '../lib/answers.ts'
 import { connectKernelEventStream } from '../lib/kernel/kernelEventStream.ts'
 import { invalidateBackendAuthToken } from '../lib/loopbackFetch.ts'
 import { readLocalSettings } from '../lib/openingReads.ts'
 import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'
-import { demand, speechServers } from './backends/modelServers.ts'
+import { speechServers } from './backends/speechServers.ts'
 
 export { allBackendServiceNames } from './backends/names.ts'
 export type { BackendServiceName }
@@ -116,19 +117,16 @@ export const useBackendServices = defineStore('backendServices', () => {
     skipGpuAdmission?: boolean,
     options?: ReadinessOptions,
   ): Promise<void> {
-    const { service } = await demand(
-      () =>
-        hostApi.ensureBackendReadiness(
-          serviceName,
-          llmModelName,
-          embeddingModelName,
-          contextSize,
-          modelArgs,
-          skipGpuAdmission,
-          options,
-        ),
-      'Failed to ensure backend readiness',
+    const answer = await hostApi.ensureBackendReadiness(
+      serviceName,
+      llmModelName,
+      embeddingModelName,
+      contextSize,
+      modelArgs,
+      skipGpuAdmission,
+      options,
     )
+    const { service } = demandSuccess(answer, 'Failed to ensure backend readiness')
     if (service) applyServiceUpdate(service)
   }
 
@@ -136,10 +134,8 @@ export const useBackendServices = defineStore('backendServices', () => {
     serviceName: BackendServiceName,
     embeddingModelName: string,
   ): Promise<void> {
-    await demand(
-      () => hostApi.ensureEmbeddingServerReady(serviceName, embeddingModelName),
-      'Failed to ensure embedding server ready',
-    )
+    const answer = await hostApi.ensureEmbeddingServerReady(serviceName, embeddingModelName)
+    demandSuccess(answer, 'Failed to ensure embedding server ready')
   }
 
   /** Frees what the previous backend still holds, before another one starts to work. Never fails its caller. */

@@ -3,7 +3,7 @@
  * new toast replaces the one on screen. It draws straight into the page, so it works before and after the views are
  * mounted.
  */
-import { wantsStillness } from '../lib/stillness.ts'
+import { wantsStillness } from '../lib/page/stillness.ts'
 
 type StyleMap = Record<string, string>
 

@@ -5,9 +5,9 @@ import type { ModeType } from '../../common/types/preset.ts'
 import { mapModeToLabel } from '../lib/labels.ts'
 import { presetToMode } from '../lib/presets/modes.ts'
 import { t } from '../lib/texts.ts'
-import { explainLock, isSettingsLocked } from './demoMode/lock.ts'
 import { useOemBranding } from './oemBranding.ts'
 import { usePresets } from './presets.ts'
+import { explainLock, isSettingsLocked } from './sharedUse/lock.ts'
 
 export const useUIStore = defineStore('ui', () => {
   const showHistory = ref(false)

@@ -3,8 +3,8 @@
  * from files that anybody may have written, so the merge touches own keys only and never the ones that would reach
  * every other object.
  */
-import { isRecord } from '../isRecord.ts'
 import type { Preset, PresetVariant } from '../../types/preset.ts'
+import { isRecord } from '../isRecord.ts'
 import { validatePreset, type PresetLog } from './validatePreset.ts'
 
 type JsonRecord = Record<string, unknown>

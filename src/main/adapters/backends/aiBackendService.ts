@@ -4,13 +4,14 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { delimiter, join } from 'node:path'
+import { succeeds } from '../../../common/lib/succeeds.ts'
 import type { InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
 import { resolveProductMode } from '../../../common/types/settings.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
+import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { checkBackend, installBackend } from '../install/python/environments.ts'
 import { createPlainVenv, isPlainVenv, plainVenvIsUsable } from '../install/python/plainVenv.ts'
 import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
-import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { NO_PIP_CONFIG } from '../install/tools.ts'
 import type { BackendHost } from './apiService.ts'
 import { GitService } from './gitService.ts'
@@ -45,17 +46,17 @@ export class AiBackendService extends LongLivedPythonApiService {
     return this.#loopbackToken
   }
 
-  /** Also an installation that an earlier run left behind: it would go on writing into environments that are being made anew. */
+  /**
+   * Also an installation that an earlier run left behind: it would go on writing into environments that are being made
+   * anew.
+   */
   override orphanSignatures(): ProcessSignature[] {
     return [...super.orphanSignatures(), [uvPath(this.#uv)]]
   }
 
   async serviceIsSetUp(): Promise<boolean> {
     if (isPlainVenv(this.pythonEnvDir) || !(await hasUv(this.#uv))) return plainVenvIsUsable(this.pythonEnvDir)
-    return checkBackend(this.#uv, project).then(
-      () => true,
-      () => false,
-    )
+    return succeeds(checkBackend(this.#uv, project))
   }
 
   async detectDevices(): Promise<void> {}

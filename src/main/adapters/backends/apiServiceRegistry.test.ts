@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
-import { ApiServiceRegistryImpl, type RegistryEffects } from './apiServiceRegistry.ts'
 import type { ApiService } from './apiService.ts'
+import { ApiServiceRegistryImpl, type RegistryEffects } from './apiServiceRegistry.ts'
 import { llmServerBaseUrl, llmServerSnapshot, setLlmServiceLookup } from './llmServerSnapshot.ts'
 import { createTestHost } from './testHost.ts'
 

@@ -4,8 +4,8 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Log } from '../../observability/log.ts'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
-import { existingFileOrError, ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { codeHost, portableGit, requireConfigured } from '../install/outsideAddresses.ts'
+import { existingFileOrError, ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { NO_PIP_CONFIG, sha256 } from '../install/tools.ts'
 
 export interface GitServiceOptions {

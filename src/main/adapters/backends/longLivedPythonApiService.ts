@@ -8,6 +8,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { succeeds } from '../../../common/lib/succeeds.ts'
 import type {
   ApiServiceInformation,
   BackendServiceName,
@@ -23,6 +24,7 @@ import { findFreePort } from '../install/freePort.ts'
 import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import {
   removeBrokenVenv,
   removeVenvTree,
@@ -31,7 +33,6 @@ import {
   venvInterpreterPath,
   venvIsUsable,
 } from '../install/python/venv.ts'
-import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
 import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
 import { StartupOutput } from './startupOutput.ts'
@@ -194,7 +195,10 @@ export abstract class LongLivedPythonApiService implements ApiService {
     return this.currentStatus
   }
 
-  /** The port was free when the application started. An installation later somebody else may listen there, and would be taken for this server. */
+  /**
+   * The port was free when the application started. An installation later somebody else may listen there, and would be
+   * taken for this server.
+   */
   async #leavePortToOthers(): Promise<void> {
     const taken = this.port
     this.port = await findFreePort(taken + 1, taken + 500, taken)
@@ -301,10 +305,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
   /** A real import: records of a package say nothing about its broken native libraries. */
   protected async venvCanImportModule(moduleName: string, env?: NodeJS.ProcessEnv): Promise<boolean> {
     const options = { cwd: this.serviceDir, env, timeoutMs: 30_000 }
-    return spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options).then(
-      () => true,
-      () => false,
-    )
+    return succeeds(spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options))
   }
 
   protected async updateCachedVersion(): Promise<void> {

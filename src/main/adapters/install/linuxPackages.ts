@@ -5,20 +5,15 @@
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { succeeds } from '../../../common/lib/succeeds.ts'
 import { ProcessError, runCommand, spawnProcessAsync } from './processes/osProcessHelper.ts'
 
-const succeeds = (command: string, ...args: string[]) =>
-  spawnProcessAsync(command, args).then(
-    () => true,
-    () => false,
-  )
-
 export function hasAptGet(): Promise<boolean> {
-  return succeeds('sh', '-c', 'command -v apt-get')
+  return succeeds(spawnProcessAsync('sh', ['-c', 'command -v apt-get']))
 }
 
 export function hasPkexec(): Promise<boolean> {
-  return succeeds('sh', '-c', 'command -v pkexec')
+  return succeeds(spawnProcessAsync('sh', ['-c', 'command -v pkexec']))
 }
 
 /** False also for a package of which only the configuration is left. */
@@ -28,7 +23,7 @@ export async function isAptPackageInstalled(name: string): Promise<boolean> {
 }
 
 export function isAptPackageAvailable(name: string): Promise<boolean> {
-  return succeeds('apt-cache', 'show', name)
+  return succeeds(spawnProcessAsync('apt-cache', ['show', name]))
 }
 
 export async function getMissingPackages(names: string[]): Promise<string[]> {
@@ -78,10 +73,7 @@ export async function waitForTerminalInstall(packages: string[], preInstall?: st
     .filter(Boolean)
     .join('\n')
   const terminal = spawn('x-terminal-emulator', ['-e', 'bash', '-lc', script], { stdio: 'inherit' })
-  return once(terminal, 'exit').then(
-    () => true,
-    () => false,
-  )
+  return succeeds(once(terminal, 'exit'))
 }
 
 /** The packages that apt could not find, as its output names them. */

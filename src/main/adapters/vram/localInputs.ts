@@ -38,7 +38,7 @@ export function resolveGgufPath(folder: string, modelName: string): string | und
   )?.path
 }
 
-/** Nothing for a name that isn't "owner/repository/path", such as that of a file which the user put there. */
+/** Nothing for a name that can't be one of a file in there. */
 function downloadPath(folder: string, modelName: string): string | undefined {
   try {
     return modelFilePath(folder, modelName)

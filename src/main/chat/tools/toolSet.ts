@@ -13,12 +13,12 @@ import {
   type ToolSet,
 } from 'ai'
 import { z } from 'zod'
+import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { awaitToolExecute } from '../../../common/lib/chat/tools/awaitToolExecute.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { repairWorkflowToolInput } from '../../../common/lib/chat/tools/workflowToolInput.ts'
 import type { ChatToolSpec, ChatTurnRequest } from '../../../common/types/chat.ts'
-import { abortable } from '../../kernel/orchestrator/abortable.ts'
 import { toolModelOutput } from './toolModelOutput.ts'
 
 /** The turn that a tool runs for. */

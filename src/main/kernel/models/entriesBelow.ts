@@ -1,5 +1,6 @@
-import { readdirSync, type Dirent } from 'node:fs'
+import { readdirSync, statSync, type Dirent } from 'node:fs'
 import { sep } from 'node:path'
+import { isSamePath, pathInside, realPathOf } from '../files/folderPaths.ts'
 
 export interface FolderEntry {
   path: string
@@ -30,5 +31,35 @@ export function* entriesBelow(
     const path = folder + sep + entry.name
     yield { path, name: prefix + entry.name, entry }
     if (entry.isDirectory()) yield* entriesBelow(path, skip, `${prefix}${entry.name}/`)
+  }
+}
+
+/**
+ * The same, with what lies behind links to folders elsewhere: people keep large models on another disk. A link into or
+ * around what is listed anyway leads to nothing new.
+ */
+export function* entriesBelowAndLinked(
+  folder: string,
+  skip: (folder: string, error: unknown) => void,
+  prefix = '',
+  listed = [realPathOf(folder)],
+): Generator<FolderEntry> {
+  for (const found of entriesBelow(folder, skip, prefix)) {
+    yield found
+    if (!found.entry.isSymbolicLink() || !isFolder(found.path)) continue
+    const target = realPathOf(found.path)
+    if (listed.some((known) => isSamePath(known, target) || pathInside(known, target) || pathInside(target, known)))
+      continue
+    listed.push(target)
+    yield* entriesBelowAndLinked(found.path, skip, `${found.name}/`, listed)
+  }
+}
+
+/** Also of a link to one, but not of a link that leads nowhere or in a circle. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
   }
 }

@@ -12,13 +12,13 @@ import type { ModelLists, ModelPaths } from '../../../common/types/models.ts'
 import type { Log } from '../../observability/log.ts'
 import { isPackaged } from '../buildInfo.ts'
 import { readTextSync, replaceFileSync, setUnusableFileAside } from '../files/atomicFile.ts'
+import { pathInside } from '../files/folderPaths.ts'
 import {
   canWrite,
   externalResourcesDir,
   packagedResourcesRoot,
   writableConfigFile,
 } from '../resources/resourcesRoot.ts'
-import { pathInside } from '../files/folderPaths.ts'
 import { SHIPPED_MODEL_FOLDERS } from './shippedModelFolders.ts'
 
 export interface ModelFoldersOptions {

@@ -36,9 +36,9 @@ test('names what was downloaded as the hub does', async () => {
   symlinkSync(join(root, 'gone'), join(root, 'karvexLLM', 'broken'))
   const embedding = { downloaded: true, type: 'embedding', default: false }
   expect({
-    gguf: (await scanGGUFLLMModels(paths)).sort(),
+    gguf: (await scanGGUFLLMModels(paths, log)).sort(),
     karvex: scanKarvexModels(paths),
-    embedding: await scanEmbedding(paths),
+    embedding: await scanEmbedding(paths, log),
     comfy: await scanComfyUIModels(paths, 'checkpoints', log),
     none: await scanComfyUIModels(paths, 'constructor', log),
   }).toEqual({
@@ -51,6 +51,19 @@ test('names what was downloaded as the hub does', async () => {
     comfy: ['a.ckpt', join('b', 'sd.safetensors')],
     none: [],
   })
+})
+
+test('finds language models behind a link to another disk, whatever else is linked', async () => {
+  const { root, paths } = modelFolders({ 'ggufLLM/a.gguf': '', 'disk/owner---repo/b.gguf': '' })
+  const links = {
+    'owner---repo': 'disk/owner---repo',
+    around: '.',
+    itself: 'ggufLLM',
+    circle: 'ggufLLM/circle',
+    gone: 'x',
+  }
+  for (const [name, target] of Object.entries(links)) symlinkSync(join(root, target), join(root, 'ggufLLM', name))
+  expect((await scanGGUFLLMModels(paths, log)).sort()).toEqual(['a.gguf', 'owner/repo/b.gguf'])
 })
 
 test('the library measures each model and never follows a link', async () => {
@@ -101,9 +114,9 @@ test('an unfinished download is no model', async () => {
   const places = ['ggufLLM', 'karvexLLM', 'embedding/karvex', 'embedding/llamaCPP', 'checkpoints', 'TTS']
   const { paths } = modelFolders(Object.fromEntries(places.map((place) => [`${place}/${folder}/half.gguf`, ''])))
   expect([
-    await scanGGUFLLMModels(paths),
+    await scanGGUFLLMModels(paths, log),
     scanKarvexModels(paths),
-    await scanEmbedding(paths),
+    await scanEmbedding(paths, log),
     await scanComfyUIModels(paths, 'checkpoints', log),
     (await scanModelLibrary(paths, log)).models,
   ]).toEqual([[], [], [], [], []])

@@ -2,13 +2,13 @@
  * Looks for models on disk. Plain synchronous calls are several times faster here than asynchronous ones, so the scans
  * use them and give the event loop a turn every few milliseconds.
  */
-import { existsSync, lstatSync, mkdirSync, readdirSync, statSync, type Dirent } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, type Dirent } from 'node:fs'
 import { isAbsolute, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../../common/lib/models/modelLibrary.ts'
 import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../../common/types/models.ts'
 import type { Log } from '../../observability/log.ts'
-import { entriesBelow, type FolderEntry } from './entriesBelow.ts'
+import { entriesBelow, entriesBelowAndLinked, isFolder, type FolderEntry } from './entriesBelow.ts'
 import { isUnfinished } from './tempFolders.ts'
 
 const SOURCE = 'host-backend'
@@ -28,14 +28,10 @@ class Pace {
   }
 }
 
-async function namesBelow(
-  folder: string,
-  counts: (entry: Dirent) => boolean,
-  skip?: (folder: string, error: unknown) => void,
-): Promise<string[]> {
+async function namesOf(found: Iterable<FolderEntry>, counts: (entry: Dirent) => boolean): Promise<string[]> {
   const pace = new Pace()
   const names = new Set<string>()
-  for (const { name, entry } of entriesBelow(folder, skip)) {
+  for (const { name, entry } of found) {
     if (counts(entry) && !isUnfinished(name)) names.add(name)
     if (pace.isDue) await pace.rest()
   }
@@ -43,13 +39,14 @@ async function namesBelow(
 }
 
 /** Names of the downloaded GGUF models, as "owner/repo/…". */
-export async function scanGGUFLLMModels({ ggufLLM }: ModelPaths): Promise<string[]> {
-  return scanGgufFolder(ggufLLM)
+export async function scanGGUFLLMModels({ ggufLLM }: ModelPaths, log: Pick<Log, 'warn'>): Promise<string[]> {
+  return scanGgufFolder(ggufLLM, log)
 }
 
-async function scanGgufFolder(folder: string): Promise<string[]> {
+async function scanGgufFolder(folder: string, log: Pick<Log, 'warn'>): Promise<string[]> {
   if (!ensureFolder(folder)) return []
-  const files = await namesBelow(folder, (entry) => entry.name.endsWith('.gguf') && !entry.isDirectory())
+  const found = entriesBelowAndLinked(folder, noteUnreadable(log))
+  const files = await namesOf(found, (entry) => entry.name.endsWith('.gguf') && !entry.isDirectory())
   return [...new Set(files.map(hubName))]
 }
 
@@ -66,7 +63,7 @@ export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
 }
 
 /** Embedding models: whole folders for the model server, GGUF files for llama.cpp. */
-export async function scanEmbedding({ embedding }: ModelPaths): Promise<DownloadedModel[]> {
+export async function scanEmbedding({ embedding }: ModelPaths, log: Pick<Log, 'warn'>): Promise<DownloadedModel[]> {
   const karvex = join(embedding, 'karvex')
   const names = {
     karvex: ensureFolder(karvex)
@@ -74,7 +71,7 @@ export async function scanEmbedding({ embedding }: ModelPaths): Promise<Download
           .filter((name) => !isUnfinished(name))
           .map(hubName)
       : [],
-    llamaCPP: await scanGgufFolder(join(embedding, 'llamaCPP')),
+    llamaCPP: await scanGgufFolder(join(embedding, 'llamaCPP'), log),
   }
   const models = (backend: keyof typeof names) =>
     names[backend].map((name): DownloadedModel => ({
@@ -91,9 +88,7 @@ export async function scanEmbedding({ embedding }: ModelPaths): Promise<Download
 export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log: Pick<Log, 'warn'>): Promise<string[]> {
   const folder = Object.hasOwn(paths, pathKey) ? paths[pathKey] : undefined
   if (!folder || !existsSync(folder)) return []
-  const skip = (unreadable: string, error: unknown) =>
-    log.warn(`Failed to read model directory "${unreadable}": ${error}`, SOURCE)
-  const files = await namesBelow(folder, (entry) => entry.isFile(), skip)
+  const files = await namesOf(entriesBelow(folder, noteUnreadable(log)), (entry) => entry.isFile())
   return files.map((name) => name.replaceAll('/', sep)).sort()
 }
 
@@ -179,8 +174,9 @@ function ensureFolder(folder: string): boolean {
   }
 }
 
-function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+/** A disk's own folders, such as "lost+found", must not hide the models beside them. */
+function noteUnreadable(log: Pick<Log, 'warn'>) {
+  return (folder: string, error: unknown) => log.warn(`Failed to read model directory "${folder}": ${error}`, SOURCE)
 }
 
 /** "owner---repo/file" on disk is "owner/repo/file" on the hub. */

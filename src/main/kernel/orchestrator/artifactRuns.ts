@@ -3,9 +3,9 @@
  * for at once, before the run takes anything: while the user decides, neither the GPU nor the Turn Queue's place waits.
  * A run is either a member of the Turn Queue (the panels, the Home Agent) or nested in the turn whose tool asked for it.
  */
+import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ArtifactRunMode, ArtifactRunOptions, ArtifactRunResult } from '../../../common/types/media.ts'
-import { abortable } from './abortable.ts'
 import type { ArtifactQueue } from './artifactQueue.ts'
 import { GENERATION_CANCELLED, type MediaRun, type MediaRunReports, type OpenRun } from './mediaRun.ts'
 import type { TextRequests } from './textRequests.ts'

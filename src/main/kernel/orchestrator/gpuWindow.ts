@@ -2,7 +2,7 @@
  * GPU memory holds either the chat models or the media workflows. This is the record of whose turn it is: a media run
  * takes the GPU once no chat model is in use, and after the last run of a burst the chat model is loaded again.
  */
-import { abortable } from './abortable.ts'
+import { abortable } from '../../../common/lib/abortable.ts'
 import { GENERATION_CANCELLED } from './mediaRun.ts'
 
 /** The programs that share the GPU. */

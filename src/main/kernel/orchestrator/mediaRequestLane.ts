@@ -3,8 +3,8 @@
  * otherwise swap the GPU back and forth. A request whose turn has given up its place holds up nobody, since the turn
  * that has the place now may need the specialist itself.
  */
+import { abortable } from '../../../common/lib/abortable.ts'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
-import { abortable } from './abortable.ts'
 
 export interface MediaRequestOptions {
   runKey: string

@@ -32,8 +32,6 @@ export interface OrchestratorCollaborators<Run extends MediaRun> {
   sleep?(ms: number): Promise<void>
 }
 
-export type Orchestrator<Run extends MediaRun> = ReturnType<typeof createOrchestrator<Run>>
-
 export function createOrchestrator<Run extends MediaRun>({
   gpu,
   runner,

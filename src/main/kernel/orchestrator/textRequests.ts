@@ -3,9 +3,9 @@
  * place. A turn that asks its user something gives the place up as soon as the question opens, and an answer alone
  * doesn't bring it back: the turn asks for it again, first in line, when it is about to call its model next.
  */
+import { abortable } from '../../../common/lib/abortable.ts'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { AgentTurnState, PauseReason, TurnWork } from '../../../common/types/lifecycle.ts'
-import { abortable } from './abortable.ts'
 import { CANCELLED_WAITING_FOR_CHAT, type GpuWindow } from './gpuWindow.ts'
 import { CANCELLED_IN_QUEUE, type TurnMember, type TurnQueue } from './turnQueue.ts'
 

@@ -1,8 +1,8 @@
 /** Cloud providers: their keys, which the window only edits (requests get them here), and what models they offer. */
 import { openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { ProviderKeys } from '../../chat/model/providerKeys.ts'
 import { withoutKey, type CloudUpstreamRequest } from '../../chat/model/cloudUpstream.ts'
+import type { ProviderKeys } from '../../chat/model/providerKeys.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
 import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../ipc.ts'
 import { mutation } from './answers.ts'

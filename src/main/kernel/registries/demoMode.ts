@@ -5,7 +5,7 @@ import type { DemoModeSwitch } from '../sharedUse/demoModeSwitch.ts'
 import { answered } from './answers.ts'
 
 export interface DemoModeDeps {
-  demoModeConfig: Pick<DemoModeSwitch, 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
+  demoMode: Pick<DemoModeSwitch, 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
   /** Ends the application and starts it again. */
   relaunchApp(): void
   /** All of them, whatever Shared Use hides. */
@@ -13,11 +13,11 @@ export interface DemoModeDeps {
 }
 
 export function buildDemoModeRegistry(deps: DemoModeDeps): InvokeHandlerMap<DomainInvokeName<'demoMode'>> {
-  const { demoModeConfig } = deps
+  const { demoMode } = deps
   return {
-    'demoMode:enter': () => answered(() => demoModeConfig.enterDemoMode()),
-    'demoMode:leave': (_context, passcode) => answered(() => demoModeConfig.leaveDemoMode(passcode)),
-    'demoMode:save': (_context, update) => answered(() => demoModeConfig.saveDemoConfig(update)),
+    'demoMode:enter': () => answered(() => demoMode.enterDemoMode()),
+    'demoMode:leave': (_context, passcode) => answered(() => demoMode.leaveDemoMode(passcode)),
+    'demoMode:save': (_context, update) => answered(() => demoMode.saveDemoConfig(update)),
     'demoMode:listPresets': () => deps.listPresets(),
     'demoMode:restart': () => deps.relaunchApp(),
   }

@@ -6,6 +6,7 @@ import type { RequestContext, ShellWindow } from '../../../shell/types.ts'
 import { buildAgentModeRegistry } from './agentMode.ts'
 import { buildAgentStoresRegistry } from './agentStores.ts'
 import { buildArtifactRegistry } from './artifact.ts'
+import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './capture.ts'
 import { buildChatLoadRegistry, buildChatRegistry } from './chat.ts'
 import { buildCloudProviderRegistry } from './cloudProvider.ts'
 import { buildConversationsRegistry } from './conversations.ts'
@@ -15,7 +16,6 @@ import { buildCoreModelsRegistry } from './core/coreModels.ts'
 import { buildCorePresetsRegistry } from './core/corePresets.ts'
 import { buildCoreServicesRegistry } from './core/coreServices.ts'
 import { buildCoreSendRegistry, buildCoreWindowRegistry } from './core/coreWindow.ts'
-import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './capture.ts'
 import { buildDemoModeRegistry } from './demoMode.ts'
 import { buildHardwareRegistry } from './hardware.ts'
 import { buildKernelRegistry } from './kernel.ts'
@@ -212,7 +212,7 @@ test.each([
 
 test('a switch of Shared Use that breaks off is answered like a refused one', async () => {
   const { deps } = recorder({ enterDemoMode: new Error('disk full') })
-  const registry = buildDemoModeRegistry({ demoModeConfig: deps, relaunchApp() {}, listPresets: async () => [] })
+  const registry = buildDemoModeRegistry({ demoMode: deps, relaunchApp() {}, listPresets: async () => [] })
   expect(await registry['demoMode:enter'](context)).toEqual(failed)
 })
 

@@ -3,12 +3,12 @@
  * administrator may have typed any of them by hand, so each is read by itself, and one that can't be right has the
  * default of the Trade-show template. What is written has to pass the elevated writer, which takes few characters.
  */
-import { isHashedDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
 import {
   SHARED_USE_OPTION_KEYS,
   TRADE_SHOW_OPTIONS,
   normalizeSharedUseOptions,
 } from '../../../common/lib/sharedUse/options.ts'
+import { isHashedDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
 import { SharedUseOptionsSchema, type SharedUseOptions } from '../../../common/types/settings.ts'
 import type { DemoModeValues } from '../../../common/types/sharedUse.ts'
 import type { RegistryValueChange } from '../../adapters/install/elevated/elevatedRegistry.ts'

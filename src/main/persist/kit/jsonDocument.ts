@@ -4,8 +4,8 @@
  */
 import type { z } from 'zod'
 import { readJson } from '../jsonFiles.ts'
-import { rememberLast } from './fileMemory.ts'
 import { makeFileChanges, noteUnreadable, type ChangeRule, type Found } from './fileChanges.ts'
+import { rememberLast } from './fileMemory.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
 export interface JsonDocument<Document> {

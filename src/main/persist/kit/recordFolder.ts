@@ -9,7 +9,7 @@ import type { z } from 'zod'
 import { assertSafeFileId, atomicWriteJson, listFileIds } from '../jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
-import type { Place, StoreSide } from './storeSide.ts'
+import { fileChains, type Place, type StoreSide } from './storeSide.ts'
 
 const READS_AT_ONCE = 16
 
@@ -147,6 +147,8 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
     holdIndex: (folder, job) => indexes.runAlone(indexFile(folder), job),
     async readWholeIndex(folder) {
       const file = indexFile(folder)
+      // A page that reloads reads at once what it saved a moment ago, also a record that isn't on the disk yet.
+      await fileChains.settled((path) => dirname(path) === folder.path && path !== file.path)
       const found = await readIndex(file, warnings.indexMissing)
       if (found.status !== 'ok') return undefined
       const listed = new Set(store.idsOf(found.document))

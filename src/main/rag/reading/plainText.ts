@@ -1,6 +1,6 @@
 /** Text and Markdown files, in UTF-8 or in whatever older encoding their letters speak for. */
-import { detect } from 'chardet'
 import { isUtf8 } from 'node:buffer'
+import { detect } from 'chardet'
 
 /** Enough to tell encodings apart. */
 const SAMPLE_BYTES = 64 * 1024

@@ -1,9 +1,9 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import type { EmbedInquiry, IndexedDocument } from '../../../common/types/rag.ts'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import type { EmbedInquiry, IndexedDocument } from '../../../common/types/rag.ts'
 import { createSearch } from './search.ts'
 
 let server: RunningLlamaServer

@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { toolDisplayLabel } from '../../../common/lib/toolDisplayLabel.ts'
+import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { useActivities } from '../../store/activities.ts'
 import { useConfirmations } from '../../store/confirmations.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'

@@ -1,7 +1,7 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
+import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import { toolDisplayLabel } from '../../../common/lib/toolDisplayLabel.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { groupedCount } from '../../lib/counts.ts'
 import { localFigure, t, type MessageKey } from '../../lib/texts.ts'

@@ -1,7 +1,7 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
-import { nextTick } from 'vue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { nextTick } from 'vue'
 import type { InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import { useDialogStore } from '../../store/dialog.ts'
 import { fakeHostApi, type FakeHostApi } from '../../testing/hostApi.ts'

@@ -70,7 +70,8 @@ test('rows far from what is seen leave only their room behind, and come back', a
   const { list, rows } = await open({ 1: [said('Roof', 1)], 2: [said('Boat', 2)] })
   const page = list.get<HTMLElement>('.page').element
   const see = async (isIntersecting: boolean) => {
-    const change = { target: page, isIntersecting, boundingClientRect: { height: 116 } }
+    const boundingClientRect = new DOMRect(0, 0, 0, 116)
+    const change: Partial<IntersectionObserverEntry> = { target: page, isIntersecting, boundingClientRect }
     watched.get(page)!([change as IntersectionObserverEntry], undefined!)
     await flushPromises()
     return [rows().length, page.style.height]

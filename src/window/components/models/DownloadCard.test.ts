@@ -1,12 +1,12 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test } from 'vitest'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
-import { fakeAiBackend } from '../../testing/aiBackend.ts'
-import { freshWindow } from '../../testing/freshWindow.ts'
-import { service } from '../../testing/services.ts'
 import { useBackendServices } from '../../store/backendServices.ts'
 import type { ModelDownloadCallbacks } from '../../store/models/downloads/client.ts'
 import { modelDownloads, registerModelDownloader } from '../../store/models/downloads/modelDownloads.ts'
+import { fakeAiBackend } from '../../testing/aiBackend.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { service } from '../../testing/services.ts'
 import DownloadCard from './DownloadCard.vue'
 
 const [a, b] = ['model-a', 'model-b'].map((name): DownloadModelParam => ({

@@ -1,9 +1,9 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test } from 'vitest'
+import type { ListedModel } from '../../store/chat/settings/models.ts'
+import { openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
 import { chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
-import { openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
-import type { ListedModel } from '../../store/chat/settings/models.ts'
 import ModelSelector from './ModelSelector.vue'
 
 enableAutoUnmount(afterEach)

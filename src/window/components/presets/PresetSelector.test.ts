@@ -59,6 +59,12 @@ test('it describes the preset, and offers the variants that can run by their int
 
   await selector.get('input[value=quick]').setValue()
   expect(selector.emitted('update:variant')).toEqual([['Assistant', 'quick']])
+  // Its host may not switch.
+  await nextTick()
+  expect(selector.get<HTMLInputElement>('input:checked').element.value).toBe('other')
+  presets.setActiveVariant('Assistant', 'quick')
+  await nextTick()
+  expect(selector.get<HTMLInputElement>('input:checked').element.value).toBe('quick')
 })
 
 test('a variant whose service is gone is replaced', () => {

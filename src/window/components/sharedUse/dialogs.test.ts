@@ -1,7 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useDemoMode } from '../../store/sharedUse/demoMode.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
-import { useDemoMode } from '../../store/demoMode.ts'
 import DemoModeAutoresetDialog from './DemoModeAutoresetDialog.vue'
 import DemoModePasscodeDialog from './DemoModePasscodeDialog.vue'
 

@@ -2,7 +2,7 @@
  * Pictures on their way between the page, the clipboard and the media folder. What makes a picture smaller never fails: the
  * original is still better than none.
  */
-import { isBase64ImageDataUri, mediaUrl } from '../../../common/lib/mediaUrl.ts'
+import { isBase64ImageDataUri, mediaUrl } from '../../../common/lib/media/mediaUrl.ts'
 import { fittedReferenceSize, type PixelBudget, type PixelSize } from '../presets/referenceFit.ts'
 
 const MAX_IMAGE_PIXELS = 1_000_000

@@ -6,3 +6,12 @@ export const HUB_HOST = new URL(HUB_URL).host
 export function isHubToken(token: string | undefined): token is string {
   return token?.startsWith('hf_') === true
 }
+
+/** "owner/repository/folder/file", also from the address of its page, as it is copied from a browser. */
+export function hubReference(typed: string): string {
+  const text = typed.trim()
+  if (!/^https?:/i.test(text) || !URL.canParse(text)) return text
+  // Such as "/owner/repository/blob/main/folder/file".
+  const parts = new URL(text).pathname.split('/').filter(Boolean)
+  return [...parts.slice(0, 2), ...parts.slice(4)].join('/')
+}

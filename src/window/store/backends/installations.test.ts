@@ -66,6 +66,17 @@ test('who asks twice gets one installation, which may tell its end after its req
   expect(last).toEqual(['stopService', 'setUpService', 'detectDevices'])
 })
 
+test('an installation that begins before the release is known waits for it', async () => {
+  const release = Promise.withResolvers<{ version: string }>()
+  await open({ resolveBackendVersion: () => release.promise })
+  void backends.setUpService(NAME)
+  await flushPromises()
+  expect(host.callsOf('setUpService')).toEqual([])
+  release.resolve({ version: 'b2' })
+  await flushPromises()
+  expect(host.callsOf('updateServiceSettings').at(-1)).toMatchObject([{ version: 'b2' }])
+})
+
 test.each<[string, Answers, string, object | null]>([
   ['says nothing', {}, 'Installation ended without reporting a result', null],
   [

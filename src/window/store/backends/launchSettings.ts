@@ -116,10 +116,12 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   async function pushInstallationSettings(serviceName: BackendServiceName, version?: BackendVersion): Promise<void> {
     if (serviceName === 'llamacpp-backend') await refreshTrevaneSsdDetection()
     const { uiOverride, installed, target } = versionState[serviceName]
+    const wanted = version ?? uiOverride ?? installed ?? target
     await updateServiceSettings({
       serviceName,
       ...launchSettingsOf(serviceName),
-      ...(version ?? uiOverride ?? installed ?? target),
+      // Whoever installs before the pin is known would get a much older version.
+      ...(wanted ?? (await hostApi.resolveBackendVersion(serviceName).catch(() => undefined))),
     })
   }
 
@@ -226,8 +228,7 @@ function makeSettingsFile(): {
         isDemoModeActive() ? { success: true } : hostApi.migrateBackendLaunchSettings(payload),
       async write(_section, value) {
         if (isDemoModeActive()) return { success: true }
-        const { LegacyLaunchSettingsSchema } = await import('../../../common/types/services.ts')
-        const launch = LegacyLaunchSettingsSchema.parse(value)
+        const launch = value as LegacyLaunchSettings
         // Without a successful read the untouched fields hold defaults, which must not replace what the file has.
         return hostApi.updateLocalSettings(devices ? launch : changedFields(launch))
       },

@@ -194,6 +194,13 @@ test('a deleted thread stays deleted, though a turn of it still ends', async () 
   ]).toEqual([[DRAFT], DRAFT, [], [['100000000001']], [['100000000001']]])
 })
 
+test('when the only thread is deleted the next question gets a new one', async () => {
+  const { conversations } = await open({ 'conversations:bootstrap': () => ({ status: 'empty' }) })
+  conversations.deleteConversation(conversations.activeKey)
+  conversations.updateConversation([hello], conversations.activeKey)
+  expect(conversations.activeConversation).toEqual([hello])
+})
+
 test("a thread that can't be deleted comes back, and the user learns why", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { conversations, keys } = await open({

@@ -10,10 +10,11 @@ import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { ConversationThreadMeta } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import { demandSuccess } from '../../lib/answers.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
-import { demandSuccess, makeForwardPersist } from '../preferences/forwardPersist.ts'
+import { makeForwardPersist } from '../preferences/forwardPersist.ts'
 import { readConversations } from './conversationBootstrap.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY } from './conversationNames.ts'
 import { chatNeighbours } from './neighbours.ts'
@@ -95,6 +96,8 @@ export const useConversations = defineStore('conversations', () => {
     conversationList.value = without(conversationList.value, key)
     conversationThreadMeta.value = without(conversationThreadMeta.value, key)
     conversationRagSelection.value = without(conversationRagSelection.value, key)
+    // It was the last one. The next question needs a thread that is kept.
+    if (!hasThread(activeKey.value)) addNewConversation()
     if (hydrated.value)
       void deleteStored(key, () => {
         if (messages) conversationList.value = { ...conversationList.value, [key]: messages }

@@ -30,8 +30,8 @@ export interface ModelSources {
 }
 
 export function listModels({ catalogue, onDisk, custom, previous, overridesFor }: ModelSources): ModelRecord[] {
-  const inCatalogue = firstByName(catalogue)
-  const before = firstByName(previous)
+  const inCatalogue = firstBy(catalogue, nameOf)
+  const before = firstBy(previous, nameOf)
   const downloaded = new Set(onDisk.map(({ name }) => name))
   const added = Object.entries(custom)
     .filter(([name]) => !inCatalogue.has(name) && !downloaded.has(name))
@@ -79,8 +79,14 @@ export function listModels({ catalogue, onDisk, custom, previous, overridesFor }
   }
 }
 
-function firstByName<Item extends { name: string }>(models: readonly Item[]): Map<string, Item> {
-  const byName = new Map<string, Item>()
-  for (const model of models) if (!byName.has(model.name)) byName.set(model.name, model)
-  return byName
+const nameOf = ({ name }: { name: string }) => name
+
+/** Of those that share a key, the first; in their order. */
+export function firstBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item> {
+  const found = new Map<string, Item>()
+  for (const item of items) {
+    const key = keyOf(item)
+    if (!found.has(key)) found.set(key, item)
+  }
+  return found
 }

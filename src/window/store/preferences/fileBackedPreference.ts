@@ -7,10 +7,11 @@ import { onScopeDispose, readonly, ref, watch, type Ref } from 'vue'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../../common/types/rows.ts'
+import { demandSuccess } from '../../lib/answers.ts'
 import { readPreferences } from '../../lib/openingReads.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { isSameKind } from '../../lib/storage/persistPick.ts'
-import { demandSuccess, reportPersistFailure } from './forwardPersist.ts'
+import { reportPersistFailure } from './forwardPersist.ts'
 import { captureLegacyFields } from './legacyFields.ts'
 
 const WRITE_DELAY_MS = 300

@@ -2,7 +2,7 @@
  * Sends a store's changes to the main process without waiting. The window's copy stays as it is whatever comes back; a
  * failure, in whichever of its shapes, is logged and never shown.
  */
-import { isRecord } from '../../../common/lib/isRecord.ts'
+import { demandSuccess } from '../../lib/answers.ts'
 import { useErrors } from '../errors.ts'
 
 export interface PersistFailure {
@@ -17,12 +17,6 @@ export function makeForwardPersist(failure: PersistFailure): (write: () => unkno
       .then((answer) => demandSuccess(answer, failure.technicalMessage))
       .catch((error: unknown) => reportPersistFailure(error, failure))
   }
-}
-
-/** Turns an answer that reports a failure into an error. */
-export function demandSuccess(answer: unknown, message: string): void {
-  if (!isRecord(answer) || answer.success !== false) return
-  throw new Error(typeof answer.error === 'string' ? answer.error : message)
 }
 
 export function reportPersistFailure(error: unknown, failure: PersistFailure): void {

@@ -1,6 +1,6 @@
 /**
  * Which preset is active, which variant each preset runs with, and what is stored for each. Switching on the user's behalf
- * is more than this: see ../presetSwitching.ts. Part of the presets store.
+ * is more than this: see presetSwitching.ts. Part of the presets store.
  */
 import { computed, ref, watch, type Ref } from 'vue'
 import { getFirstVariantName } from '../../../common/lib/presets/firstVariant.ts'

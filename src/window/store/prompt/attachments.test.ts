@@ -121,6 +121,7 @@ test('a picture becomes the reference of an image mode, which then edits it', as
 
 test.each([
   ['C:\\Users\\me\\Report.DOCX', 'Report.DOCX', 'docx'],
+  ['/home/me/To be continued...pdf', 'To be continued...pdf', 'pdf'],
   ['/home/me/a.b/notes', 'notes', undefined],
   ['/home/me/.md', '.md', undefined],
   ['', '', undefined],

@@ -22,6 +22,6 @@ export function fileNameOf(path: string): string {
 
 /** Absent: not a document that can be read. */
 export function documentType(path: string): ValidFileExtension | undefined {
-  const [ending] = /(?<=[^.]\.)[^.]+$/.exec(fileNameOf(path)) ?? []
+  const [ending] = /(?<=.\.)[^.]+$/.exec(fileNameOf(path)) ?? []
   return validFileExtensions.find((type) => type === ending?.toLowerCase())
 }

@@ -7,7 +7,7 @@ import { computed, ref } from 'vue'
 import { vramWarningGrantKey } from '../../../common/lib/grantKeys.ts'
 import type { PermissionGrant, PermissionGrantOrigin } from '../../../common/types/permissions.ts'
 import type { IpcFail, IpcOk } from '../../../common/types/rows.ts'
-import { answerOf } from '../../lib/answerOf.ts'
+import { answerOf } from '../../lib/answers.ts'
 import { demoAwareStorage, isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 
 export interface GrantBatchResult {

@@ -1,9 +1,9 @@
 /** Puts Hybrid Cloud, set-up and the remembered permissions into their place in the window. Once per page load. */
 import { connectChatNeighbours } from '../chat/neighbours.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
-import { isSettingsLocked } from '../demoMode/lock.ts'
 import { useDeveloperSettings } from '../settings/developerSettings.ts'
 import { usePermissionGrants } from '../settings/permissionGrants.ts'
+import { isSettingsLocked } from '../sharedUse/lock.ts'
 import { connectUpperStores } from '../upperStores.ts'
 import { useSetupWizard } from './setupWizard.ts'
 

@@ -1,6 +1,6 @@
 /**
- * Whether llama.cpp models fit the graphics card that the server is set to use. Judging is cheap, so it follows every change of
- * the context size and of the card.
+ * Whether llama.cpp models fit the graphics card that the server is set to use. Judging is cheap, so it follows every
+ * change of the context size and of the card.
  */
 import { computed, toValue, watch, type ComputedRef, type MaybeRefOrGetter } from 'vue'
 import { estimateLlamaCppVram } from '../../../common/lib/vram/estimate.ts'

@@ -341,6 +341,14 @@ describe('devices', () => {
     expect(service.llmServerArgs()!.slice(-4)).toEqual(['--gpu-layers', '0', '--host', '127.0.0.1'])
   })
 
+  test('a model that is asked for right after the start runs on the device that was chosen before', async () => {
+    host.settings.lastSelectedDevicePerBackend = { 'llamacpp-backend': 'cpu' }
+    const service = await installed()
+    await placeModel(chatModel)
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()!.slice(-4)).toEqual(['--gpu-layers', '0', '--host', '127.0.0.1'])
+  })
+
   test('offers the automatic choice and the CPU when nothing can be asked', async () => {
     const service = createService()
     host.settings.lastSelectedDevicePerBackend = { 'llamacpp-backend': 'cpu' }

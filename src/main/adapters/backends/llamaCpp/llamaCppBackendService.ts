@@ -56,6 +56,8 @@ export class LlamaCppBackendService implements ApiService {
   /** Known only once the window has told it; every launch of the application begins with the standard build. */
   #variant: LlamaCppBuildVariant = 'standard'
   #installedVersions: Partial<Record<LlamaCppBuildVariant, BackendVersionWire>> = {}
+  /** Until it has ended nobody knows the user's device, and a model would load on another one. */
+  #firstDetection: Promise<void> | undefined
 
   constructor(port: number, host: BackendHost, polling?: ModelServersOptions['polling']) {
     this.port = port
@@ -65,16 +67,19 @@ export class LlamaCppBackendService implements ApiService {
       owner: this.name,
       log: host.log,
       polling,
-      current: () => ({
-        executable: this.#executable(this.#variant),
-        llmFolder: this.#llmFolder(),
-        embeddingFolder: join(
-          host.modelFolder('embedding') ?? join(host.installRoot, 'models', 'LLM', 'embedding'),
-          'llamaCPP',
-        ),
-        parameters: this.#parameters,
-        device: this.devices.find(({ selected }) => selected),
-      }),
+      current: async () => {
+        await (this.#firstDetection ?? this.detectDevices())
+        return {
+          executable: this.#executable(this.#variant),
+          llmFolder: this.#llmFolder(),
+          embeddingFolder: join(
+            host.modelFolder('embedding') ?? join(host.installRoot, 'models', 'LLM', 'embedding'),
+            'llamaCPP',
+          ),
+          parameters: this.#parameters,
+          device: this.devices.find(({ selected }) => selected),
+        }
+      },
       onLlmPort: (llmPort) => this.updatePort(llmPort),
     })
     for (const variant of llamaCppBuildVariants) restoreInterruptedReplacement(this.#tree(variant))
@@ -168,7 +173,13 @@ export class LlamaCppBackendService implements ApiService {
     this.updateStatus()
   }
 
-  async detectDevices(): Promise<void> {
+  detectDevices(): Promise<void> {
+    const detection = this.#listDevices()
+    this.#firstDetection ??= detection
+    return detection
+  }
+
+  async #listDevices(): Promise<void> {
     this.devices = await detectDevices(this.#executable(this.#variant), this.name, this.#host)
     this.updateStatus()
   }

@@ -1,4 +1,7 @@
-/** Where the file of a model lies: "owner/repository/path" is `path` in the folder `owner---repository`. */
+/**
+ * Where the file of a model lies: "owner/repository/path" is `path` in the folder `owner---repository`, where downloads
+ * put it. A file that the user put into the folder is named by its path there.
+ */
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
@@ -6,14 +9,14 @@ import { basename, dirname, join, resolve } from 'node:path'
 /** Model ids come from outside, so one that would leave the folder is refused. */
 export function modelFilePath(folder: string, modelId: string): string {
   const segments = modelId.split('/')
-  if (
-    segments.length < 3 ||
-    segments.some((segment) => segment === '' || segment === '.' || segment === '..' || /[\\:]/.test(segment))
-  ) {
+  if (segments.some((segment) => segment === '' || segment === '.' || segment === '..' || /[\\:]/.test(segment))) {
     throw new Error(`"${modelId}" names no model file`)
   }
   const [owner, repository, ...path] = segments
-  return resolve(folder, `${owner}---${repository}`, ...path)
+  const byHand = resolve(folder, ...segments)
+  if (path.length === 0) return byHand
+  const downloaded = resolve(folder, `${owner}---${repository}`, ...path)
+  return !existsSync(downloaded) && existsSync(byHand) ? byHand : downloaded
 }
 
 export function existingModelFile(folder: string, modelId: string, what = 'Model'): string {

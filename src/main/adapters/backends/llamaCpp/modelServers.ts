@@ -26,14 +26,14 @@ export interface ModelServersOptions {
   log: Log
   polling?: ModelServerOptions['polling']
   /** What holds at the moment of a launch. */
-  current(): {
+  current(): Promise<{
     executable: string
     llmFolder: string
     embeddingFolder: string
     /** The user's launch flags as typed. */
     parameters: string
     device: InferenceDevice | undefined
-  }
+  }>
   /** The chat server's port, before it is launched. */
   onLlmPort(port: number): void
 }
@@ -106,7 +106,7 @@ export class ModelServers {
     signal: AbortSignal,
   ): Promise<void> {
     const { owner, log } = this.#options
-    const { executable, llmFolder, parameters, device } = this.#options.current()
+    const { executable, llmFolder, parameters, device } = await this.#options.current()
     const served = this.#llm.running?.key
     const fits =
       served?.model === wish.model &&
@@ -154,7 +154,7 @@ export class ModelServers {
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
     const { owner, log } = this.#options
-    const { executable, embeddingFolder, parameters, device } = this.#options.current()
+    const { executable, embeddingFolder, parameters, device } = await this.#options.current()
     const served = this.#embedding.running?.key
     if (served?.model === model && served.deviceId === device?.id)
       return log.info(`Embedding server already running with model: ${model}`, owner)

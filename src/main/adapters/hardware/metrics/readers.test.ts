@@ -9,7 +9,6 @@ import {
   overlaySmiOntoWddm,
   parsePdhGpuInstance,
 } from './gpuCounters.ts'
-import { computeAttributes, computeMetadata } from './traceFigures.ts'
 import {
   detectXpuDialect,
   parseOptionalNumber,
@@ -18,6 +17,7 @@ import {
   parseVexmonDumpCsv,
   parseVoriduSmiCsv,
 } from './toolReaders.ts'
+import { computeAttributes, computeMetadata } from './traceFigures.ts'
 
 test.each([
   ['', undefined],

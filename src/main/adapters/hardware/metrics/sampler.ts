@@ -17,8 +17,8 @@ import { appLoggerInstance } from '../../../observability/appLogger.ts'
 import { omitSmiUtilization, overlaySmiOntoWddm } from './gpuCounters.ts'
 import { createProbes, type CommandRunner } from './probes.ts'
 import { createSystemCommands } from './systemCommands.ts'
-import { loadWindowsGpuApi } from './windowsGpuApi.ts'
 import { createWindowsCounters } from './windowsCounters.ts'
+import { loadWindowsGpuApi } from './windowsGpuApi.ts'
 
 export interface ComputeMetricsOptions {
   intervalMs?: number

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { AdapterDescription, CounterArray, WindowsGpuApi } from './windowsGpuApi.ts'
 import { createWindowsCounters } from './windowsCounters.ts'
+import type { AdapterDescription, CounterArray, WindowsGpuApi } from './windowsGpuApi.ts'
 
 const MIB = 1024 ** 2
 const CARD = 'luid_0x00000000_0x0000A1B2_phys_0'

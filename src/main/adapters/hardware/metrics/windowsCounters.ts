@@ -4,8 +4,8 @@
  * A machine without the counters, or without the libraries, gives no rows; the log says why, once.
  */
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
-import type { GpuSample } from '../../../../common/types/compute.ts'
 import { bytesToMiB } from '../../../../common/lib/vram/units.ts'
+import type { GpuSample } from '../../../../common/types/compute.ts'
 import type { Handle } from '../../../../shell/win32/libraries.ts'
 import {
   aggregatePdhEngineUtil,

@@ -1,4 +1,7 @@
-/** Whether the camera app of the OEM runs: the camera dialog then shows its picture. Asked again and again while it is open. */
+/**
+ * Whether the camera app of the OEM runs: the camera dialog then shows its picture. Asked again and again while it is
+ * open.
+ */
 import { spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
 
 type Probe = () => Promise<boolean>

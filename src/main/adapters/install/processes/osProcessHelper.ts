@@ -1,7 +1,7 @@
 /** Runs a command to its end and gives its output, or fails with everything that is known about the run. */
 import type { ChildProcess } from 'node:child_process'
-import { cp, mkdir, readlink, lstat } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
+import { cp, mkdir, readlink, lstat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { killTree, spawnOwned } from './ownedProcesses.ts'
 

@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { access, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { succeeds } from '../../../../common/lib/succeeds.ts'
 import { retryWithoutCache, type InstallOptions } from './environments.ts'
 import { assertUv, uvOrThrow, type UvTools } from './uv.ts'
 
@@ -113,12 +114,7 @@ export async function installRequirementsTxt(
 ): Promise<void> {
   const source = `uv.install-requirements.${project}`
   await assertUv(uv, source)
-  if (
-    !(await access(requirements, constants.R_OK).then(
-      () => true,
-      () => false,
-    ))
-  ) {
+  if (!(await succeeds(access(requirements, constants.R_OK)))) {
     return uv.log.warn(`Requirements file not found: ${requirements}`, source)
   }
   uv.log.info(`Installing requirements from ${requirements}`, source)

@@ -2,6 +2,7 @@
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
+import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
 import { killTree, spawnOwned } from '../processes/ownedProcesses.ts'
 import { NO_PIP_CONFIG } from '../tools.ts'
@@ -34,10 +35,7 @@ export function venvFolder(uv: Pick<UvTools, 'root'>, project: string): string {
 }
 
 export async function hasUv(uv: Pick<UvTools, 'tools'>): Promise<boolean> {
-  return access(uvPath(uv), process.platform === 'win32' ? constants.F_OK : constants.X_OK).then(
-    () => true,
-    () => false,
-  )
+  return succeeds(access(uvPath(uv), process.platform === 'win32' ? constants.F_OK : constants.X_OK))
 }
 
 export async function assertUv(uv: UvTools, source: string): Promise<void> {

@@ -8,9 +8,9 @@ import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
 import { atomicWrite } from '../../../persist/jsonFiles.ts'
+import { pathInside } from '../../files/folderPaths.ts'
 import { AUDIO_ATTACHMENT_EXTENSIONS } from '../../files/zmbxMedia.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../../ipc.ts'
-import { pathInside } from '../../files/folderPaths.ts'
 import { demand, mutation, okWith } from '../answers.ts'
 
 export interface CoreFilesDeps {

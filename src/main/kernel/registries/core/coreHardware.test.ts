@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { RequestContext } from '../../../../shell/types.ts'
 import { LocalSettingsSchema, ProductModeFileSchema } from '../../../../common/types/settings.ts'
+import type { RequestContext } from '../../../../shell/types.ts'
 import { buildCoreHardwareRegistry, type CoreHardwareDeps } from './coreHardware.ts'
 
 const context = {} as RequestContext

@@ -1,6 +1,6 @@
 /** The model catalogue, the model folders, and revealing and deleting what lies in them. */
-import type { LocalSettings, SetupData } from '../../../../common/types/settings.ts'
 import type { Model } from '../../../../common/types/models.ts'
+import type { LocalSettings, SetupData } from '../../../../common/types/settings.ts'
 import type { Log } from '../../../observability/log.ts'
 import type { InvokeHandlerMap } from '../../ipc.ts'
 import { deleteModel, resolveModelPath } from '../../models/modelDeletion.ts'
@@ -49,9 +49,9 @@ export function buildCoreModelsRegistry(deps: CoreModelsDeps): InvokeHandlerMap<
       return folders.scanAll()
     },
     restorePathsSettings: () => void folders.restoreDefaultModelPaths(),
-    getDownloadedGGUFLLMs: () => scanGGUFLLMModels(paths),
+    getDownloadedGGUFLLMs: () => scanGGUFLLMModels(paths, log),
     getDownloadedKarvexLLMModels: () => scanKarvexModels(paths),
-    getDownloadedEmbeddingModels: () => scanEmbedding(paths),
+    getDownloadedEmbeddingModels: () => scanEmbedding(paths, log),
     getComfyUIModels: (_context, modelType) => scanComfyUIModels(paths, modelType, log),
     scanModelLibrary: () => scanModelLibrary(paths, log),
     showModelInFolder: (_context, modelPath) =>

@@ -6,8 +6,8 @@ import { LocalSettingsSchema } from '../../../../common/types/settings.ts'
 import type { RequestContext } from '../../../../shell/types.ts'
 import type { ApiService } from '../../../adapters/backends/apiService.ts'
 import { ApiServiceRegistryImpl } from '../../../adapters/backends/apiServiceRegistry.ts'
-import { buildCoreServicesRegistry, type CoreServicesDeps } from './coreServices.ts'
 import { buildModelServersRegistry } from '../modelServers.ts'
+import { buildCoreServicesRegistry, type CoreServicesDeps } from './coreServices.ts'
 
 const lines: string[] = []
 const note = (message: string) => void lines.push(message)

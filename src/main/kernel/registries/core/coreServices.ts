@@ -2,6 +2,7 @@
  * The rows through which the window lists, installs, starts and configures the backend services. The service registry
  * exists only once the window does, so every row has an answer for the time before.
  */
+import type { ChatReadinessArgs } from '../../../../common/types/chat.ts'
 import type {
   BackendServiceName,
   BackendVersionWire,
@@ -9,7 +10,6 @@ import type {
   ServiceSettings,
   SetupProgress,
 } from '../../../../common/types/services.ts'
-import type { ChatReadinessArgs } from '../../../../common/types/chat.ts'
 import type { LocalSettings } from '../../../../common/types/settings.ts'
 import type { RequestContext } from '../../../../shell/types.ts'
 import type { ApiService } from '../../../adapters/backends/apiService.ts'
@@ -110,12 +110,14 @@ export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandler
       find(changes.serviceName, 'updateServiceSettings', 'update settings for')?.updateSettings(changes),
     detectDevices: async (_, name) => find(name, 'detectDevices', 'detectDevices for')?.detectDevices(),
     selectDevice: async (_, name, deviceId) => {
+      log.info('selecting device', SOURCE)
       const service = find(name, 'selectDevice', 'selectDevice for')
       if (!service) return
       keepDevice(name, deviceId, service.devices)
       await service.selectDevice(deviceId)
     },
     selectSttDevice: async (_, name, deviceId) => {
+      log.info('selecting STT device', SOURCE)
       const service = find(name, 'selectSttDevice', 'selectSttDevice for')
       if (!service) return
       if (!service.selectSttDevice) return warn(`Service ${name} does not support selectSttDevice`)

@@ -26,9 +26,12 @@ async function press(label: string) {
   found.click()
   await flushPromises()
 }
-async function type(label: string, value: string) {
+function fieldOf(label: string) {
   const id = [...document.querySelectorAll('label')].find(({ textContent }) => textContent.startsWith(label))?.htmlFor
-  const field = document.getElementById(id ?? '') as HTMLInputElement
+  return document.getElementById(id ?? '') as HTMLInputElement
+}
+async function type(label: string, value: string) {
+  const field = fieldOf(label)
   field.value = value
   field.dispatchEvent(new Event('input'))
   await flushPromises()
@@ -64,6 +67,13 @@ test('a box that is off says nothing, and vision takes its projector along', asy
     { supportsVision: undefined, mmproj: undefined },
     { supportsVision: true, mmproj: undefined },
   ])
+})
+
+test('the address of a projector becomes its reference when the field is left', async () => {
+  const seen = await form('llama_cpp', { supportsVision: true })
+  await type('Vision model', 'https://huggingface.co/own/new/blob/main/eyes/p.gguf')
+  fieldOf('Vision model').dispatchEvent(new Event('change'))
+  expect(seen.at(-1)).toEqual({ supportsVision: true, mmproj: 'own/new/eyes/p.gguf' })
 })
 
 test('a context size is kept as it was typed, and only a size above 0 counts', async () => {
@@ -118,8 +128,17 @@ test('a new model is looked up, listed, chosen and asked for', async () => {
   ])
 })
 
+test.each([
+  'https://huggingface.co/own/new/blob/main/new.gguf',
+  'https://hf.co/own/new/resolve/main/new.gguf?download=true',
+])('the address that a browser shows will do: %s', async (address) => {
+  const { ai, wrapper } = await add(address)
+  await press('Add')
+  expect([useModels().models.at(-1)?.name, ai.requests.length, wrapper.emitted('close')]).toEqual([REFERENCE, 1, [[]]])
+})
+
 test('a model for another backend is added, and the chat keeps its own', async () => {
-  const { chat, wrapper } = await add('own/int4')
+  const { chat, wrapper } = await add('https://huggingface.co/own/int4/tree/main')
   await press('Karvex')
   await press('Add')
   expect([useModels().models.at(-1)?.type, chat.backend, chat.selectedModels.karvex, wrapper.emitted('close')]).toEqual(
@@ -140,6 +159,21 @@ test.for([
     undefined,
     1,
   ])
+})
+
+test('Enter adds the model, but not the Enter that opened the dialog and is still held', async () => {
+  await add('own/new')
+  const tried = []
+  for (const [event, repeat] of [
+    ['keydown', true],
+    ['keyup', false],
+    ['keydown', false],
+  ] as const) {
+    fieldOf('Hugging Face repository').dispatchEvent(new KeyboardEvent(event, { key: 'Enter', repeat }))
+    await flushPromises()
+    tried.push(text()?.includes('Enter a valid model reference.'))
+  }
+  expect(tried).toEqual([false, false, true])
 })
 
 test('a failure leaves everything as it was typed', async () => {

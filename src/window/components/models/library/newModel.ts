@@ -8,6 +8,7 @@ import {
 } from '../../../../common/lib/models/modelLibrary.ts'
 import type { Model } from '../../../../common/types/models.ts'
 import { pickDefined } from '../../../lib/models/capabilityLayers.ts'
+import { hubReference } from '../../../lib/models/hub.ts'
 import { t, type MessageKey } from '../../../lib/texts.ts'
 import { useTextInference } from '../../../store/chat/textInference.ts'
 import { useErrors } from '../../../store/errors.ts'
@@ -79,7 +80,7 @@ export function useNewModel() {
   /** Answers whether the model was added; else the message says what is wrong, or a toast has. */
   async function add(): Promise<boolean> {
     if (isBusy.value) return false
-    const name = reference.value.trim()
+    const name = hubReference(reference.value)
     const projector = capabilities.value.mmproj?.trim()
     const on = backend.value
     const type = useCase.value === 'embedding' ? 'embedding' : on

@@ -8,7 +8,7 @@ import { usePermissionGrants } from '../../../store/settings/permissionGrants.ts
 import { toast } from '../../../store/toast.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { service } from '../../../testing/services.ts'
-import DemoModeBlocker from '../DemoModeBlocker.vue'
+import DemoModeBlocker from '../../sharedUse/DemoModeBlocker.vue'
 import { restartHubServices } from './restartHubServices.ts'
 import SettingsPermissions from './SettingsPermissions.vue'
 

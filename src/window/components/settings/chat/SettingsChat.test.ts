@@ -10,7 +10,7 @@ import { freshWindow } from '../../../testing/freshWindow.ts'
 import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import DropDownNew from '../../widgets/menu/DropDownNew.vue'
-import Rag from './Rag.vue'
+import DocumentLibrary from './DocumentLibrary.vue'
 import SettingsChat from './SettingsChat.vue'
 
 beforeEach(() => {
@@ -228,7 +228,7 @@ test.each([
   vi.spyOn(toast, 'show').mockReturnValue({ hide() {} })
   const host = freshWindow({ showOpenDialog: () => ({ canceled: true, filePaths: [] }) })
   globalThis.__ZMBX_SHARED_USE__ = { ...TRADE_SHOW_OPTIONS, demoModeAllowAttachments: allowed }
-  const panel = mount(Rag, { global: { plugins: [getActivePinia()!] } })
+  const panel = mount(DocumentLibrary, { global: { plugins: [getActivePinia()!] } })
   await panel
     .findAll('button')
     .find((button) => button.text() === 'Add files')

@@ -3,7 +3,7 @@
  * Each kind has a list of its own, so that a change in one doesn't rebuild the others.
  */
 import { computed, shallowRef } from 'vue'
-import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/mediaItems.ts'
+import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/media/mediaItems.ts'
 import { isTranscriptMode, presetToMode } from '../../../lib/presets/modes.ts'
 import { usePresets } from '../../presets.ts'
 import { useConversations } from '../conversations.ts'

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
-import type { ListedModel } from './models.ts'
 import { openChatWindow } from '../testing.ts'
+import type { ListedModel } from './models.ts'
 
 const models: ListedModel[] = [
   { name: 'large', type: 'llamaCPP', maxContextSize: 131072 },

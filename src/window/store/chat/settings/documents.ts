@@ -10,7 +10,7 @@ import type {
   RagSourceDocument,
   TrevaneKmIngestConfig,
 } from '../../../../common/types/rag.ts'
-import { answerOf } from '../../../lib/answerOf.ts'
+import { answerOf } from '../../../lib/answers.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../preferences/fileBackedPreference.ts'
 import { backendToService } from '../backends.ts'
 import { useConversations } from '../conversations.ts'

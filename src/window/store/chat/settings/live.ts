@@ -1,4 +1,7 @@
-/** The one live record of chat settings, which belongs to the active preset, and what it comes to. Part of the chat settings store. */
+/**
+ * The one live record of chat settings, which belongs to the active preset, and what it comes to. Part of the chat
+ * settings store.
+ */
 import { computed, reactive, shallowRef, toRefs, type ComputedRef, type ShallowRef } from 'vue'
 import type { ScreenshotWindow } from '../../../../common/types/hardware.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'

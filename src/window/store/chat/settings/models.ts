@@ -1,6 +1,6 @@
 /** The models that a chat can choose from, and the one rule by which a choice becomes a model. */
-import { pathKeyForCatalogModel } from '../../../../common/lib/models/modelLibrary.ts'
 import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
+import { pathKeyForCatalogModel } from '../../../../common/lib/models/modelLibrary.ts'
 import type { LlmBackend, Model } from '../../../../common/types/models.ts'
 import { CLOUD_MODEL_PATH_KEY } from '../backends.ts'
 import { cloudModelCapabilities, cloudModelNames, type CloudProvider } from '../cloudProviders.ts'

@@ -1,6 +1,7 @@
 /**
- * What a chat needs before it can run: model files on disk, asked for when they are missing, and a backend that has loaded
- * them. Turns are loaded by the main process; the window only loads for what it does by itself. Part of the chat settings store.
+ * What a chat needs before it can run: model files on disk, asked for when they are missing, and a backend that has
+ * loaded them. Turns are loaded by the main process; the window only loads for what it does by itself. Part of the chat
+ * settings store.
  */
 import { computed, reactive, shallowReactive } from 'vue'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'

@@ -5,8 +5,8 @@
  */
 import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import { isRecord } from '../../../../common/lib/isRecord.ts'
-import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
+import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { initialChatSettings, type ChatSettings, type SettingsBag } from './chatSettings.ts'

@@ -1,4 +1,7 @@
-/** The text size of the transcript, one of thirteen; what each comes to is drawn by the look. Part of the chat settings store. */
+/**
+ * The text size of the transcript, one of thirteen; what each comes to is drawn by the look. Part of the chat settings
+ * store.
+ */
 import { computed, ref } from 'vue'
 
 const LARGEST = 12

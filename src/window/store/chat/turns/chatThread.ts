@@ -17,8 +17,6 @@ export interface ChatThreadOptions {
   onError(error: Error): void
 }
 
-export type ChatThread = ReturnType<typeof createChatThread>
-
 export const loadChatClient = () => import('./chatClient.ts')
 
 export function createChatThread({ messages, ...options }: ChatThreadOptions) {
@@ -45,8 +43,6 @@ export function createChatThread({ messages, ...options }: ChatThreadOptions) {
     clearError: () => client?.clearError(),
   }
 }
-
-export type ThreadView = ReturnType<typeof createThreadView>
 
 function createThreadView(initial: readonly ZmbxUiMessage[]) {
   const earlier = shallowRef(initial.slice(0, -1))

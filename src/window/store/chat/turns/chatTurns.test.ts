@@ -638,3 +638,41 @@ test('after a reload a running turn goes on behind its history, and one that end
     talk(turns.getMessagesForKey('ended')).at(-1),
   ]).toEqual([false, 'assistant: Half and half', 'assistant: Done'])
 })
+
+test('after a reload a turn of a conversation that was deleted brings nothing back', async () => {
+  const { conversations, key } = await openChat({
+    answers: {
+      'kernel:getSnapshot': () =>
+        kernelSnapshot({ chatTurns: [{ conversationKey: '100', turnId: 'ends', chunks: [] }] }),
+    },
+  })
+  expect(Object.keys(conversations.conversationList)).toEqual([key])
+})
+
+test('after a reload the running turn is stopped, and the next question stays in sight', async () => {
+  const messages: ZmbxUiMessage[] = [{ id: 'u1', role: 'user', parts: [{ type: 'text', text: 'One' }] }]
+  const stored = {
+    status: 'ok' as const,
+    lastMainKey: null,
+    threads: [{ id: '100', meta: null, ragHashes: [], messages }],
+  }
+  const readAgain = Promise.withResolvers<typeof stored>()
+  const turn = { turnId: 'live', chunks: answerChunks('live').slice(0, 2) }
+  const { turns, host, conversations } = await openChat({
+    answers: {
+      'kernel:getSnapshot': () => kernelSnapshot({ chatTurns: [{ conversationKey: '100', ...turn }] }),
+      'chat:resumeTurn': () => ({ success: true, active: true, ...turn, sequence: 0 }),
+      'conversations:bootstrap': () => stored,
+    },
+  })
+  conversations.activeKey = '100'
+  host.answer({ 'conversations:bootstrap': () => readAgain.promise })
+  turns.stop()
+  host.emit({ type: 'chat-turn-done', conversationKey: '100', turnId: 'live' })
+  await flushPromises()
+  void turns.generate('Two')
+  await flushPromises()
+  readAgain.resolve(stored)
+  await flushPromises()
+  expect(talk(turns.messages).filter((line) => line.startsWith('user'))).toEqual(['user: One', 'user: Two'])
+})

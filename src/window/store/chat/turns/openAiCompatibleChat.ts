@@ -9,6 +9,7 @@ import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { demandSuccess } from '../../../lib/answers.ts'
 import { useProductMode } from '../../productMode.ts'
 import { useConversations, withTitle } from '../conversations.ts'
 import { chatNeighbours, connectChatNeighbours } from '../neighbours.ts'
@@ -17,7 +18,7 @@ import { followMainTurns } from './mainTurns.ts'
 import { createOpenChat, type OpenChat } from './openChat.ts'
 import { buildChatModelConfig } from './request/modelConfig.ts'
 import { resumeTurns } from './resumeTurns.ts'
-import { ask, askAgain, textOf, writePrompt } from './runTurn.ts'
+import { ask, promptText, regenerateAnswer, writePrompt } from './runTurn.ts'
 
 export type { ZmbxMetadata, ZmbxUiMessage } from '../../../../common/types/message.ts'
 export { inferenceFailureHint } from './turnFailures.ts'
@@ -71,7 +72,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
 
   async function regenerate(messageId: string): Promise<void> {
     const chat = open(conversations.activeKey)
-    await chat.operate((signal) => askAgain(chat, signal, messageId))
+    await chat.operate((signal) => regenerateAnswer(chat, signal, messageId))
   }
 
   /** An answer goes with its prompt; a prompt that got no answer goes alone. */
@@ -98,7 +99,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     if (!chat || !unsent) return typed
     chat.unsentPrompt.value = undefined
     fileInput.value = [...unsent.files, ...fileInput.value]
-    const text = textOf(unsent.prompt)
+    const text = promptText(unsent.prompt)
     if (typed.trim() === text.trim()) return typed
     return typed.trim() ? `${text}\n\n${typed}` : text
   }
@@ -113,9 +114,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
   /** A title-like summary of a conversation's text. */
   async function summarizeMessages(messagesText: string): Promise<string> {
     const model = buildChatModelConfig(settings.liveTurn())
-    const reply = await hostApi.chat.summarize({ messagesText, model })
-    if (!reply.success) throw new Error(reply.error || 'summarize failed')
-    return reply.data
+    return demandSuccess(await hostApi.chat.summarize({ messagesText, model }), 'summarize failed').data
   }
 
   connectChatNeighbours({
@@ -180,12 +179,14 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
     error: computed(() => current.value?.thread.error?.message),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
-    unsentPrompt: computed(() => current.value?.unsentPrompt.value && textOf(current.value.unsentPrompt.value.prompt)),
+    unsentPrompt: computed(
+      () => current.value?.unsentPrompt.value && promptText(current.value.unsentPrompt.value.prompt),
+    ),
     /** Written by the user, in whatever conversation, and in no transcript yet. */
     unsentPrompts: computed(() =>
       [...chats.values()]
         .filter(({ key }) => conversations.getThreadKind(key) === 'main')
-        .flatMap((chat) => promptsOutside(chat).map(textOf)),
+        .flatMap((chat) => promptsOutside(chat).map(promptText)),
     ),
     stop: () => current.value?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>

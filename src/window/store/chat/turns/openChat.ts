@@ -4,6 +4,7 @@
  */
 import type { FileUIPart } from 'ai'
 import { computed, effectScope, shallowReactive, shallowRef, watch } from 'vue'
+import { abortable } from '../../../../common/lib/abortable.ts'
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
 import { saysSomething } from '../../../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../../../common/lib/chat/messageRepair.ts'
@@ -108,7 +109,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
       return false
     }
     await exchange?.settled
-    const [client] = await orStopped(Promise.all([thread.client(), mainTurns.ended(key)]), signal)
+    const [client] = await abortable(Promise.all([thread.client(), mainTurns.ended(key)]), signal)
     isAccepted = false
     await stream(signal, () => start(client))
     return isAccepted
@@ -202,13 +203,4 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
       scope.stop()
     },
   }
-}
-
-/** What is waited for may go on, but a stopped turn doesn't wait for it. */
-export function orStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    if (signal.aborted) return reject(signal.reason)
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-    work.then(resolve, reject)
-  })
 }

@@ -3,8 +3,8 @@
  * store is made, which is before the stored threads are read: so an answer that ends in between is either in the thread, or
  * known to be missing and read again.
  */
-import { onlyThinks, restoreMissingHistory } from '../../../../common/lib/chat/messageHistory.ts'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { onlyThinks, restoreMissingHistory } from '../../../../common/lib/chat/messageHistory.ts'
 import type { ChatTurnSnapshot } from '../../../../common/types/kernel.ts'
 import { useErrors } from '../../errors.ts'
 import { readConversations } from '../conversationBootstrap.ts'
@@ -19,8 +19,11 @@ export async function resumeTurns(
   const snapshot = await hostApi.getKernelSnapshot().catch(() => undefined)
   const turns = snapshot?.state.chatTurns ?? []
   if (turns.length === 0) return
-  await useConversations().init()
+  const conversations = useConversations()
+  await conversations.init()
   for (const turn of turns) {
+    // A turn's prompt is stored before all else; without it the conversation was deleted, and this is only ending.
+    if (!Object.hasOwn(conversations.conversationList, turn.conversationKey)) continue
     mainTurns.began(turn.conversationKey, turn.turnId)
     resume(open(turn.conversationKey), turn).catch((failure: unknown) =>
       useErrors().report(failure, {
@@ -46,9 +49,11 @@ async function resume(chat: OpenChat, { turnId, promptId }: ChatTurnSnapshot): P
   await chat.operate(async (signal) => {
     await chat.resume(signal)
     if (isAnswered() && !onlyThinks(thread.messages.at(-1))) return chat.keepResult()
+    const shown = thread.messages
     const threads = (await readConversations())?.threads ?? []
     const written = threads.find(({ id }) => id === key)?.messages
-    if (!written) return
+    // Whoever has stopped it may have asked the next question by now.
+    if (!written || thread.messages !== shown) return
     thread.messages = written
     chat.keepResult()
   })

@@ -3,6 +3,7 @@
  * live settings nor touches another conversation. Until the main process has stored the prompt, every end gives it back.
  */
 import type { FileUIPart } from 'ai'
+import { abortable } from '../../../../common/lib/abortable.ts'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
 import { onlyThinks } from '../../../../common/lib/chat/messageHistory.ts'
 import { extractToolMedia } from '../../../../common/lib/chat/tools/toolMedia.ts'
@@ -17,7 +18,7 @@ import { backendToService, isLocalBackend } from '../backends.ts'
 import { chatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
 import type { ChatClient } from './chatClient.ts'
-import { orStopped, type OpenChat } from './openChat.ts'
+import type { OpenChat } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
 import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
@@ -75,7 +76,7 @@ async function send(
   const prompt = { ...asked, metadata: { ...asked.metadata, model: turn.activeModel } }
   const isStored = await exchange(chat, signal, {
     turn,
-    question: textOf(asked),
+    question: promptText(asked),
     messages: [...thread.messages, prompt],
     surface,
     async start(client, extras) {
@@ -88,8 +89,8 @@ async function send(
   return isStored
 }
 
-/** Of an answer, or of a prompt that got none. */
-export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: string): Promise<void> {
+/** `messageId` names the answer, or a prompt that got none. */
+export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, messageId: string): Promise<void> {
   const { thread } = chat
   const turn = await beginTurn(chat, signal, 'toast')
   if (turn.preset?.sttPreset) {
@@ -103,7 +104,7 @@ export async function askAgain(chat: OpenChat, signal: AbortSignal, messageId: s
   const prompt = messages.findLast(({ role }) => role === 'user')
   const isStored = await exchange(chat, signal, {
     turn,
-    question: prompt ? textOf(prompt) : '',
+    question: prompt ? promptText(prompt) : '',
     messages,
     surface: 'toast',
     start: (client, extras) => client.regenerate({ messageId, body: extras }),
@@ -128,7 +129,7 @@ async function beginTurn(
     chatNeighbours.whenModelsListed(),
     settings.loadDocuments(),
   ])
-  await orStopped(known, signal)
+  await abortable(known, signal)
   const turn = settings.startTurn(key)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)
   return turn
@@ -146,7 +147,7 @@ async function exchange(
   if (missing) throw refuseWithoutBackend(missing, chat.key, surface)
   const needsVision = messages.some(({ parts }) => parts.some(holdsPicture)) || mayCaptureScreenshot(turn)
   try {
-    await orStopped(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
+    await abortable(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
   } catch (error) {
     throw isCancellation(error) ? error : reportPreparationFailure(error, chat.key, surface)
   }
@@ -154,8 +155,8 @@ async function exchange(
   if (question && buildChatRagRequest(question, turn)) chat.beginRagActivity(t('COM_ACTIVITY_SEARCHING_DOCS'))
   try {
     // The main process takes them from their file, and the newest may not be there yet.
-    if (turn.willUseRag) await orStopped(settings.saveDocuments(), signal)
-    const extras = await orStopped(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
+    if (turn.willUseRag) await abortable(settings.saveDocuments(), signal)
+    const extras = await abortable(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
     return await chat.converse(signal, (client) => start(client, extras))
   } finally {
     settings.completeBackendPreparation(chat.key)
@@ -168,7 +169,7 @@ function missingBackend({ settings: { backend } }: ChatTurnSettings): BackendSer
   return service?.isSetUp === false ? service.serviceName : undefined
 }
 
-export function textOf({ parts }: ZmbxUiMessage): string {
+export function promptText({ parts }: ZmbxUiMessage): string {
   return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
 }
 

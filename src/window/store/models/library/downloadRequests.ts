@@ -1,5 +1,5 @@
-import type { ModelServiceBackend } from '../../../../common/types/models.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import type { ModelServiceBackend } from '../../../../common/types/models.ts'
 import type { ModelEntry } from './rows.ts'
 
 /** The models of two speech services lie in the Karvex folders. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { VramFitVerdict } from '../../../../common/lib/vram/fit.ts'
 import { modelEntry } from '../../../testing/models.ts'
 import {
   availableBackends,
@@ -36,7 +37,12 @@ test.for<[Partial<ModelLibraryFilters>, string]>([
 })
 
 test('what is too large goes only when asked, and what nobody can judge stays', () => {
-  const verdicts: Record<string, string | null> = { Eyes: 'tight', plain: 'over', embed: null, paint: 'unknown' }
+  const verdicts: Record<string, VramFitVerdict | null> = {
+    Eyes: 'tight',
+    plain: 'over',
+    embed: null,
+    paint: 'unknown',
+  }
   const vramLevel = ({ label }: ModelEntry) => verdicts[label]
   const [off, on] = [false, true].map((fitsOnly) =>
     labels(

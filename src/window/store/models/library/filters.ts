@@ -1,4 +1,5 @@
 /** Which rows of the model library are shown, and in which order. */
+import type { VramFitVerdict } from '../../../../common/lib/vram/fit.ts'
 import type { ModelServiceBackend, ModelUseCase } from '../../../../common/types/models.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { modelPassesCapabilityFilters, type CapabilityKey } from '../../../lib/models/capabilities.ts'
@@ -48,12 +49,17 @@ export interface FilterOptions {
   /** These pass whatever the filters say. */
   alwaysInclude?: ReadonlySet<string>
   /** Nothing for models that can't be judged, or not yet. Asking begins the judging. */
-  vramLevel?: (entry: ModelEntry) => string | null | undefined
+  vramLevel?: (entry: ModelEntry) => VramFitVerdict | null | undefined
 }
 
 /** Looks at the label alone: an owner's name would find all of their models. */
 export function matchesSearch({ label }: Pick<ModelEntry, 'label'>, search: string): boolean {
   return label.toLowerCase().includes(search.trim().toLowerCase())
+}
+
+/** So counts a model whose file could not be read, but none that is still being judged. */
+export function isTooLarge(verdict: VramFitVerdict | null | undefined): boolean {
+  return verdict === 'over' || verdict === 'unknown'
 }
 
 export function filterEntries(
@@ -62,11 +68,10 @@ export function filterEntries(
   { alwaysInclude, vramLevel }: FilterOptions = {},
 ): ModelEntry[] {
   const { search, useCase, backend, capabilities, downloadState, fitsOnly } = filters
-  const tooLarge = (entry: ModelEntry) => ['over', 'unknown'].includes(vramLevel?.(entry) ?? '')
   return entries.filter(
     (entry) =>
       alwaysInclude?.has(entry.id) ||
-      (!(fitsOnly && tooLarge(entry)) &&
+      (!(fitsOnly && isTooLarge(vramLevel?.(entry))) &&
         isInCategory(entry, useCase) &&
         (backend === 'all' || entry.serviceBackend === backend) &&
         (downloadState === 'all' || entry.downloaded === (downloadState === 'downloaded')) &&

@@ -14,7 +14,7 @@ import {
 } from '../../../../common/lib/models/modelLibrary.ts'
 import type { Model, ScannedModel } from '../../../../common/types/models.ts'
 import { hasCapabilityOverrides, mergeCapabilities } from '../../../lib/models/capabilityLayers.ts'
-import type { ModelRecord } from '../modelList.ts'
+import { firstBy, type ModelRecord } from '../modelList.ts'
 import type { ModelPreferencesById } from '../preferences.ts'
 
 /** `custom`: added by the user. `disk`: known only because it lies in a model folder. */
@@ -77,9 +77,9 @@ export function buildEntries({
   speechModels,
   preferences,
 }: LibrarySources): ModelEntry[] {
-  const onDisk = firstById(scanned, ({ pathKey, name }) => modelEntryId(canonicalPathKey(pathKey), name))
-  const required = firstById(requiredModels, ({ type, model }) => modelEntryId(canonicalPathKey(type), model))
-  const speech = firstById(speechModels, ({ pathKey, name }) => modelEntryId(pathKey, name))
+  const onDisk = firstBy(scanned, ({ pathKey, name }) => modelEntryId(canonicalPathKey(pathKey), name))
+  const required = firstBy(requiredModels, ({ type, model }) => modelEntryId(canonicalPathKey(type), model))
+  const speech = firstBy(speechModels, ({ pathKey, name }) => modelEntryId(pathKey, name))
   const requiredBy = new Map<string, string[]>()
   for (const { type, model, presetName } of requiredModels) {
     credit(modelEntryId(canonicalPathKey(type), model), presetName)
@@ -177,13 +177,4 @@ function placeOnDisk(found: ScannedModel | undefined) {
       isDirectory: found.isDirectory,
     }
   )
-}
-
-function firstById<Item>(items: readonly Item[], idOf: (item: Item) => string): Map<string, Item> {
-  const byId = new Map<string, Item>()
-  for (const item of items) {
-    const id = idOf(item)
-    if (!byId.has(id)) byId.set(id, item)
-  }
-  return byId
 }

@@ -1,10 +1,10 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { freshWindow } from '../../../testing/freshWindow.ts'
-import type { Answers, FakeHostApi } from '../../../testing/hostApi.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { useDialogStore } from '../../../store/dialog.ts'
 import { toast } from '../../../store/toast.ts'
+import { freshWindow } from '../../../testing/freshWindow.ts'
+import type { Answers, FakeHostApi } from '../../../testing/hostApi.ts'
 import CloudModeSetupPage from './CloudModeSetupPage.vue'
 
 let host: FakeHostApi
@@ -101,4 +101,26 @@ test('another provider is edited with its own values, and the last one can not b
   await press('Remove provider')
   const remove = page.findAll('button').find((button) => button.text() === 'Remove provider')!
   expect([(field('Name').element as HTMLInputElement).value, remove.attributes('disabled')]).toEqual(['Mine', ''])
+})
+
+test('while the keyring is slow, each provider keeps its own values', async () => {
+  const key = Promise.withResolvers<null>()
+  await open()
+  await press('Add provider')
+  host.answer({ 'cloudProvider:getKey': () => key.promise })
+  await press('CustomNot configured')
+  await press('CustomNot configured')
+  await press('New providerNot configured')
+  expect(useCloudMode().providers.map(({ name }) => name)).toEqual(['Custom', 'New provider'])
+})
+
+test('what comes of a fetch is told of its own provider only', async () => {
+  const models = Promise.withResolvers<{ success: true; data: { id: string }[] }>()
+  await open({ 'cloudProvider:listModels': () => models.promise })
+  await field('Base URL').setValue('https://models.example')
+  await press('Fetch models')
+  await press('Add provider')
+  models.resolve({ success: true, data: [{ id: 'large' }] })
+  await flushPromises()
+  expect([useCloudMode().providers[0]?.models, page.text().includes('✓ Fetched')]).toEqual([['large'], false])
 })

@@ -31,18 +31,23 @@ export function useProviderForm() {
     justSaved: false,
   })
   const told = reactive(fresh())
-  const busy = ref<'fetching' | 'saving' | null>(null)
+  const busy = reactive({ fetching: false, saving: false })
 
-  const provider = () => cloud.providers.find(({ id }) => id === selectedId.value)
+  /** What comes of a deed is told only while its provider is still the one shown. */
+  function tell(id: string, news: Partial<typeof told>): void {
+    if (selectedId.value === id) Object.assign(told, news)
+  }
 
+  /** The keyring may take its time; the form is this provider's at once, or the next deed would give it another's values. */
   async function load(id: string): Promise<void> {
+    const found = cloud.providers.find((provider) => provider.id === id)
+    if (!found) return
     selectedId.value = id
-    await cloud.loadApiKey(id).catch((error: unknown) => console.info('The key could not be read:', error))
-    const found = provider()
-    if (!found || found.id !== id) return
     const { name, baseUrl, authStyle = 'bearer' } = found
     Object.assign(form, { name, baseUrl, authStyle, apiKey: '' })
     Object.assign(told, fresh(), { hasStoredKey: Boolean(cloud.apiKeyCache[id]) })
+    await cloud.loadApiKey(id).catch((error: unknown) => console.info('The key could not be read:', error))
+    tell(id, { hasStoredKey: Boolean(cloud.apiKeyCache[id]) })
   }
 
   function apply(): void {
@@ -55,19 +60,20 @@ export function useProviderForm() {
 
   /** Answers whether no typed key is left over. One that can't be stored stays in its field, with the reason below it. */
   async function saveKey(): Promise<boolean> {
+    const id = selectedId.value
     const key = form.apiKey.trim()
     told.keyError = ''
     if (!key) return true
     try {
       if ((await ensureSecretStorageReady(t('CLOUD_INSECURE_STORAGE'))) === 'cancelled')
         throw new Error(t('CLOUD_KEY_NOT_STORED'))
-      const answer = await cloud.saveApiKey(selectedId.value, key)
+      const answer = await cloud.saveApiKey(id, key)
       if (!answer.success) throw new Error(answer.error)
-      form.apiKey = ''
-      told.hasStoredKey = true
+      if (selectedId.value === id) form.apiKey = ''
+      tell(id, { hasStoredKey: true })
       return true
     } catch (error) {
-      told.keyError = extractMessage(error)
+      tell(id, { keyError: extractMessage(error) })
       return false
     }
   }
@@ -100,36 +106,39 @@ export function useProviderForm() {
   }
 
   async function fetchModels(): Promise<void> {
-    Object.assign(told, { fetchError: '', fetched: 0 })
-    busy.value = 'fetching'
+    const id = selectedId.value
+    tell(id, { fetchError: '', fetched: 0 })
+    busy.fetching = true
     try {
       apply()
       await saveKey()
-      told.fetched = (await cloud.fetchModels(selectedId.value)).length
-      if (told.fetched === 0) toast.warning(t('CLOUD_NO_MODELS'))
+      const { length: fetched } = await cloud.fetchModels(id)
+      tell(id, { fetched })
+      if (fetched === 0) toast.warning(t('CLOUD_NO_MODELS'))
     } catch (failure) {
       const defaults = { category: 'inference', code: 'cloud/fetch-models-failed', surface: 'inline' } as const
-      told.fetchError = useErrors().report(failure, defaults).userMessage
+      tell(id, { fetchError: useErrors().report(failure, defaults).userMessage })
     } finally {
-      busy.value = null
+      busy.fetching = false
     }
   }
 
   /** Answers whether everything that was typed is kept now. */
   async function save(): Promise<boolean> {
-    busy.value = 'saving'
+    busy.saving = true
     try {
       apply()
       return await saveKey()
     } finally {
-      busy.value = null
+      busy.saving = false
     }
   }
 
   async function saveAndSay(): Promise<void> {
+    const id = selectedId.value
     told.justSaved = false
     if (!(await save())) return
-    told.justSaved = true
+    tell(id, { justSaved: true })
     toast.success(t('CLOUD_PROVIDER_SAVED'))
   }
 

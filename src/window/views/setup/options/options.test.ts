@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
-import { freshWindow } from '../../../testing/freshWindow.ts'
 import type { BackendVersion } from '../../../store/backends/launchSettings.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
+import { freshWindow } from '../../../testing/freshWindow.ts'
 import { applyForm, checkForm, readForm, type TunableBackend } from './launchForm.ts'
 import { versionAction, wantedVersion } from './versions.ts'
 

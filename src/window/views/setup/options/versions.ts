@@ -1,7 +1,7 @@
 /** Which version a backend could be brought to, and how that compares with what is installed. Pure rules. */
 import type { BackendServiceName } from '../../../../common/types/services.ts'
-import { compareVersions } from '../../../lib/compareVersions.ts'
 import type { BackendVersion, VersionState } from '../../../store/backends/launchSettings.ts'
+import { compareVersions } from './compareVersions.ts'
 
 export type VersionAction = 'update' | 'downgrade' | 'change'
 

@@ -6,11 +6,11 @@ import { toRaw } from 'vue'
 import type { ScreenshotWindow } from '../../../../../common/types/hardware.ts'
 import type { ChatPreset } from '../../../../../common/types/preset.ts'
 import { useConversations } from '../../conversations.ts'
-import type { PresetSettingsPart } from '../../settings/bags.ts'
 import type { ChatSettings } from '../../settings/chatSettings.ts'
 import type { setUpCoupling } from '../../settings/coupling.ts'
 import { inferChat, type ChatInference } from '../../settings/inference.ts'
 import type { LiveSettings } from '../../settings/live.ts'
+import type { PresetSettingsPart } from '../../settings/settingsPerPreset.ts'
 
 /** Plain data. */
 export interface ChatTurnSettings extends ChatInference {

@@ -1,5 +1,5 @@
 /** Tests on gallery items that the window, the event stream and the media runner must answer alike. */
-import type { ImageMediaItem, MediaItem, Model3DMediaItem, VideoMediaItem } from '../types/media.ts'
+import type { ImageMediaItem, MediaItem, Model3DMediaItem, VideoMediaItem } from '../../types/media.ts'
 
 /** The picture of a queued item, so that its slot exists before there is any output. */
 export const PLACEHOLDER_IMAGE_URL =

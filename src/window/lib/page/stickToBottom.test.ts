@@ -1,5 +1,5 @@
-import { effectScope, nextTick, shallowRef } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import { useStickToBottom } from './stickToBottom.ts'
 
 /** A panel of 100 px whose height and offset the test sets; the page under test has no layout. */

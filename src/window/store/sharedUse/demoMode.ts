@@ -5,27 +5,27 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { cloneForIpc } from '../../common/lib/cloneForIpc.ts'
-import { TRADE_SHOW_OPTIONS, pickSharedUseOptions } from '../../common/lib/sharedUse/options.ts'
-import { isHashedDemoPasscode, verifyDemoPasscode } from '../../common/lib/sharedUse/passcode.ts'
-import type { IpcFail, IpcMutationResult } from '../../common/types/rows.ts'
-import type { SharedUseOptions } from '../../common/types/settings.ts'
+import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
+import { TRADE_SHOW_OPTIONS, pickSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
+import { isHashedDemoPasscode, verifyDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
+import type { IpcFail, IpcMutationResult } from '../../../common/types/rows.ts'
+import type { SharedUseOptions } from '../../../common/types/settings.ts'
 import type {
   DemoConfigSaveResult,
   DemoConfigUpdate,
   DemoModeSettings,
   DemoProfile,
-} from '../../common/types/sharedUse.ts'
-import { answerOf } from '../lib/answerOf.ts'
-import { sharedUseOptions } from '../lib/storage/demoAwareStorage.ts'
-import { t, type MessageKey } from '../lib/texts.ts'
-import { applyDemoModeExplicitDefaults } from './demoMode/demoDefaults.ts'
-import { setUpFirstTimeHelp } from './demoMode/firstTimeHelp.ts'
-import { FALLBACK_SAMPLE_PROMPTS } from './demoMode/samplePrompts.ts'
-import { watchVisitor } from './demoMode/visitorWatch.ts'
-import { useDialogStore } from './dialog.ts'
-import { useErrors } from './errors.ts'
-import type { DemoModeSetup } from './setup/neighbours.ts'
+} from '../../../common/types/sharedUse.ts'
+import { answerOf } from '../../lib/answers.ts'
+import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
+import { useDialogStore } from '../dialog.ts'
+import { useErrors } from '../errors.ts'
+import type { DemoModeSetup } from '../setup/neighbours.ts'
+import { applyDemoModeExplicitDefaults } from './demoDefaults.ts'
+import { setUpFirstTimeHelp } from './firstTimeHelp.ts'
+import { FALLBACK_SAMPLE_PROMPTS } from './samplePrompts.ts'
+import { watchVisitor } from './visitorWatch.ts'
 
 const RELOAD_AFTER_MS = 1000
 const ASK_AGAIN_MS = 1000

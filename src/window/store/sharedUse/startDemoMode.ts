@@ -1,11 +1,11 @@
 /** Puts Shared Use into its place in the window. Once per page load, before the stores have their data. */
 import { storeToRefs } from 'pinia'
 import { defineAsyncComponent, markRaw, reactive } from 'vue'
-import { useDemoMode } from '../demoMode.ts'
 import { connectPromptNeighbours, promptNeighbours } from '../prompt/neighbours.ts'
 import { connectSetupNeighbours } from '../setup/neighbours.ts'
 import { connectUpperStores } from '../upperStores.ts'
 import { lockBrowserTools, refuseMarkedText } from './browserTools.ts'
+import { useDemoMode } from './demoMode.ts'
 import { isSamplePrompt } from './samplePrompts.ts'
 
 const settingsRow = defineAsyncComponent(() => import('../../components/sharedUse/DemoModeSettings.vue'))

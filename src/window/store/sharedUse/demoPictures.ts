@@ -3,7 +3,7 @@ import type { ImageMediaItem } from '../../../common/types/media.ts'
 import lowResolutionPicture from '../../assets/demo/cat_low_resolution.png'
 import inputPicture from '../../assets/demo/dog_with_people.jpg'
 import sketchPicture from '../../assets/demo/sketch_of_building.png'
-import { useDemoMode } from '../demoMode.ts'
+import { useDemoMode } from './demoMode.ts'
 
 /** The store of the image panel, as far as it is needed here. */
 export interface ImageInputs {

@@ -1,5 +1,5 @@
 /** What a tool is called where people read it: on the cards of a transcript and in the messages of remote channels. */
-import { MCP_TOOL_PREFIX } from './chat/tools/toolParts.ts'
+import { MCP_TOOL_PREFIX } from './toolParts.ts'
 
 const LABELS: Record<string, string> = {
   comfyUI: 'create media',

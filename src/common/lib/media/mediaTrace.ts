@@ -2,8 +2,8 @@
  * What a media run was asked for, as its trace tells it: a few plain attributes to filter runs by, and the whole picture for
  * whoever reads one trace. Workflows take whole pictures as inputs; those are told by kind and size and never copied.
  */
-import type { ComfyInput } from '../types/preset.ts'
-import type { GenerationSettings } from '../types/media.ts'
+import type { GenerationSettings } from '../../types/media.ts'
+import type { ComfyInput } from '../../types/preset.ts'
 
 /** Absent values are left out of the trace. */
 export type TraceAttributes = Record<string, string | number | boolean | undefined>

@@ -1,7 +1,8 @@
 /**
- * A button that goes with what it did, such as the cross of a chip, would leave the keyboard nowhere: Escape would no longer
- * close the panel that it stood in, and a screen reader would begin anew. The focus goes to the prompt, or in a panel or dialog
- * to the nearest control that is left. One that can't be pressed while it works gets the focus back afterwards.
+ * A button that goes with what it did, such as the cross of a chip, would leave the keyboard nowhere: Escape would no
+ * longer close the panel that it stood in, and a screen reader would begin anew. The focus goes to the prompt, or in a
+ * panel or dialog to the nearest control that is left. One that can't be pressed while it works gets the focus back
+ * afterwards.
  */
 const CONTROLS = 'a[href], button, input, textarea'
 /** Whoever takes a control away may have a better place for the focus. */
