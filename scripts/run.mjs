@@ -2,17 +2,20 @@
  * The door to every npm command: `node scripts/run.mjs start`. It runs on whatever Node.js the machine has, installs
  * the packages when they are missing or the lock file has changed, and hands over to the Node.js that they bring.
  */
-import { spawn, spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync, statfsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { oneAtATime } from './oneAtATime.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const [command, ...args] = process.argv.slice(2)
 const windows = process.platform === 'win32'
+const runtimePackage = `node-${windows ? 'win' : process.platform}-${process.arch}`
+const runtime = join(root, 'node_modules', runtimePackage, 'bin', windows ? 'node.exe' : 'node')
 
-installPackages()
-const runtime = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node')
+if (!packagesAreInstalled()) await oneAtATime(installPackages)
 const child = spawn(runtime, [join(root, 'scripts', `${command}.ts`), ...args], {
   cwd: root,
   stdio: 'inherit',
@@ -22,15 +25,24 @@ const child = spawn(runtime, [join(root, 'scripts', `${command}.ts`), ...args], 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => windows || child.kill(signal))
 child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
 
-function installPackages() {
+async function installPackages() {
   if (packagesAreInstalled()) return
   console.log('Installing packages…')
-  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  // npm fills a disk to the last byte and calls that a success.
+  const { bavail, bsize } = statfsSync(root)
+  if (bavail * bsize < 1e9) console.error('Less than 1 GB of disk is free here: that may be too little.')
+  const npm = spawn('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error', '--fetch-retry-maxtimeout=10000'], {
     cwd: root,
     stdio: 'inherit',
     shell: windows,
   })
-  if (result.status !== 0) process.exit(result.status ?? 1)
+  // Asked politely, npm goes on for a while after this process has gone, and the next start would run into it.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => windows || npm.kill('SIGKILL'))
+  const [code] = await once(npm, 'exit')
+  if (code === 0 && existsSync(runtime)) return
+  if (code === 0) console.error(`npm installed no ${runtimePackage}, which Zembrix runs on.`)
+  if (code > 0) console.error('Packages are missing. Is there a network, and may you write to this folder?')
+  process.exit(code || 1)
 }
 
 /** npm keeps a copy of the lock file that it installed from; packages for other systems are missing there. */
@@ -38,9 +50,12 @@ function packagesAreInstalled() {
   try {
     const wanted = readPackages('package-lock.json')
     const installed = readPackages('node_modules/.package-lock.json')
-    return Object.entries(wanted).every(
-      ([path, { version, optional }]) =>
-        path === '' || (installed[path] ? installed[path].version === version : optional),
+    return (
+      existsSync(runtime) &&
+      Object.entries(wanted).every(
+        ([path, { version, optional }]) =>
+          path === '' || (installed[path] ? installed[path].version === version : optional),
+      )
     )
   } catch {
     return false

@@ -8,6 +8,18 @@ import type { ChatModelConfig } from './chat.ts'
 export const validFileExtensions = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
 export type ValidFileExtension = (typeof validFileExtensions)[number]
 
+/**
+ * Why a document can't be searched, as the retrieval worker begins to say it behind the document's name. The window
+ * recognises them and says them in its own language.
+ */
+export const documentProblems = {
+  protected: 'is protected with a password. Add a copy without one',
+  scanned: 'holds no text. Scanned pages need text recognition first',
+  empty: 'holds no text',
+  tooLarge: 'is too large to be searched. Split it into several documents',
+  damaged: 'is damaged',
+} as const
+
 /** A stretch of a document. KM groups carry `groupId` and their bounds in place of `loc`. */
 export interface DocumentChunk {
   pageContent: string

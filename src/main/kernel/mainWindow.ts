@@ -118,8 +118,8 @@ function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
     ]
     await showCrash('Zembrix — Renderer Crashed', report.join('\n'))
     // The user may have reloaded it meanwhile.
-    if (window.destroyed || hasPage || Date.now() - revivedAt < REVIVED_FOR_MS) return
-    revivedAt = Date.now()
+    if (window.destroyed || hasPage || performance.now() - revivedAt < REVIVED_FOR_MS) return
+    revivedAt = performance.now()
     window.reload().catch((error) => appLoggerInstance.error(`Could not reload the window: ${error}`, 'host-backend'))
   })
 }

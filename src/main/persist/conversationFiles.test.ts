@@ -52,8 +52,9 @@ async function shown() {
 }
 
 test('a page that reloads finds the conversation that it began a moment ago', async () => {
-  void saveChatTurnConversation(request('100', 'u1'))
+  const saved = saveChatTurnConversation(request('100', 'u1'))
   expect(await shown()).toMatchObject({ threads: ['100: u1'] })
+  await saved
 })
 
 test('old window data is taken over whole, once, and a second upload changes nothing that is stored', async () => {

@@ -15,11 +15,13 @@ beforeEach(() => {
 
 const setup = { version: '1.2.3', modelFolderReadOnly: true } as SetupData
 
-test('set-up waits for the required backend, which an event may bring', async () => {
+test('set-up waits for the required backend, which an event may bring, also when the clock jumps', async () => {
   const host = freshWindow({ getInitSetting: () => setup })
   vi.useFakeTimers()
   const global = useGlobalSetup()
   const ready = global.initSetup()
+  await vi.advanceTimersByTimeAsync(250)
+  vi.setSystemTime(Date.now() + 3_600_000)
   await vi.advanceTimersByTimeAsync(250)
   host.emit({ type: 'service', info: service('ai-backend') })
   await vi.advanceTimersByTimeAsync(100)

@@ -35,8 +35,9 @@ export const useGlobalSetup = defineStore('globalSetup', () => {
 async function waitForAiBackend(): Promise<ApiServiceInformation> {
   const services = useBackendServices()
   const isAiBackend = ({ serviceName }: ApiServiceInformation) => serviceName === 'ai-backend'
-  const deadline = Date.now() + WAIT_MS
-  while (Date.now() <= deadline) {
+  // A computer often sets its clock right while it starts.
+  const deadline = performance.now() + WAIT_MS
+  while (performance.now() <= deadline) {
     const found = services.info.find(isAiBackend) ?? (await hostApi.getServices()).find(isAiBackend)
     if (found) return found
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))

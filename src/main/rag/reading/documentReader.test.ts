@@ -4,7 +4,7 @@ import { createDocumentReader } from './documentReader.ts'
 
 test.each([
   ['endless', '“endless” takes too long to be read.'],
-  ['greedy', '“greedy” needs too much memory to be read.'],
+  ['greedy', '“greedy” is too large to be searched. Split it into several documents.'],
   ['crash', "“crash” can't be read."],
 ])('the reader of a document of the kind "%s" ends, and the next document is read', async (kind, message) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })

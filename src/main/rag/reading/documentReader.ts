@@ -4,6 +4,7 @@
  */
 import { Worker } from 'node:worker_threads'
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
+import { documentProblems } from '../../../common/types/rag.ts'
 import type { DocumentFile, ReadDocument } from './readDocument.ts'
 
 export type ReadingResult = { document: ReadDocument } | { error: string }
@@ -17,7 +18,6 @@ export interface ReaderLimits {
 const MEGABYTE = 1024 * 1024
 const TIME_LIMIT_MS = 10 * 60_000
 const MEMORY_CHECK_MS = 200
-const TOO_LARGE = 'needs too much memory to be read'
 
 /** `entry` is a script that hands its thread's `workerData` to `readDocument` and posts the `ReadingResult`. */
 export function createDocumentReader(
@@ -53,14 +53,14 @@ async function readInThread(entry: string, file: DocumentFile, limits: ReaderLim
   })
   thread.on('error', (error) => {
     console.error(`A document reader failed: ${error}`)
-    fail(hasErrorCode(error, 'ERR_WORKER_OUT_OF_MEMORY') ? TOO_LARGE : "can't be read")
+    fail(hasErrorCode(error, 'ERR_WORKER_OUT_OF_MEMORY') ? documentProblems.tooLarge : "can't be read")
   })
   thread.on('exit', () => fail("can't be read"))
   const timeLimit = setTimeout(() => fail('takes too long to be read'), TIME_LIMIT_MS)
   // The thread's own limit leaves out what lies beside its JavaScript objects: files, unpacked archives, PDFium.
   const memoryCheck = setInterval(() => {
     thread.getHeapStatistics().then(
-      ({ external_memory: bytes }) => bytes > limits.megabytes * MEGABYTE && fail(TOO_LARGE),
+      ({ external_memory: bytes }) => bytes > limits.megabytes * MEGABYTE && fail(documentProblems.tooLarge),
       () => {},
     )
   }, MEMORY_CHECK_MS)

@@ -5,17 +5,37 @@ import { detect } from 'chardet'
 /** Enough to tell encodings apart. */
 const SAMPLE_BYTES = 64 * 1024
 
+/** Colours and the like, which programs write for a terminal. */
+// eslint-disable-next-line no-control-regex
+const TERMINAL_CODES = /\x1b\[[\d;?]*[A-Za-z]/g
+
+/** Pictures inside of Markdown: a page of text may carry megabytes of them. */
+const EMBEDDED_FILES = /data:[\w.+/-]+;base64,[\w+/=]+/g
+
 export function readPlainText(bytes: Buffer): string {
-  const text = new TextDecoder(findEncoding(bytes)).decode(bytes)
+  const text = decode(bytes)
   if (text.includes('\0')) throw new Error('Binary data')
-  return text
+  return text.replace(TERMINAL_CODES, '').replace(EMBEDDED_FILES, '')
 }
 
-function findEncoding(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le'
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be'
-  if (isUtf8(bytes)) return 'utf-8'
+function decode(bytes: Buffer): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes)
+  const text = new TextDecoder().decode(bytes)
+  if (isUtf8(bytes) || isMostlyWhole(text)) return text
   // Until the first letter that isn't ASCII all of them look alike.
   const start = bytes.findIndex((byte) => byte > 0x7f)
-  return detect(bytes.subarray(start, start + SAMPLE_BYTES)) ?? 'windows-1252'
+  return new TextDecoder(detect(bytes.subarray(start, start + SAMPLE_BYTES)) ?? 'windows-1252').decode(bytes)
+}
+
+/** A log may hold a few broken bytes among its letters. What isn't UTF-8 at all has hardly a letter right. */
+function isMostlyWhole(text: string): boolean {
+  let broken = 0
+  let whole = 0
+  for (let at = 0; at < text.length; at += 1) {
+    const code = text.charCodeAt(at)
+    if (code === 0xfffd) broken += 1
+    else if (code > 0x7f) whole += 1
+  }
+  return 10 * broken < whole
 }

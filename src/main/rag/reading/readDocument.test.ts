@@ -45,7 +45,7 @@ test.each([
   [
     '.docx',
     () => fixture('handbook.docx'),
-    'Handbook\n\nLamps are oiled on Mondays\nand Fridays; “why” is on page <2>.\n\nLamp\tOil\t\nBig\t3 l',
+    'Handbook\n\nLamps are oiled on Mondays\nand Fridays; “why” is on page <2>.\n\nLamp\tOil\nBig\t3 l',
   ],
   [
     '.doc',
@@ -53,6 +53,16 @@ test.each([
     'Handbook\nLamps are oiled on Mondays\nand Fridays; "why" is on page <2>.\nLamp\tOil\t\nBig\t3 l',
   ],
   ['a PDF document without its character map', () => write('a.pdf', writePdf([[chinese]], 'chinese')), chinese],
+  [
+    'UTF-8 with a broken byte, written for a terminal',
+    () => write('a.txt', Buffer.concat([Buffer.from(`\x1b[1;31m${chinese}\x1b[0m `), Buffer.from([0xff])])),
+    `${chinese} \ufffd`,
+  ],
+  [
+    'Markdown with a picture and a soft hyphen',
+    () => write('a.md', 'Ice\xadberg ![](data:image/png;base64,iVBOR+/w0=)'),
+    'Iceberg ![]()',
+  ],
   ['UTF-16', () => write('a.txt', Buffer.from(`\ufeff${chinese}`, 'utf16le')), chinese],
   ['an older Chinese encoding', () => write('a.txt', Buffer.from(gb18030, 'hex')), chinese],
   [
@@ -67,7 +77,7 @@ test.each([
 const compoundFile = Buffer.from('d0cf11e0a1b11ae1', 'hex')
 
 test.each([
-  ['an empty file', () => write('a.pdf', ''), '“It” is empty.'],
+  ['an empty file', () => write('a.pdf', ''), '“It” holds no text.'],
   ['blanks alone', () => write('a.txt', ' \n'), '“It” holds no text.'],
   [
     'scanned pages',
@@ -100,5 +110,5 @@ test.each([
 test('a huge file is refused before it is read', async () => {
   const path = write('a.txt', 'a')
   truncateSync(path, 600 * 1024 ** 2)
-  await expect(read(path)).rejects.toThrow('“It” is larger than 500 MB.')
+  await expect(read(path)).rejects.toThrow('“It” is too large to be searched.')
 })

@@ -1,15 +1,19 @@
 /** From a document's file to its chunks and its hash. Runs in a thread of its own, see documentReader.ts. */
 import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
-import type { DocumentChunk, IndexedDocument, ValidFileExtension } from '../../../common/types/rag.ts'
+import {
+  documentProblems,
+  type DocumentChunk,
+  type IndexedDocument,
+  type ValidFileExtension,
+} from '../../../common/types/rag.ts'
 import { DocumentError } from './documentError.ts'
 import { splitText } from './splitText.ts'
 
 export type DocumentFile = Pick<IndexedDocument, 'filename' | 'filepath' | 'type'>
 export type ReadDocument = Pick<IndexedDocument, 'splitDB' | 'hash'>
 
-const MEGABYTE = 1024 * 1024
-const LARGEST_FILE = 500 * MEGABYTE
+const LARGEST_FILE = 500 * 1024 * 1024
 /** Some 25,000 pages. */
 const LONGEST_TEXT = 50_000_000
 
@@ -29,7 +33,8 @@ export async function readDocument({ filename, filepath, type }: DocumentFile): 
     const splitDB = await readChunks(bytes, filepath, type)
     return { splitDB, hash: hash('sha256', bytes) }
   } catch (error) {
-    const reason = error instanceof DocumentError ? error.message : `is damaged or isn't a ${kinds[type]}`
+    const reason =
+      error instanceof DocumentError ? error.message : `${documentProblems.damaged} or isn't a ${kinds[type]}`
     throw new Error(`“${filename}” ${reason}.`, { cause: error })
   }
 }
@@ -37,8 +42,8 @@ export async function readDocument({ filename, filepath, type }: DocumentFile): 
 async function readBytes(filepath: string): Promise<Buffer> {
   try {
     const { size } = await stat(filepath)
-    if (size > LARGEST_FILE) throw new DocumentError(`is larger than ${LARGEST_FILE / MEGABYTE} MB`)
-    if (size === 0) throw new DocumentError('is empty')
+    if (size > LARGEST_FILE) throw new DocumentError(documentProblems.tooLarge)
+    if (size === 0) throw new DocumentError(documentProblems.empty)
     return await readFile(filepath)
   } catch (error) {
     if (error instanceof DocumentError) throw error
@@ -50,11 +55,10 @@ async function readBytes(filepath: string): Promise<Buffer> {
 async function readChunks(bytes: Buffer, source: string, type: ValidFileExtension): Promise<DocumentChunk[]> {
   const pages = (await readPages(bytes, type)).map(cleanText)
   if (pages.reduce((sum, page) => sum + page.length, 0) > LONGEST_TEXT) {
-    throw new DocumentError('holds more text than can be searched. Split it into several documents')
+    throw new DocumentError(documentProblems.tooLarge)
   }
   if (!pages.some((page) => /\S/.test(page))) {
-    const hint = type === 'pdf' ? '. Scanned pages need text recognition first' : ''
-    throw new DocumentError(`holds no text${hint}`)
+    throw new DocumentError(type === 'pdf' ? documentProblems.scanned : documentProblems.empty)
   }
   const pdf = { totalPages: pages.length }
   return pages.flatMap((page, index) =>
@@ -67,13 +71,13 @@ async function readChunks(bytes: Buffer, source: string, type: ValidFileExtensio
 
 /** Only a PDF document has pages of its own. A reader is loaded when a document needs it: PDFium alone is 5 MB. */
 async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<string[]> {
-  if (type === 'pdf') return (await import('./pdf.ts')).readPdf(bytes)
+  if (type === 'pdf') return (await import('./pdf/readPdf.ts')).readPdf(bytes)
   if (type === 'txt' || type === 'md') return [(await import('./plainText.ts')).readPlainText(bytes)]
-  return [await (await import('./word.ts')).readWord(bytes)]
+  return [await (await import('./word/readWord.ts')).readWord(bytes)]
 }
 
-/** With plain line ends, and without what readers leave for soft hyphens and pictures. */
+/** With plain line ends, without soft hyphens, and without what readers leave for them and for pictures. */
 function cleanText(text: string): string {
   // eslint-disable-next-line no-control-regex
-  return text.replace(/\r\n?/g, '\n').replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufeff\ufffe\uffff]/g, '')
+  return text.replace(/\r\n?/g, '\n').replace(/[\0-\x08\x0b\x0c\x0e-\x1f\xad\ufeff\ufffe\uffff]/g, '')
 }

@@ -30,6 +30,11 @@ export function writePdf(pages: string[][], script: 'latin' | 'chinese' = 'latin
       ]
     }),
   ]
+  return writePdfObjects(objects)
+}
+
+/** A PDF document of these objects, numbered from 1; the first one is its catalogue. */
+export function writePdfObjects(objects: string[]): Buffer {
   const places: number[] = []
   let text = '%PDF-1.7\n'
   for (const [index, object] of objects.entries()) {

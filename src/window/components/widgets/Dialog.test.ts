@@ -21,3 +21,13 @@ test('a dialog that was chosen from a menu gives the focus back to the button of
   expect(document.activeElement?.id).toBe('options')
   dialog.unmount()
 })
+
+test('a press on the title bar, by which the window is moved, leaves the focus in the dialog', async () => {
+  const dialog = mount(Dialog, { props: { open: true, title: 'Sure?' }, attachTo: document.body })
+  await settle()
+  const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true })
+  find('[data-window-drag]').dispatchEvent(press)
+  // Else the browser takes the focus from the dialog.
+  expect(press.defaultPrevented).toBe(true)
+  dialog.unmount()
+})

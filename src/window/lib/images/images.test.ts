@@ -24,7 +24,7 @@ beforeEach(() => {
       }
     },
   )
-  vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue({ drawImage() {} } as never)
+  vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue({ drawImage() {}, fillRect() {} } as never)
   vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (
     this: HTMLCanvasElement,
     done,
@@ -57,17 +57,25 @@ test.each([
   ])
 })
 
-test('a model gets a PNG or a JPEG, and nothing that isn’t a picture', async () => {
+const png = (colours: number) => Uint8Array.of(...Array<number>(25).fill(1), colours)
+
+test.each([
+  ['a JPEG', 'image/jpeg', '.', undefined],
+  ['a JPEG that says how to turn it', 'image/jpeg', '..Exif\0\0', 'image/jpeg'],
+  ['a PNG', 'image/png', png(2), undefined],
+  ['a PNG with transparent parts', 'image/png', png(6), 'image/png'],
+  ['a WebP', 'image/webp', '.', 'image/png'],
+  ['a drawing', 'image/svg+xml', '.', 'image/png'],
+])('of %s, a model gets what its server reads', async (_, type, content, expected) => {
   picture = { width: 20, height: 10 }
-  const types = ['image/jpeg', 'image/png', 'image/webp', 'image/svg+xml']
-  const files = types.map((type) => new File(['.'], 'cat', { type }))
-  const pictures = await Promise.all(files.map(asModelPicture))
-  expect([pictures.map(({ type }) => type), pictures.map((file, index) => file === files[index])]).toEqual([
-    ['image/jpeg', 'image/png', 'image/png', 'image/png'],
-    [true, true, false, false],
-  ])
+  const file = new File([content], 'cat', { type })
+  const result = await asModelPicture(file)
+  expect([result.type, result === file]).toEqual([expected ?? type, expected === undefined])
+})
+
+test('nothing that isn’t a picture goes to a model', async () => {
   picture = { width: 0, height: 0 }
-  await expect(asModelPicture(files[1]!)).rejects.toThrow('not a picture')
+  await expect(asModelPicture(new File(['.'], 'cat', { type: 'image/png' }))).rejects.toThrow('not a picture')
 })
 
 test('what can not be read stays as it is', async () => {

@@ -27,6 +27,10 @@ const PLACEHOLDER_SAMPLES = [
 ]
 const ALMOST_BLACK = 5
 
+/** Where a PNG says how it holds its colours, and the ways that can be transparent: by a palette, or with a channel for it. */
+const PNG_COLOURS = 25
+const TRANSPARENT = [3, 4, 6]
+
 /** Every call stores a new file; the main process takes PNG, JPEG and WebP. */
 export async function saveImageToMediaInput(dataUri: string): Promise<string> {
   return mediaUrl(await hostApi.saveImageToMediaInput(dataUri))
@@ -78,18 +82,32 @@ export async function downscaleImageTo1MP(file: File): Promise<File> {
 }
 
 /**
- * As the servers of local models read it: a PNG or a JPEG. Whatever else the browser can show becomes a PNG. What it can't
- * show fails here; sent to a model, it would fail every later question of its conversation.
+ * As the servers of local models read it: a PNG or a JPEG, upright by itself and without transparent parts, which they take
+ * for black. Whatever else the browser can show becomes a PNG. What it can't show fails here; sent to a model, it would
+ * fail every later question of its conversation.
  */
 export async function asModelPicture(file: File): Promise<File> {
   const url = URL.createObjectURL(file)
   try {
     const image = await loadImage(url)
-    if (file.type === 'image/png' || file.type === 'image/jpeg') return file
-    return new File([await encode(drawn(image, image), 'image/png')], file.name, { type: 'image/png' })
+    if (await isPlainPicture(file)) return file
+    const canvas = drawn(image, image)
+    const context = canvas.getContext('2d')!
+    context.globalCompositeOperation = 'destination-over'
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, canvas.width, canvas.height)
+    const type = file.type === 'image/jpeg' ? file.type : 'image/png'
+    return new File([await encode(canvas, type)], file.name, { type })
   } finally {
     URL.revokeObjectURL(url)
   }
+}
+
+/** Whether a PNG has no transparent parts, and a JPEG nothing that tells how to turn it. */
+async function isPlainPicture(file: File): Promise<boolean> {
+  const start = new Uint8Array(await file.slice(0, 64 * 1024).arrayBuffer())
+  if (file.type === 'image/png') return !TRANSPARENT.includes(start[PNG_COLOURS]!)
+  return file.type === 'image/jpeg' && !new TextDecoder('latin1').decode(start).includes('Exif\0')
 }
 
 export async function downscaleDataUriTo1MP(dataUri: string): Promise<string> {

@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../../common/types/media.ts'
+import { documentProblems } from '../../../common/types/rag.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { openChatWindow, type ChatWindowOptions } from '../chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
@@ -81,6 +82,31 @@ test('documents that are dropped together are added together or not at all', asy
   settings.uncheckAllFiles()
   await attachments.drop([new File(['.'], 'notes.md')])
   expect(settings.ragList).toMatchObject([{ isChecked: true }])
+})
+
+test('documents that can’t be read are refused with their reasons, and the others are added', async () => {
+  const { attachments, settings, host } = await open()
+  const problems: Record<string, string> = { ...documentProblems, gone: "isn't there any more" }
+  host.answer({
+    addDocumentToRAGList: ({ filename, ...document }) => {
+      const problem = problems[filename.replace('.pdf', '')]
+      if (!problem) return { ...document, filename, hash: filename }
+      throw new Error(`Error invoking remote method 'addDocumentToRAGList': Error: “${filename}” ${problem}.`)
+    },
+  })
+  const names = [...Object.keys(problems).map((problem) => `${problem}.pdf`), 'notes.md']
+  await attachments.pick(names.map((name) => new File(['.'], name)))
+  expect([errors.at(-1)?.split('\n'), settings.ragList.map(({ filename }) => filename)]).toEqual([
+    [
+      '“protected.pdf” is protected with a password. Add a copy without one.',
+      '“scanned.pdf” holds no text. Scanned pages need text recognition first.',
+      '“empty.pdf” holds no text.',
+      '“tooLarge.pdf” is too large to be searched. Split it into several documents.',
+      "“damaged.pdf” can't be read. It may be damaged, or another kind of file than its name says.",
+      'Could not attach gone.pdf.',
+    ],
+    ['notes.md'],
+  ])
 })
 
 test('documents are for the conversation in which they were attached', async () => {

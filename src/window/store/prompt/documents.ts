@@ -1,4 +1,6 @@
 /** Brings documents into the list that chats search, for the prompt bar and for the documents panel. */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { documentProblems } from '../../../common/types/rag.ts'
 import { t } from '../../lib/texts.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
@@ -12,25 +14,36 @@ import { documentType, fileNameOf } from './fileKinds.ts'
 export async function addDocuments(paths: readonly string[]): Promise<void> {
   const settings = useTextInference()
   const conversationKey = useConversations().activeKey
+  const complaints: string[] = []
   for (const filepath of paths) {
     const type = documentType(filepath)
+    const filename = fileNameOf(filepath)
     if (!type) {
       toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
       continue
     }
     try {
-      await settings.addDocumentToRagList(
-        { filename: fileNameOf(filepath), filepath, type, isChecked: true },
-        conversationKey,
-      )
+      await settings.addDocumentToRagList({ filename, filepath, type, isChecked: true }, conversationKey)
     } catch (error) {
+      complaints.push(describeFailure(extractMessage(error), filename))
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/rag-add-failed',
-        userMessage: t('RAG_UPLOAD_TYPE_ERROR'),
+        // One message takes the place of the other on the screen.
+        userMessage: complaints.join('\n'),
       })
     }
   }
+}
+
+function describeFailure(message: string, name: string): string {
+  const says = (problem: string) => message.includes(`“${name}” ${problem}`)
+  if (says(documentProblems.protected)) return t('RAG_FILE_PROTECTED', { name })
+  if (says(documentProblems.scanned)) return t('RAG_FILE_SCANNED', { name })
+  if (says(documentProblems.empty)) return t('RAG_FILE_EMPTY', { name })
+  if (says(documentProblems.tooLarge)) return t('RAG_FILE_TOO_LARGE', { name })
+  if (says(documentProblems.damaged)) return t('RAG_FILE_UNREADABLE', { name })
+  return t('PROMPT_ATTACH_FAILED', { name })
 }
 
 /** Dropped files come together or not at all; one that was dragged out of a web page has no place on this computer. */

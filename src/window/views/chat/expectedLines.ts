@@ -14,6 +14,13 @@ export function expectedLines(message: ZmbxUiMessage): number {
   return lines
 }
 
+/** How many of the newest messages it takes to fill so many lines. */
+export function countToFill(lines: number, messages: readonly ZmbxUiMessage[]): number {
+  let index = messages.length
+  for (let left = lines; left > 0 && index > 0; left -= expectedLines(messages[index]!)) index--
+  return messages.length - index
+}
+
 function countLines({ parts }: ZmbxUiMessage): number {
   let lines = FRAME
   for (const part of parts) {

@@ -1,11 +1,10 @@
 /**
  * Draws the rows of a long transcript when someone comes near them. A row that isn't drawn yet takes about its later room, so
- * the scroll bar is right from the start; once drawn it stays, with whatever was opened or selected in it. Looking takes a
- * few measurements, however long the list is.
+ * the scroll bar is right from the start; once drawn it stays, with whatever was opened or selected in it.
  */
 import { onScopeDispose, shallowReactive, watch, type Ref } from 'vue'
 
-/** Drawn at once, newest first: what is seen when the conversation opens. */
+/** So many messages that come together are meant to be seen; more are another conversation. */
 const AT_ONCE = 8
 /** A row may be long; the others wait for the next frame. */
 const PER_FRAME = 2
@@ -13,9 +12,12 @@ const PER_FRAME = 2
 export function useDrawnRows(
   panel: Ref<HTMLElement | null>,
   ids: Ref<readonly string[]>,
-  rowAt: (index: number) => Element | undefined,
+  /** Holds the rows in sheets, in the order of their ids. */
+  list: Readonly<Ref<HTMLElement | null>>,
+  /** What is seen when the conversation opens, so many of the newest. */
+  atOnce: number,
 ) {
-  const drawn = shallowReactive(new Set(ids.value.slice(-AT_ONCE)))
+  const drawn = shallowReactive(new Set(ids.value.slice(-atOnce)))
   let frame = 0
 
   function look(): void {
@@ -29,28 +31,30 @@ export function useDrawnRows(
     frame ||= requestAnimationFrame(look)
   }
 
-  /** Rows up to a page above and below what is seen, the nearest first. */
+  /**
+   * Rows up to a page above and below what is seen, the nearest first. Sheets are looked at before their rows: to tell where
+   * a row lies in one that is out of sight, the browser would have to lay it out.
+   */
   function near(): string[] {
     if (!panel.value) return []
     const { top, bottom, height } = panel.value.getBoundingClientRect()
+    const distanceOf = (element: Element) => {
+      const place = element.getBoundingClientRect()
+      return Math.max(top - place.bottom, place.top - bottom)
+    }
     const found: { id: string; distance: number }[] = []
-    for (let index = firstBelow(top - height); index < ids.value.length; index++) {
-      const row = rowAt(index)?.getBoundingClientRect()
-      if (!row || row.top > bottom + height) break
-      found.push({ id: ids.value[index]!, distance: Math.max(top - row.bottom, row.top - bottom) })
+    let index = 0
+    for (const sheet of list.value?.children ?? []) {
+      if (distanceOf(sheet) <= height) {
+        for (const [position, row] of [...sheet.children].entries()) {
+          const id = ids.value[index + position]
+          const distance = distanceOf(row)
+          if (id !== undefined && distance <= height) found.push({ id, distance })
+        }
+      }
+      index += sheet.childElementCount
     }
     return found.sort((one, other) => one.distance - other.distance).map(({ id }) => id)
-  }
-
-  /** Rows lie one below the other, so a few looks find the place. */
-  function firstBelow(edge: number): number {
-    let [low, high] = [0, ids.value.length]
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if ((rowAt(middle)?.getBoundingClientRect().bottom ?? Infinity) < edge) low = middle + 1
-      else high = middle
-    }
-    return low
   }
 
   /** A message that is added now is meant to be seen. */
@@ -63,7 +67,11 @@ export function useDrawnRows(
     panel,
     (element, _before, onCleanup) => {
       if (!element) return
-      lookSoon()
+      // Only the first frame brings the panel to its end.
+      frame = requestAnimationFrame(() => {
+        frame = 0
+        lookSoon()
+      })
       element.addEventListener('scroll', lookSoon, { passive: true })
       onCleanup(() => element.removeEventListener('scroll', lookSoon))
     },

@@ -296,6 +296,18 @@ test('a question stays in sight while its model is fetched', async () => {
   expect([turns.waitingPrompt, turns.unsentPrompt]).toEqual([undefined, 'Why?'])
 })
 
+test('a question belongs to the draft until the main process has it, as the page may reload before', async () => {
+  const { turns, host } = await openChat()
+  const reply = Promise.withResolvers<{ success: true; turnId: string }>()
+  host.answer({ 'chat:submitTurn': () => reply.promise })
+  void turns.generate('Why?')
+  await flushPromises()
+  expect([talk(turns.messages), turns.unsentPrompts]).toEqual([['user: Why?'], ['Why?']])
+  reply.resolve({ success: true, turnId: 'turn1' })
+  await flushPromises()
+  expect(turns.unsentPrompts).toEqual([])
+})
+
 test('while a first question waits for its model another chat can begin, and the way back is in the history', async () => {
   const download = Promise.withResolvers<void>()
   const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
@@ -346,6 +358,20 @@ test('after a stop the words stay, nothing is reported, and the next question wa
   await next
   expect(talk(turns.messages)).toEqual(['user: Count', 'assistant: One, two', 'user: Go on', 'assistant: Three'])
   expect(reports()).toEqual([])
+})
+
+test('documents that are ticked while a question waits for the last turn to end are stored with it', async () => {
+  const { turns, engine, key, conversations } = await openChat()
+  const first = turns.generate('Count')
+  await flushPromises()
+  turns.stop()
+  await first
+  void turns.generate('Go on')
+  await flushPromises()
+  conversations.setThreadRagHashes(key, ['plans'])
+  engine.end(key)
+  await flushPromises()
+  expect(engine.requests[1]?.persist?.ragHashes).toEqual(['plans'])
 })
 
 test('a second question to a running turn is refused and given back, and the turn goes on', async () => {
@@ -593,7 +619,9 @@ test('after a reload a running turn goes on behind its history, and one that end
   const { turns, host, conversations } = await openChat({
     answers: {
       'kernel:getSnapshot': () =>
-        kernelSnapshot({ chatTurns: ['live', 'ended'].map((turnId) => ({ conversationKey: turnId, turnId, chunks })) }),
+        kernelSnapshot({
+          chatTurns: ['live', 'ended'].map((turnId) => ({ conversationKey: turnId, turnId, promptId: 'u2', chunks })),
+        }),
       'chat:resumeTurn': (key) =>
         key === 'live'
           ? { success: true, active: true, turnId: 'live', chunks, sequence: 7 }
@@ -660,7 +688,7 @@ test('after a reload the running turn is stopped, and the next question stays in
   const turn = { turnId: 'live', chunks: answerChunks('live').slice(0, 2) }
   const { turns, host, conversations } = await openChat({
     answers: {
-      'kernel:getSnapshot': () => kernelSnapshot({ chatTurns: [{ conversationKey: '100', ...turn }] }),
+      'kernel:getSnapshot': () => kernelSnapshot({ chatTurns: [{ conversationKey: '100', promptId: 'u1', ...turn }] }),
       'chat:resumeTurn': () => ({ success: true, active: true, ...turn, sequence: 0 }),
       'conversations:bootstrap': () => stored,
     },
@@ -674,5 +702,5 @@ test('after a reload the running turn is stopped, and the next question stays in
   await flushPromises()
   readAgain.resolve(stored)
   await flushPromises()
-  expect(talk(turns.messages).filter((line) => line.startsWith('user'))).toEqual(['user: One', 'user: Two'])
+  expect(talk(turns.messages)).toEqual(['user: One', 'user: Two'])
 })

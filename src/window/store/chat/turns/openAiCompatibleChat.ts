@@ -195,7 +195,8 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
 })
 
 function promptsOutside(chat: OpenChat | undefined): ZmbxUiMessage[] {
-  return [chat?.waitingPrompt.value, chat?.unsentPrompt.value?.prompt].filter((prompt) => prompt !== undefined)
+  const prompts = [chat?.waitingPrompt.value, chat?.submittedPrompt.value, chat?.unsentPrompt.value?.prompt]
+  return prompts.filter((prompt) => prompt !== undefined)
 }
 
 function usageOf(message: ZmbxUiMessage | undefined) {

@@ -33,6 +33,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   const turnError = shallowRef<AppError>()
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
   const waitingPrompt = shallowRef<ZmbxUiMessage>()
+  /** A prompt that the main process hasn't confirmed yet. A page that reloads now may take the call with it. */
+  const submittedPrompt = shallowRef<ZmbxUiMessage>()
   /** A prompt that was sent and never got into the transcript. */
   const unsentPrompt = shallowRef<{ prompt: ZmbxUiMessage; files: FileUIPart[] }>()
   let ragActivity: string | undefined
@@ -46,7 +48,12 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     messages: conversations.conversationList[key] ?? [],
     transport: createKernelChatTransport({
       async submitTurn(request) {
-        const reply = await hostApi.chat.submitTurn(request)
+        // The user may have ticked other documents since the turn was put together.
+        const persist = request.persist && { ...request.persist, ragHashes: conversations.getThreadRagHashes(key) }
+        if (request.trigger === 'submit-message') submittedPrompt.value = thread.messages.at(-1)
+        const reply = await hostApi.chat.submitTurn({ ...request, persist }).finally(() => {
+          submittedPrompt.value = undefined
+        })
         if (reply.success) {
           isAccepted = true
           mainTurns.began(key, reply.turnId)
@@ -185,6 +192,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     isBusy,
     turnError,
     waitingPrompt,
+    submittedPrompt,
     unsentPrompt,
     operate,
     converse,

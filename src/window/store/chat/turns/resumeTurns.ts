@@ -22,8 +22,9 @@ export async function resumeTurns(
   const conversations = useConversations()
   await conversations.init()
   for (const turn of turns) {
-    // A turn's prompt is stored before all else; without it the conversation was deleted, and this is only ending.
-    if (!Object.hasOwn(conversations.conversationList, turn.conversationKey)) continue
+    // It is stored before all else. When it has gone the user has deleted it, and the turn is only ending.
+    const prompt = conversations.conversationList[turn.conversationKey]?.find(({ id }) => id === turn.promptId)
+    if (!prompt) continue
     mainTurns.began(turn.conversationKey, turn.turnId)
     resume(open(turn.conversationKey), turn).catch((failure: unknown) =>
       useErrors().report(failure, {
@@ -48,7 +49,8 @@ async function resume(chat: OpenChat, { turnId, promptId }: ChatTurnSnapshot): P
   if (prompt >= 0 && !isAnswered()) thread.messages = thread.messages.slice(0, prompt + 1)
   await chat.operate(async (signal) => {
     await chat.resume(signal)
-    if (isAnswered() && !onlyThinks(thread.messages.at(-1))) return chat.keepResult()
+    chat.keepResult()
+    if (isAnswered() && !onlyThinks(thread.messages.at(-1))) return
     const shown = thread.messages
     const threads = (await readConversations())?.threads ?? []
     const written = threads.find(({ id }) => id === key)?.messages

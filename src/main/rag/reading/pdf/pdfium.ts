@@ -1,0 +1,31 @@
+/**
+ * PDFium is compiled to WebAssembly, and its code comes as text in a module, so that it travels inside the bundle. It
+ * knows the Asian character maps that many documents only name.
+ */
+import { PDFiumModule } from '@hyzyla/pdfium'
+import { PDFIUM_WASM_BASE64 } from '@hyzyla/pdfium/dist/pdfium.wasm.base64-B4io7kt4.js'
+
+/** Those that the package doesn't use itself, and so doesn't describe. `text` is the text of a page, all are handles. */
+interface MoreFunctions {
+  FPDFText_GetUnicode(text: number, letter: number): number
+  FPDFText_GetCharBox(text: number, letter: number, ...leftRightBottomTop: Addresses): number
+  FPDFText_GetCharOrigin(text: number, letter: number, x: number, y: number): number
+  FPDFText_GetCharIndexAtPos(text: number, x: number, y: number, xTolerance: number, yTolerance: number): number
+  FPDFPage_GetAnnotCount(page: number): number
+  FPDFPage_GetAnnot(page: number, index: number): number
+  FPDFPage_CloseAnnot(annotation: number): void
+  FPDFAnnot_GetSubtype(annotation: number): number
+  FPDFAnnot_GetRect(annotation: number, rectangle: number): number
+  FPDFPage_Flatten(page: number, usage: number): number
+}
+
+type Addresses = [number, number, number, number]
+
+export type Pdfium = Awaited<ReturnType<typeof startPdfium>>
+
+export async function startPdfium() {
+  const code = Buffer.from(PDFIUM_WASM_BASE64, 'base64')
+  const module = await PDFiumModule({ wasmBinary: code.buffer, locateFile: () => '' })
+  module._FPDF_InitLibraryWithConfig({})
+  return { module, functions: module.wasmExports as typeof module.wasmExports & MoreFunctions }
+}
