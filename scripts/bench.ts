@@ -12,7 +12,7 @@ export interface BenchRow {
 
 const folder = join(import.meta.dirname, 'bench')
 const wanted = process.argv.slice(2)
-installRequirements()
+await installRequirements()
 await buildIfChanged()
 
 for (const file of readdirSync(folder)

@@ -3,14 +3,22 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { oneAtATime } from './oneAtATime.mjs'
 
 const root = join(import.meta.dirname, '..')
+const stamp = join(root, 'dist', '.built-from')
 const sources = ['src', 'external', 'modes', 'backends', 'scripts', 'package-lock.json', 'vite.config.ts']
 
 export async function buildIfChanged(): Promise<void> {
-  const stamp = join(root, 'dist', '.built-from')
   const state = fingerprint()
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return
+  if (!isBuiltFrom(state)) await oneAtATime(() => isBuiltFrom(state) || build(state))
+}
+
+function isBuiltFrom(state: string): boolean {
+  return existsSync(stamp) && readFileSync(stamp, 'utf8') === state
+}
+
+function build(state: string) {
   console.log('Building…')
   execFileSync(process.execPath, [join(root, 'scripts', 'build.ts')], { stdio: 'inherit', cwd: root })
   writeFileSync(stamp, state)

@@ -7,7 +7,7 @@ import { passSignals } from './passSignals.ts'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')
-installRequirements()
+await installRequirements()
 await buildIfChanged()
 
 const server = await createServer({ configFile: join(root, 'vite.config.ts'), server: { host: '127.0.0.1' } })

@@ -6,22 +6,37 @@ import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
 import { findBrowser } from '../src/shell/browser/findBrowser.ts'
+import { oneAtATime } from './oneAtATime.mjs'
 
-export function installRequirements(): void {
-  const missing = [
-    { name: 'a Chromium-family browser (Chromium, Chrome or Edge)', package: 'chromium', present: hasBrowser },
-    { name: 'Python 3.11 or later', package: 'python3', present: hasPython },
-  ].filter((requirement) => !requirement.present())
-  if (missing.length === 0) return
+interface Requirement {
+  name: string
+  /** Its names at Debian and Ubuntu: the first that is to be had counts. */
+  packages: string[]
+  isPresent(): boolean
+}
 
-  if (existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
-    const packages = missing.map((requirement) => requirement.package)
-    console.log(`Installing ${packages.join(' and ')}…`)
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    spawnSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'ignore', 'inherit'], env })
-    spawnSync('apt-get', ['install', '-y', '-qq', ...packages], { stdio: ['ignore', 'ignore', 'inherit'], env })
+const required: Requirement[] = [
+  {
+    name: 'a Chromium-family browser (Chromium, Chrome or Edge)',
+    packages: ['chromium', 'chromium-browser'],
+    isPresent: () => findBrowser() !== null,
+  },
+  { name: 'Python 3.11 or later', packages: ['python3'], isPresent: hasPython },
+]
+
+/** For the tests of what only a desktop has; without it they are skipped. */
+export const xServer: Requirement = {
+  name: 'Xvfb',
+  packages: ['xvfb'],
+  isPresent: () => spawnSync('Xvfb', ['-help']).error === undefined,
+}
+
+export async function installRequirements(welcome: Requirement[] = []): Promise<void> {
+  const missing = [...required, ...welcome].filter(isMissing)
+  if (missing.length > 0 && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
+    await oneAtATime(() => install(missing.filter(isMissing)))
   }
-  const stillMissing = missing.filter((requirement) => !requirement.present())
+  const stillMissing = missing.filter((requirement) => required.includes(requirement) && isMissing(requirement))
   if (stillMissing.length === 0) return
   console.error(
     `Please install ${stillMissing.map((requirement) => requirement.name).join(' and ')}, then start again.`,
@@ -29,8 +44,24 @@ export function installRequirements(): void {
   process.exit(1)
 }
 
-function hasBrowser(): boolean {
-  return findBrowser() !== null
+function install(missing: Requirement[]) {
+  if (missing.length === 0) return
+  console.log(`Installing ${missing.map(({ packages }) => packages[0]).join(' and ')}…`)
+  aptGet('update')
+  for (const { packages } of missing) packages.some((name) => aptGet('install', '-y', name))
+}
+
+/** A new machine is often busy with updates of its own: those are waited for. */
+function aptGet(...command: string[]): boolean {
+  const { status } = spawnSync('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=600', ...command], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  })
+  return status === 0
+}
+
+function isMissing(requirement: Requirement): boolean {
+  return !requirement.isPresent()
 }
 
 function hasPython(): boolean {

@@ -7,7 +7,6 @@ import { once } from 'node:events'
 import { existsSync, readFileSync, statfsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { oneAtATime } from './oneAtATime.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const [command, ...args] = process.argv.slice(2)
@@ -15,7 +14,11 @@ const windows = process.platform === 'win32'
 const runtimePackage = `node-${windows ? 'win' : process.platform}-${process.arch}`
 const runtime = join(root, 'node_modules', runtimePackage, 'bin', windows ? 'node.exe' : 'node')
 
-if (!packagesAreInstalled()) await oneAtATime(installPackages)
+if (!packagesAreInstalled()) {
+  // Every start passes here, and few need it.
+  const { oneAtATime } = await import('./oneAtATime.mjs')
+  await oneAtATime(installPackages)
+}
 const child = spawn(runtime, [join(root, 'scripts', `${command}.ts`), ...args], {
   cwd: root,
   stdio: 'inherit',
@@ -27,6 +30,12 @@ child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
 
 async function installPackages() {
   if (packagesAreInstalled()) return
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  // With an older one, npm leaves out parts that the build needs and says nothing.
+  if (major < 23 && !(minor >= { 20: 19, 22: 12 }[major])) {
+    console.error(`Zembrix needs Node.js 20.19, 22.12 or later, and this is ${process.version}.`)
+    process.exit(1)
+  }
   console.log('Installing packages…')
   // npm fills a disk to the last byte and calls that a success.
   const { bavail, bsize } = statfsSync(root)

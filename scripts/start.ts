@@ -6,7 +6,7 @@ import { passSignals } from './passSignals.ts'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')
-installRequirements()
+await installRequirements()
 await buildIfChanged()
 
 const app = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {

@@ -10,40 +10,36 @@ import { CATALOGUE_MODEL, installLocalModel } from '../../tests/fakes/llama-serv
 
 const DAY_MS = 86_400_000
 
-export interface HeavyUse {
-  conversations: number
-  /** Conversations of a thousand messages. */
-  long: number
-  pictures: number
-  documents: number
-  models: number
-}
+const CONVERSATIONS = 3000
+/** Conversations of a thousand messages. */
+const LONG_ONES = 5
+const PICTURES = 300
+const DOCUMENTS = 200
+const MODELS = 60
 
-export const A_YEAR: HeavyUse = { conversations: 3000, long: 5, pictures: 300, documents: 200, models: 60 }
-
-export async function fillHeavyHome(folders: AppFolders, use: HeavyUse = A_YEAR): Promise<void> {
-  const { userData, media, resources, home } = folders
+export async function fillHeavyHome({ userData, media, resources, home }: AppFolders): Promise<void> {
   mkdirSync(join(media, 'input'), { recursive: true })
-  for (let index = 0; index < use.pictures; index += 1)
+  for (let index = 0; index < PICTURES; index += 1) {
     writeFileSync(join(media, 'input', `${index}.png`), picture(index))
-  writeConversations(join(userData, 'conversations'), use)
-  writeDocuments(join(userData, 'rag'), home, use.documents)
+  }
+  writeConversations(join(userData, 'conversations'))
+  writeDocuments(join(userData, 'rag'), home)
   await installLocalModel(resources, CATALOGUE_MODEL)
-  for (let index = 0; index < use.models; index += 1) {
+  for (let index = 0; index < MODELS; index += 1) {
     const folder = join(resources, 'models', 'LLM', 'ggufLLM', `maker${index % 9}---model-${index}-GGUF`)
     mkdirSync(folder, { recursive: true })
     writeFileSync(join(folder, `model-${index}-Q4_K_M.gguf`), '{}')
   }
 }
 
-function writeConversations(folder: string, { conversations, long, pictures }: HeavyUse) {
+function writeConversations(folder: string) {
   mkdirSync(folder, { recursive: true })
   const start = Date.now() - 365 * DAY_MS
-  const threads = Array.from({ length: conversations }, (_, index) => {
-    const created = start + Math.round((index / conversations) * 364 * DAY_MS)
-    const isLong = index >= conversations - long
+  const threads = Array.from({ length: CONVERSATIONS }, (_, index) => {
+    const created = start + Math.round((index / CONVERSATIONS) * 364 * DAY_MS)
+    const isLong = index >= CONVERSATIONS - LONG_ONES
     const count = isLong ? 1000 : 4 + (index % 9) * 4
-    const messages = Array.from({ length: count }, (_, at) => message(index, at, created + at * 60_000, pictures))
+    const messages = Array.from({ length: count }, (_, at) => message(index, at, created + at * 60_000))
     const meta = { presetName: 'Assistant', variant: null, kind: 'main' }
     const updatedAt = created + count * 60_000
     writeFileSync(
@@ -55,11 +51,11 @@ function writeConversations(folder: string, { conversations, long, pictures }: H
   writeFileSync(join(folder, 'index.json'), JSON.stringify({ schemaVersion: 1, lastMainKey: null, threads }))
 }
 
-function message(thread: number, at: number, timestamp: number, pictures: number) {
+function message(thread: number, at: number, timestamp: number) {
   const id = `${thread}-${at}`
   if (at % 2 === 0) {
-    const hasPicture = pictures > 0 && (thread * 7 + at) % 40 === 0
-    const url = `zmbx-media://media/input/${(thread + at) % Math.max(1, pictures)}.png`
+    const hasPicture = (thread * 7 + at) % 40 === 0
+    const url = `zmbx-media://media/input/${(thread + at) % PICTURES}.png`
     const file = { type: 'file', mediaType: 'image/png', url, filename: 'picture.png' }
     return {
       id,
@@ -82,7 +78,7 @@ function titleOf(thread: number): string {
   return `${TOPICS[thread % TOPICS.length]} plans number ${thread}`
 }
 
-export function answer(seed: number): string {
+function answer(seed: number): string {
   const prose = (count: number) =>
     Array.from({ length: count }, (_, index) => `Sentence ${seed}.${index} says what **matters** about \`it\`.`).join(
       ' ',
@@ -106,9 +102,9 @@ export function answer(seed: number): string {
   return parts.join('\n\n')
 }
 
-function writeDocuments(folder: string, home: string, count: number) {
+function writeDocuments(folder: string, home: string) {
   mkdirSync(folder, { recursive: true })
-  const documents = Array.from({ length: count }, (_, index) => {
+  const documents = Array.from({ length: DOCUMENTS }, (_, index) => {
     const filepath = join(home, 'papers', `paper-${index}.pdf`)
     return {
       filename: `paper-${index}.pdf`,

@@ -56,6 +56,19 @@ test('the keyboard sees where it is: a panel gives way to what it covers, and a 
   await expect.poll(focused).toBe('prompt-input')
 })
 
+test('a panel stays while the pointer is on an entry that the edge of its menu cuts off', async () => {
+  await button('App Settings').click()
+  await page.getByRole('button', { name: 'English' }).click()
+  const entries = page.getByRole('menu').locator('.entries')
+  await entries.evaluate((element) => (element.scrollTop = 10))
+  const { x, y, height } = (await entries.boundingBox())!
+  await page.mouse.move(x + 9, y + height - 2)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.role)).toBe('menuitemradio')
+  expect(await button('App Settings').getAttribute('aria-pressed')).toBe('true')
+  await page.keyboard.press('Escape')
+  await button('App Settings').click()
+})
+
 test('with forced colours a switch still shows whether it is on', async () => {
   await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' })
   await button('Chat Settings').click()

@@ -1,6 +1,6 @@
 /**
- * Lets the window begin in the theme that its store is about to choose: any other would flash. The page can't look it up
- * by itself in time, as the browser's storage isn't ready when the window opens.
+ * Lets the window begin in the theme that its store is about to choose: any other would flash. The page can't look it
+ * up by itself in time, as the browser's storage isn't ready when the window opens.
  */
 import { readFileSync } from 'node:fs'
 import { isRecord } from '../../common/lib/isRecord.ts'

@@ -28,7 +28,7 @@ export function readProxyFromEnv(env: Environment): ProxySettings | undefined {
   return { server, ...(bypass && { bypass }) }
 }
 
-/** Command-line tools also take a host and a port alone, a slash at the end, and "socks5h" for what is "socks5" here. */
+/** Command-line tools also take just host and port, a slash at the end, and "socks5h" for what is "socks5" here. */
 function asBrowsersWriteIt(address: string): string {
   const server = address.trim().replace(/\/+$/, '')
   return /^[a-z][a-z0-9]*:\/\//i.test(server) ? server.replace(/^socks5h:/i, 'socks5:') : `http://${server}`

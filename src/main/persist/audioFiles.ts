@@ -1,6 +1,7 @@
 /** Writes every speech clip the application makes, so that a clip is named the same way whoever made it. */
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
+import { succeeds } from '../../common/lib/succeeds.ts'
 import { atomicWrite, makeWriteChains } from './jsonFiles.ts'
 import { getAudioDir } from './userDataPaths.ts'
 
@@ -25,15 +26,9 @@ export async function saveGeneratedAudioFile(
 async function findFreeName(wanted: string): Promise<string> {
   const end = wanted.lastIndexOf('.')
   let file = wanted
-  for (let take = 1; await exists(file); take += 1) file = `${wanted.slice(0, end)}_${take}${wanted.slice(end)}`
+  for (let take = 1; await succeeds(access(file)); take += 1)
+    file = `${wanted.slice(0, end)}_${take}${wanted.slice(end)}`
   return file
-}
-
-function exists(file: string): Promise<boolean> {
-  return access(file).then(
-    () => true,
-    () => false,
-  )
 }
 
 function toClipName(fileName: string): string {

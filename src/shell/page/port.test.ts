@@ -1,6 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { encodeWire } from '../../common/lib/wireCodec.ts'
 import { createPort } from './port.ts'
+
+afterEach(() => void vi.restoreAllMocks())
 
 test('a message reaches who listened when it came, and nobody who has stopped meanwhile', () => {
   const { port, shellSide } = createPort(() => {}, [])
@@ -32,5 +34,4 @@ test.each([
   )
   shellSide.receive(encodeWire(['answer', 1, 'unasked']), true)
   expect(await port.invoke('loadModels', [])).toBe(expected)
-  vi.restoreAllMocks()
 })

@@ -3,7 +3,8 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from '../../observability/log.ts'
-import { hasEnded, outputRead, probeHealth } from '../install/processes/processLifecycle.ts'
+import { hasEnded } from '../install/processes/ownedProcesses.ts'
+import { outputRead, probeHealth } from '../install/processes/processLifecycle.ts'
 
 export interface HealthPolling {
   everyMs: number

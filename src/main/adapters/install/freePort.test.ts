@@ -17,3 +17,7 @@ test('no two servers get the same port, in one application or in two, however la
   expect(new Set([...atOnce, elsewhere]).size).toBe(3)
   expect(atOnce).not.toContain(later)
 })
+
+test.runIf(process.platform === 'linux')('no server gets a port that the system may give to a connection', async () => {
+  expect((await findFreePort(48_050, 48_099)) % 2).toBe(1)
+})

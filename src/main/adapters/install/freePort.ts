@@ -18,7 +18,7 @@ const givenOut = new Set<number>()
 export async function findFreePort(first: number, last: number, had?: number): Promise<number> {
   if (had !== undefined && (await canListen(had))) return had
   for (let port = first; port <= last; port++) {
-    if (givenOut.has(port)) continue
+    if (givenOut.has(port) || isForClients(port)) continue
     givenOut.add(port)
     const claim = await claimPort(port)
     if (claim && (await canListen(port))) return port
@@ -26,6 +26,14 @@ export async function findFreePort(first: number, last: number, had?: number): P
     givenOut.delete(port)
   }
   throw new Error(`No free port between ${first} and ${last}. Close programs that use these ports and try again.`)
+}
+
+/**
+ * Linux gives even numbers to the near ends of connections. One that asks whether the server on this very port is up
+ * would now and then reach itself, and hold the port for a minute.
+ */
+function isForClients(port: number): boolean {
+  return process.platform === 'linux' && port % 2 === 0
 }
 
 /** Nothing when another process has it. A claim that the system refuses for another reason is no obstacle. */

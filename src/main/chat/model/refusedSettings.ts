@@ -89,7 +89,7 @@ function renameCalls(messages: Body[]): Body[] {
   }))
 }
 
-/** A picture that a tool made follows its result as if the user had sent it, and so does a prompt after a stopped answer. */
+/** A picture that a tool made follows its result as if the user had sent it; so does a prompt after a stopped turn. */
 function answerTools(messages: Body[]): Body[] {
   return messages.flatMap((message, index) =>
     message.role === 'user' && messages[index - 1]?.role === 'tool'

@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import Dialog from './Dialog.vue'
 
 /** The focus moves in a task of its own. */
@@ -29,5 +29,20 @@ test('a press on the title bar, by which the window is moved, leaves the focus i
   find('[data-window-drag]').dispatchEvent(press)
   // Else the browser takes the focus from the dialog.
   expect(press.defaultPrevented).toBe(true)
+  dialog.unmount()
+})
+
+test('a press beside it closes a dialog, but for the second click on the button that opened it', async () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000)
+  const dialog = mount(Dialog, { props: { open: true, title: 'Sure?' }, attachTo: document.body })
+  await settle()
+  const closedByPressAt = async (now: number) => {
+    clock.mockReturnValue(now)
+    find('.veil').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'mouse' }))
+    await settle()
+    return dialog.emitted('close') !== undefined
+  }
+  expect([await closedByPressAt(1200), await closedByPressAt(1600)]).toEqual([false, true])
+  clock.mockRestore()
   dialog.unmount()
 })

@@ -1,8 +1,10 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { keepFocus } from './keepFocus.ts'
 
 beforeAll(keepFocus)
+afterEach(() => void vi.useRealTimers())
 beforeEach(() => {
+  vi.useFakeTimers()
   document.body.innerHTML =
     '<main><button id="a"></button><aside><button id="b"></button><button id="c"></button></aside><input id="prompt-input" /></main>'
 })
@@ -14,12 +16,14 @@ test.each([
   ['a', 'prompt-input'],
   ['b', 'c'],
   ['c', 'b'],
-])('the focus of %s, which goes, is taken by %s', async (gone, heir) => {
+])('the focus of %s, which goes, is taken by %s', (gone, heir) => {
   const going = control(gone)
   going.focus()
   going.blur()
   going.remove()
-  await vi.waitFor(() => expect(focused()).toBe(heir))
+  expect(focused()).toBe('')
+  vi.runAllTimers()
+  expect(focused()).toBe(heir)
 })
 
 test('a control that is off while it works has the focus again afterwards, unless something else has it', async () => {
@@ -31,12 +35,13 @@ test('a control that is off while it works has the focus again afterwards, unles
   }
   work()
   control('b').disabled = false
-  await vi.waitFor(() => expect(focused()).toBe('b'))
+  await vi.runAllTimersAsync()
+  expect(focused()).toBe('b')
 
   work()
   control('a').focus()
   control('a').blur()
   control('b').disabled = false
-  await new Promise((resolve) => setTimeout(resolve))
+  await vi.runAllTimersAsync()
   expect(focused()).toBe('')
 })

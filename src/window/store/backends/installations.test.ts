@@ -77,6 +77,18 @@ test('an installation that begins before the release is known waits for it', asy
   expect(host.callsOf('updateServiceSettings').at(-1)).toMatchObject([{ version: 'b2' }])
 })
 
+test('an installation that is stopped while it waits for the release never begins', async () => {
+  const release = Promise.withResolvers<{ version: string }>()
+  await open({ resolveBackendVersion: () => release.promise })
+  const result = backends.setUpService(NAME)
+  await flushPromises()
+  await backends.stopSetUp(NAME)
+  release.resolve({ version: 'b2' })
+  await flushPromises()
+  expect(host.callsOf('setUpService')).toEqual([])
+  expect(await result).toEqual({ success: false, logs: [], errorDetails: null, stopped: true })
+})
+
 test.each<[string, Answers, string, object | null]>([
   ['says nothing', {}, 'Installation ended without reporting a result', null],
   [

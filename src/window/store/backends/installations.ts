@@ -93,6 +93,8 @@ export function setUpInstallations({ info, stopService, pushInstallationSettings
     try {
       await stopQuietly(name)
       await pushInstallationSettings(name, version)
+      // Asking for the version takes its time, and the main process has nothing to stop before it installs.
+      if (isStopped()) return { success: false, logs, errorDetails: null, stopped: true }
       void hostApi
         .setUpService(name)
         .then(() => undefined, extractMessage)

@@ -8,7 +8,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
-import type { ConversationThreadMeta } from '../../../common/types/chat.ts'
+import type { ChatTurnPersist, ConversationThreadMeta } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
@@ -55,17 +55,17 @@ export const useConversations = defineStore('conversations', () => {
   const getThreadMeta = (key: string): ConversationThreadMeta | undefined => conversationThreadMeta.value[key]
   const getThreadKind = (key: string): ThreadKind => getThreadMeta(key)?.kind ?? 'main'
   const getThreadRagHashes = (key: string): string[] => conversationRagSelection.value[key] ?? []
+  /** What is stored with a thread's messages. */
+  const getThreadFields = (key: string): ChatTurnPersist => ({
+    meta: getThreadMeta(key) ?? null,
+    ragHashes: getThreadRagHashes(key),
+    lastMainKey: lastMainKey.value,
+  })
   const hasThread = (key: string) => Object.hasOwn(conversationList.value, key)
   const isNewConversation = (key: string) => !conversationList.value[key]?.length
 
   function save(key: string): void {
-    const request = {
-      id: key,
-      meta: getThreadMeta(key) ?? null,
-      ragHashes: getThreadRagHashes(key),
-      messages: conversationList.value[key] ?? [],
-      lastMainKey: lastMainKey.value,
-    }
+    const request = { id: key, ...getThreadFields(key), messages: conversationList.value[key] ?? [] }
     persist(() => hostApi.conversations.save(cloneForIpc(request)))
   }
 
@@ -247,6 +247,7 @@ export const useConversations = defineStore('conversations', () => {
     getThreadMeta,
     getThreadKind,
     getThreadRagHashes,
+    getThreadFields,
     setThreadRagHashes,
     createConversation,
     addNewConversation,

@@ -5,6 +5,7 @@
 import { computed, ref, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { HUB_URL, isHubToken } from '../../lib/models/hub.ts'
+import { readLocalSettings } from '../../lib/openingReads.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
@@ -64,7 +65,7 @@ export function setUpHubAccess(storageKey: string) {
 
   /** The services go by the machine's settings, which may have been written elsewhere. */
   async function readEndpoint(): Promise<void> {
-    const { huggingfaceEndpoint } = await hostApi.getLocalSettings()
+    const { huggingfaceEndpoint } = await readLocalSettings()
     hfEndpoint.value = huggingfaceEndpoint
   }
 

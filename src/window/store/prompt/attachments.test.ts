@@ -8,6 +8,7 @@ import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../prompt.ts'
 import { toast } from '../toast.ts'
 import { usePromptAttachments } from './attachments.ts'
+import { addDocuments } from './documents.ts'
 import { documentType, fileNameOf } from './fileKinds.ts'
 import { aloneBar, connectPromptNeighbours } from './neighbours.ts'
 
@@ -85,7 +86,7 @@ test('documents that are dropped together are added together or not at all', asy
 })
 
 test('documents that can’t be read are refused with their reasons, and the others are added', async () => {
-  const { attachments, settings, host } = await open()
+  const { settings, host } = await open()
   const problems: Record<string, string> = { ...documentProblems, gone: "isn't there any more" }
   host.answer({
     addDocumentToRAGList: ({ filename, ...document }) => {
@@ -94,8 +95,8 @@ test('documents that can’t be read are refused with their reasons, and the oth
       throw new Error(`Error invoking remote method 'addDocumentToRAGList': Error: “${filename}” ${problem}.`)
     },
   })
-  const names = [...Object.keys(problems).map((problem) => `${problem}.pdf`), 'notes.md']
-  await attachments.pick(names.map((name) => new File(['.'], name)))
+  const names = [...Object.keys(problems).map((problem) => `${problem}.pdf`), 'notes.md', 'all.zip']
+  await addDocuments(names.map((name) => `/home/user/${name}`))
   expect([errors.at(-1)?.split('\n'), settings.ragList.map(({ filename }) => filename)]).toEqual([
     [
       '“protected.pdf” is protected with a password. Add a copy without one.',
@@ -104,6 +105,7 @@ test('documents that can’t be read are refused with their reasons, and the oth
       '“tooLarge.pdf” is too large to be searched. Split it into several documents.',
       "“damaged.pdf” can't be read. It may be damaged, or another kind of file than its name says.",
       'Could not attach gone.pdf.',
+      'This file type is not supported, so the file was left out.',
     ],
     ['notes.md'],
   ])

@@ -14,23 +14,24 @@ import { documentType, fileNameOf } from './fileKinds.ts'
 export async function addDocuments(paths: readonly string[]): Promise<void> {
   const settings = useTextInference()
   const conversationKey = useConversations().activeKey
-  const complaints: string[] = []
+  /** Told together, as one message takes the place of the other on the screen. */
+  const complaints = new Set<string>()
   for (const filepath of paths) {
     const type = documentType(filepath)
     const filename = fileNameOf(filepath)
     if (!type) {
-      toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
+      complaints.add(t('RAG_UPLOAD_TYPE_ERROR'))
+      toast.error([...complaints].join('\n'))
       continue
     }
     try {
       await settings.addDocumentToRagList({ filename, filepath, type, isChecked: true }, conversationKey)
     } catch (error) {
-      complaints.push(describeFailure(extractMessage(error), filename))
+      complaints.add(describeFailure(extractMessage(error), filename))
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/rag-add-failed',
-        // One message takes the place of the other on the screen.
-        userMessage: complaints.join('\n'),
+        userMessage: [...complaints].join('\n'),
       })
     }
   }

@@ -341,10 +341,15 @@ describe('devices', () => {
     expect(service.llmServerArgs()!.slice(-4)).toEqual(['--gpu-layers', '0', '--host', '127.0.0.1'])
   })
 
-  test('a model that is asked for right after the start runs on the device that was chosen before', async () => {
-    host.settings.lastSelectedDevicePerBackend = { 'llamacpp-backend': 'cpu' }
+  test.each([
+    ['right after the start', false],
+    ['while the devices are listed again', true],
+  ])('a model that is asked for %s runs on the device that was chosen before', async (_, isAgain) => {
     const service = await installed()
     await placeModel(chatModel)
+    if (isAgain) await service.detectDevices()
+    host.settings.lastSelectedDevicePerBackend = { 'llamacpp-backend': 'cpu' }
+    if (isAgain) void service.detectDevices()
     await service.ensureBackendReadiness(chatModel)
     expect(service.llmServerArgs()!.slice(-4)).toEqual(['--gpu-layers', '0', '--host', '127.0.0.1'])
   })

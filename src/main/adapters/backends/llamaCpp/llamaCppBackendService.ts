@@ -57,7 +57,7 @@ export class LlamaCppBackendService implements ApiService {
   #variant: LlamaCppBuildVariant = 'standard'
   #installedVersions: Partial<Record<LlamaCppBuildVariant, BackendVersionWire>> = {}
   /** Until it has ended nobody knows the user's device, and a model would load on another one. */
-  #firstDetection: Promise<void> | undefined
+  #detection: Promise<void> | undefined
 
   constructor(port: number, host: BackendHost, polling?: ModelServersOptions['polling']) {
     this.port = port
@@ -68,7 +68,7 @@ export class LlamaCppBackendService implements ApiService {
       log: host.log,
       polling,
       current: async () => {
-        await (this.#firstDetection ?? this.detectDevices())
+        await (this.#detection ?? this.detectDevices())
         return {
           executable: this.#executable(this.#variant),
           llmFolder: this.#llmFolder(),
@@ -174,9 +174,8 @@ export class LlamaCppBackendService implements ApiService {
   }
 
   detectDevices(): Promise<void> {
-    const detection = this.#listDevices()
-    this.#firstDetection ??= detection
-    return detection
+    this.#detection = this.#listDevices()
+    return this.#detection
   }
 
   async #listDevices(): Promise<void> {

@@ -25,7 +25,7 @@ export function existingModelFile(folder: string, modelId: string, what = 'Model
   return path
 }
 
-/** The projector that lets a model see, when there is one: beside the model, or above the folder of a model in parts. */
+/** The projector that lets a model see, if there is one: beside the model, or above the folder of a model in parts. */
 export async function findProjector(modelPath: string): Promise<string | undefined> {
   const folder = dirname(modelPath)
   const name = (await readdir(folder)).find((entry) => entry.startsWith('mmproj') && entry.endsWith('.gguf'))

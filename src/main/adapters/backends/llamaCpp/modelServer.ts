@@ -5,9 +5,8 @@
 import type { ChildProcess } from 'node:child_process'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
-import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
+import { hasEnded, spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import {
-  hasEnded,
   probeHealth,
   terminateProcessTree,
   waitForServerReadyOrThrow,

@@ -62,11 +62,16 @@ export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): boolea
   }
 }
 
+/** Also true for a program that could not be started and has said so. */
+export function hasEnded(child: ChildProcess): boolean {
+  return child.exitCode !== null || child.signalCode !== null
+}
+
 /** Ends the child and everything that it has started, at once. */
 export function killTree(child: ChildProcess, platform = process.platform): void {
   if (platform !== 'win32') {
     if (!signalGroup(child, 'SIGKILL')) child.kill('SIGKILL')
-  } else if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) {
+  } else if (child.pid !== undefined && !hasEnded(child)) {
     // Windows knows no groups, and soon gives the number of one that has ended to another program.
     const killer = spawn('taskkill', taskkillArguments(child.pid), { stdio: 'ignore', windowsHide: true })
     killer.on('error', () => child.kill()).on('exit', (code) => code !== 0 && child.kill())

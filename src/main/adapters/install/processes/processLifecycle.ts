@@ -5,7 +5,7 @@ import { finished } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
-import { signalGroup, taskkillArguments } from './ownedProcesses.ts'
+import { hasEnded, signalGroup, taskkillArguments } from './ownedProcesses.ts'
 
 export interface TerminateProcessTreeOptions {
   /** The service id; with the label it names the process in the log. */
@@ -122,11 +122,6 @@ export async function probeHealth(url: string, timeoutMs: number, signal?: Abort
   } catch {
     return undefined
   }
-}
-
-/** Also true for a program that could not be started and has said so. */
-export function hasEnded(child: ChildProcess): boolean {
-  return child.exitCode !== null || child.signalCode !== null
 }
 
 function isDead(child: ChildProcess): boolean {

@@ -5,7 +5,7 @@
 import { PDFiumModule } from '@hyzyla/pdfium'
 import { PDFIUM_WASM_BASE64 } from '@hyzyla/pdfium/dist/pdfium.wasm.base64-B4io7kt4.js'
 
-/** Those that the package doesn't use itself, and so doesn't describe. `text` is the text of a page, all are handles. */
+/** The package doesn't use these itself, and so doesn't describe them. Pages, texts and annotations are handles. */
 interface MoreFunctions {
   FPDFText_GetUnicode(text: number, letter: number): number
   FPDFText_GetCharBox(text: number, letter: number, ...leftRightBottomTop: Addresses): number

@@ -8,7 +8,10 @@ import { isWrittenApart, joinAccents, turnLigatures } from './writtenApart.ts'
 
 const PASSWORD_ERROR = 4
 
-/** PDFium's two marks for a hyphen at a line end, where it belongs to the word: "COVID-19", "Jean-Paul"; and soft ones. */
+/**
+ * PDFium has two marks for a hyphen at a line end. These are part of their word: "COVID-19", "Jean-Paul". Soft ones are
+ * drawn like any other in a PDF document.
+ */
 // eslint-disable-next-line no-control-regex
 const LASTING_HYPHEN = /\u00ad|[\x02\ufffe](?=\d)|(?<=\p{Ll})[\x02\ufffe](?=\p{Lu})/gu
 

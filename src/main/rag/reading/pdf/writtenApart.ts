@@ -1,4 +1,6 @@
-/** Puts together what a document draws as several letters, or as one letter for several, and its reader sees as a word. */
+/**
+ * Puts together what a document draws as several letters, or as one letter for several, and its reader sees as a word.
+ */
 import type { Letters } from './letters.ts'
 
 /** Older TeX documents draw "ü" as "u" and "¨", and the accent may come anywhere on the line. */
@@ -69,7 +71,7 @@ const ARABIC_LETTER = /^(?=\p{L})\p{Script=Arabic}$/u
 /** "لا" and "الله" from back to front. */
 const TURNED = /^([اأإآٱ]ل|هللا?)$/
 
-/** One sign may stand for several Arabic letters. Of some documents, PDFium then takes the last letter for the first. */
+/** One sign may stand for several Arabic letters. In some documents PDFium then takes the last letter for the first. */
 export function turnLigatures({ texts, originOf }: Letters): void {
   for (let start = 0; start < texts.length; start += 1) {
     if (!ARABIC_LETTER.test(texts[start]!)) continue

@@ -1,6 +1,6 @@
 /**
- * The numbers of lists and headings. A document doesn't hold them: it says which list a paragraph belongs to, or its style
- * does, and whoever shows it counts. Contracts are quoted by them.
+ * The numbers of lists and headings. A document doesn't hold them: it says which list a paragraph belongs to, or its
+ * style does, and whoever shows it counts. Contracts are quoted by them.
  */
 import { elementsOf, find, valueOf, type XmlElement } from './xml.ts'
 

@@ -137,6 +137,14 @@ test('a device is found again after its backend has numbered the devices anew', 
   ])
 })
 
+test('a device that nobody has chosen is not stored, however often its service reports', async () => {
+  const info = () => service('llamacpp-backend', { devices: [{ id: '0', name: 'Auto select device', selected: true }] })
+  const { host, chat } = await open({}, { services: [info()] })
+  host.emit({ type: 'service', info: info() })
+  await flushPromises()
+  expect([chat.getCurrentDeviceName(), chat.settingsPerPreset]).toEqual(['Auto select device', {}])
+})
+
 test('what a preset prefers is found as soon as models and services are known', async () => {
   const preset = chatPreset('Assistant', { preferredModels: { llamaCPP: 'preferred' }, toolsEnabledByDefault: true })
   const { host, chat } = await open(

@@ -166,17 +166,14 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     loadSettingsForActivePreset,
   )
 
-  watch(
-    () => [inference.value.device?.id, inference.value.device?.uuid],
-    ([id, uuid], [idBefore]) => {
-      const key = settingsKey.value
-      // The first one that becomes known is nobody's choice.
-      if (loads > 0 || key === '' || id === undefined || idBefore === undefined) return
-      const session = boundSession.value
-      if (session) session.save(sessionBag(), inference.value.embeddingBackend)
-      else merge(key, { selectedDeviceId: id, selectedDeviceUuid: uuid ?? null })
-    },
-  )
+  watch([() => inference.value.device?.id, () => inference.value.device?.uuid], ([id, uuid], [idBefore]) => {
+    const key = settingsKey.value
+    // The first one that becomes known is nobody's choice.
+    if (loads > 0 || key === '' || id === undefined || idBefore === undefined) return
+    const session = boundSession.value
+    if (session) session.save(sessionBag(), inference.value.embeddingBackend)
+    else merge(key, { selectedDeviceId: id, selectedDeviceUuid: uuid ?? null })
+  })
 
   function resetActivePresetSettings(): void {
     if (!activePreset.value) return

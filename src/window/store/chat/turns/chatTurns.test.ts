@@ -1,6 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import type { PresetFile } from '../../../../common/types/preset.ts'
@@ -296,16 +296,26 @@ test('a question stays in sight while its model is fetched', async () => {
   expect([turns.waitingPrompt, turns.unsentPrompt]).toEqual([undefined, 'Why?'])
 })
 
-test('a question belongs to the draft until the main process has it, as the page may reload before', async () => {
-  const { turns, host } = await openChat()
+test('a question is in the draft until the main process has it, as the page may go at any time', async () => {
+  const { turns, host, key } = await openChat()
+  const drafts: string[] = []
+  watch(
+    () => turns.unsentPrompts.join(),
+    (prompts) => drafts.push(prompts),
+  )
   const reply = Promise.withResolvers<{ success: true; turnId: string }>()
   host.answer({ 'chat:submitTurn': () => reply.promise })
   void turns.generate('Why?')
   await flushPromises()
-  expect([talk(turns.messages), turns.unsentPrompts]).toEqual([['user: Why?'], ['Why?']])
+  expect([talk(turns.messages), drafts]).toEqual([['user: Why?'], ['Why?']])
   reply.resolve({ success: true, turnId: 'turn1' })
   await flushPromises()
-  expect(turns.unsentPrompts).toEqual([])
+  host.emit({ type: 'chat-turn-done', conversationKey: key, turnId: 'turn1' })
+  await flushPromises()
+  host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'Not now' }) })
+  await turns.generate('And now?')
+  await flushPromises()
+  expect(drafts).toEqual(['Why?', '', 'And now?'])
 })
 
 test('while a first question waits for its model another chat can begin, and the way back is in the history', async () => {
@@ -371,7 +381,11 @@ test('documents that are ticked while a question waits for the last turn to end 
   conversations.setThreadRagHashes(key, ['plans'])
   engine.end(key)
   await flushPromises()
-  expect(engine.requests[1]?.persist?.ragHashes).toEqual(['plans'])
+  expect(engine.requests[1]?.persist).toEqual({
+    meta: { presetName: 'Assistant', variant: null, kind: 'main' },
+    ragHashes: ['plans'],
+    lastMainKey: key,
+  })
 })
 
 test('a second question to a running turn is refused and given back, and the turn goes on', async () => {

@@ -60,6 +60,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     // They go with their prompt at once, which may wait for its model while the user asks something elsewhere.
     if (clearInputs ?? !isSideChannel) fileInput.value = []
     const prompt = writePrompt(question, sent)
+    chat.promptUnderWay.value = prompt
     let isInTranscript = false
     try {
       await chat.operate(async (signal) => {
@@ -67,6 +68,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
       })
     } finally {
       if (!isInTranscript && !isSideChannel) chat.unsentPrompt.value = { prompt, files: composed }
+      if (chat.promptUnderWay.value === prompt) chat.promptUnderWay.value = undefined
     }
   }
 
@@ -195,7 +197,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
 })
 
 function promptsOutside(chat: OpenChat | undefined): ZmbxUiMessage[] {
-  const prompts = [chat?.waitingPrompt.value, chat?.submittedPrompt.value, chat?.unsentPrompt.value?.prompt]
+  const prompts = [chat?.promptUnderWay.value, chat?.unsentPrompt.value?.prompt]
   return prompts.filter((prompt) => prompt !== undefined)
 }
 

@@ -33,8 +33,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   const turnError = shallowRef<AppError>()
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
   const waitingPrompt = shallowRef<ZmbxUiMessage>()
-  /** A prompt that the main process hasn't confirmed yet. A page that reloads now may take the call with it. */
-  const submittedPrompt = shallowRef<ZmbxUiMessage>()
+  /** A prompt that the main process hasn't taken yet, so a page that closes or reloads now would take it along. */
+  const promptUnderWay = shallowRef<ZmbxUiMessage>()
   /** A prompt that was sent and never got into the transcript. */
   const unsentPrompt = shallowRef<{ prompt: ZmbxUiMessage; files: FileUIPart[] }>()
   let ragActivity: string | undefined
@@ -48,17 +48,17 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     messages: conversations.conversationList[key] ?? [],
     transport: createKernelChatTransport({
       async submitTurn(request) {
-        // The user may have ticked other documents since the turn was put together.
-        const persist = request.persist && { ...request.persist, ragHashes: conversations.getThreadRagHashes(key) }
-        if (request.trigger === 'submit-message') submittedPrompt.value = thread.messages.at(-1)
-        const reply = await hostApi.chat.submitTurn({ ...request, persist }).finally(() => {
-          submittedPrompt.value = undefined
-        })
+        // As they are now: the user may have changed them while the turn was put together.
+        const persist = conversations.getThreadFields(key)
+        const reply = await hostApi.chat.submitTurn({ ...request, persist })
         if (reply.success) {
           isAccepted = true
           mainTurns.began(key, reply.turnId)
           // A new prompt is stored there now, so it belongs to the conversation here, too. An old one keeps its answer.
-          if (request.trigger === 'submit-message') conversations.applyConversationMessages(thread.messages, key)
+          if (request.trigger === 'submit-message') {
+            conversations.applyConversationMessages(thread.messages, key)
+            promptUnderWay.value = undefined
+          }
         }
         return reply
       },
@@ -192,7 +192,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     isBusy,
     turnError,
     waitingPrompt,
-    submittedPrompt,
+    promptUnderWay,
     unsentPrompt,
     operate,
     converse,

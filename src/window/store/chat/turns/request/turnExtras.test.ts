@@ -126,7 +126,6 @@ test('a turn carries all that the main process needs', async () => {
     },
     keepModelsLoaded: false,
     mediaAgent: specialist,
-    persist: { meta: { presetName: 'Assistant', variant: null, kind: 'main' }, ragHashes: ['y'], lastMainKey: key },
     includeMcpInstructions: true,
     screenshotWindow: undefined,
     conversationLabel: `chat_${key.slice(-8)}`,

@@ -15,8 +15,8 @@ import { buildChatModelConfig, buildChatRagRequest } from './modelConfig.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 import { resolveTurnTools } from './turnTools.ts'
 
-/** The transport adds the rest. */
-export type ChatTurnExtras = Omit<ChatTurnRequest, 'conversationKey' | 'trigger' | 'messages'>
+/** The transport adds the rest, and the open chat what is stored with the thread. */
+export type ChatTurnExtras = Omit<ChatTurnRequest, 'conversationKey' | 'trigger' | 'messages' | 'persist'>
 
 export interface TurnContext {
   /** The question that documents are searched for. */
@@ -55,11 +55,6 @@ export async function buildTurnExtras(
     rag: ragQuery ? buildChatRagRequest(ragQuery, turn) : undefined,
     keepModelsLoaded: developerSettings.keepModelsLoaded,
     mediaAgent: offers('media') ? chatTools.serializeMediaAgentInner(settings) : undefined,
-    persist: {
-      meta: meta ?? null,
-      ragHashes: conversations.getThreadRagHashes(conversationKey),
-      lastMainKey: conversations.lastMainKey,
-    },
     includeMcpInstructions: settings.mcpToolsEnabled,
     screenshotWindow: screenshotWindow ?? undefined,
     conversationLabel: offers('synthesizeTextToSpeech')
