@@ -3,7 +3,6 @@
  * a second start tells it its arguments and learns that it is the second. The name is no file (an abstract socket, or a
  * pipe on Windows), so it is gone the moment its process is, however that ended.
  */
-import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
 import { userInfo } from 'node:os'
 
@@ -14,6 +13,8 @@ export interface InstanceLock {
 type OnSecondInstance = (argv: string[]) => void
 
 const GREETING = 'zembrix'
+/** Bytes that Linux allows a name, without the zero in front. */
+const LONGEST_NAME = 107
 /** A running instance whose event loop is busy still answers within it. */
 const ANSWER_TIMEOUT_MS = 5000
 /** Characters; far more than any command line has. */
@@ -82,6 +83,11 @@ function parseArguments(text: string): string[] | undefined {
 }
 
 export function instanceAddress(folder: string): string {
-  const name = `zembrix-${createHash('sha256').update(`${userInfo().username}\0${folder}`).digest('hex').slice(0, 24)}`
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`
+  const owner = `${userInfo().username}:${folder}`
+  const name = `zembrix-${owner}`
+  if (process.platform === 'linux' && Buffer.byteLength(name) <= LONGEST_NAME) return `\0${name}`
+  // Imported, it would hold up every start: the browser waits until nobody else runs.
+  const { createHash } = process.getBuiltinModule('node:crypto')
+  const hash = createHash('sha256').update(owner).digest('hex').slice(0, 24)
+  return process.platform === 'win32' ? `\\\\.\\pipe\\zembrix-${hash}` : `\0zembrix-${hash}`
 }

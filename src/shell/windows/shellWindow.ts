@@ -1,5 +1,4 @@
 /** One window of the application: a page of the browser with what a window needs beyond a page. */
-import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import type { EnvVars } from '../../common/types/bridge.ts'
 import type { DevToolsSession } from '../browser/devTools.ts'
@@ -103,8 +102,8 @@ export function createShellWindow(
       receive,
       script: services.bridgeScript,
       setup: {
-        binding: `zembrix${randomUUID()}`,
-        handover: randomUUID(),
+        binding: `zembrix${crypto.randomUUID()}`,
+        handover: crypto.randomUUID(),
         origin: services.documentOrigin,
         envVars: services.envVars,
         frameless: !options.frame && services.canDropFrame,
