@@ -122,12 +122,12 @@ function command(options: BrowserOptions, { address, size, switches }: FirstWind
 function environment(options: BrowserOptions): NodeJS.ProcessEnv {
   const hasLongPath = process.platform === 'linux' && tmpdir().length > LONGEST_TEMPORARY_FOLDER
   return {
+    // On Linux the desktop's theme would colour the window before the page does. Who has named one gets that.
+    ...(options.isDark && { GTK_THEME: 'Adwaita:dark' }),
     ...process.env,
     // Without a place of its own for crash reports it leaves them with the browser that the user browses with.
     BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports'),
     ...(hasLongPath && { TMPDIR: '/tmp' }),
-    // On Linux the desktop's theme would colour the window before the page does.
-    ...(options.isDark && { GTK_THEME: 'Adwaita:dark' }),
     ...pathLanguage(),
   }
 }
