@@ -4,7 +4,7 @@
  * files that the build itself put there are replaced, since the application keeps models and settings beside them.
  */
 import { execFileSync } from 'node:child_process'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { builtinModules } from 'node:module'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -32,6 +32,7 @@ await Promise.all([
   build(script('src/shell/page/bridge.ts', 'bridge.js')),
   build(nodeProgram({ main: 'src/main/main.ts' })),
   build(nodeProgram({ retrievalWorker: 'src/main/rag/worker.ts' })),
+  copyFile(join(root, 'src/shell/browser/headStart.sh'), join(dist, 'headStart.sh')),
   copyShippedResources(root, resources),
 ])
 if (options.uv) await shipUv(options.uv, resources)

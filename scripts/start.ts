@@ -1,6 +1,7 @@
 /** Opens the application as its users get it, after building what has changed. */
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { applicationCommand } from './applicationCommand.ts'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { passSignals } from './passSignals.ts'
 import { installRequirements } from './requirements.ts'
@@ -9,7 +10,8 @@ const root = join(import.meta.dirname, '..')
 await installRequirements()
 await buildIfChanged()
 
-const app = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+const [program, ...args] = applicationCommand(join(root, 'dist'))
+const app = spawn(program, [...args, ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: {
     ...process.env,

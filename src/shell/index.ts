@@ -3,7 +3,8 @@
  * process, and steers it over a pipe; nothing in front of this module could tell which browser that is.
  */
 import { requireBrowser } from './browser/findBrowser.ts'
-import { hasDisplay, launchBrowser, openAppWindow, type BrowserOptions } from './browser/launchBrowser.ts'
+import { takeHeadStart } from './browser/headStart.ts'
+import { hasDisplay, openAppWindow, prepareBrowser, runBrowser, type BrowserOptions } from './browser/launchBrowser.ts'
 import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
@@ -28,11 +29,13 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
 
   const { profileFolder, isDark } = options
   const browser: BrowserOptions = { program, headless, profileFolder, isDark: isDark && !headless }
-  const { devTools, exited } = launchBrowser(browser, {
+  const command = prepareBrowser(browser, {
     address: emptyPageUrl(FIRST_WINDOW.number),
     size: FIRST_WINDOW,
     switches: optionSwitches(options),
   })
+  const running = options.kiosk ? undefined : await takeHeadStart(profileFolder, command)
+  const { devTools, exited } = running ?? runBrowser(command)
   const answers = answerRequests(devTools.browser, options)
   const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined
   const frame = onX11 ? dropFrame(emptyPageUrl(FIRST_WINDOW.number)) : undefined

@@ -10,6 +10,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { chromium, type Browser, type Page } from 'playwright-core'
+import { applicationCommand } from '../../scripts/applicationCommand.ts'
 import { copyShippedResources } from '../../scripts/shippedResources.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 
@@ -162,7 +163,8 @@ export async function finishSetup({ resources }: AppFolders): Promise<void> {
 export type MainProcess = ReturnType<typeof startMain>
 
 export function startMain(folders: AppFolders, env: Record<string, string> = {}, build = dist) {
-  const child = spawn(process.execPath, [join(build, 'main.js')], {
+  const [program, ...args] = applicationCommand(build)
+  const child = spawn(program, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       PATH: process.env.PATH,

@@ -3,7 +3,7 @@
  * other program can reach it. The pipe also ties its life to ours: when this process dies, however it dies, the pipe
  * closes and the browser ends.
  */
-import { spawn, type ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -27,9 +27,14 @@ export interface FirstWindow {
   switches?: string[]
 }
 
+/** All that it takes to start it. */
+export interface BrowserCommand extends BrowserProgram {
+  /** What differs from the environment of this process. */
+  variables: Record<string, string>
+}
+
 export interface RunningBrowser {
   devTools: DevTools
-  process: ChildProcess
   exited: Promise<BrowserExit>
 }
 
@@ -80,30 +85,45 @@ export function hasDisplay(): boolean {
 }
 
 export function launchBrowser(options: BrowserOptions, window: FirstWindow): RunningBrowser {
+  return runBrowser(prepareBrowser(options, window))
+}
+
+/** The command of a browser that this application will steer. */
+export function prepareBrowser(options: BrowserOptions, window: FirstWindow): BrowserCommand {
   unlockProfile(placeProfile(options))
-  const { program, switches } = command(options, window)
-  const child = spawn(program, ['--remote-debugging-pipe', ...switches], {
+  const { program, switches, variables } = windowCommand(options, window)
+  return { program, switches: ['--remote-debugging-pipe', ...switches], variables }
+}
+
+export function runBrowser({ program, switches, variables }: BrowserCommand): RunningBrowser {
+  const child = spawn(program, switches, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: environment(options),
+    env: { ...process.env, ...variables },
   })
-  let output = ''
-  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-    output = (output + text).slice(-KEPT_OUTPUT)
-  })
+  const output = keepOutput(child.stdio[2] as Readable)
   const exited = new Promise<BrowserExit>((resolve) => {
     child.on('error', (error) => resolve({ code: 127, output: String(error) }))
-    child.on('exit', (code) => resolve({ code: code ?? 128, output }))
+    child.on('exit', (code) => resolve({ code: code ?? 128, output: output() }))
   })
-  return { process: child, exited, devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable) }
+  return { exited, devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable) }
+}
+
+/** What the browser complained about last. */
+export function keepOutput(errors: Readable): () => string {
+  let output = ''
+  errors.setEncoding('utf8').on('data', (text: string) => {
+    output = (output + text).slice(-KEPT_OUTPUT)
+  })
+  return () => output
 }
 
 /** Asks the browser that runs in this profile to open one more window without tabs and address bar. */
 export function openAppWindow(options: BrowserOptions, window: FirstWindow): void {
-  const { program, switches } = command(options, window)
-  spawn(program, switches, { stdio: 'ignore', env: environment(options) }).on('error', () => {})
+  const { program, switches, variables } = windowCommand(options, window)
+  spawn(program, switches, { stdio: 'ignore', env: { ...process.env, ...variables } }).on('error', () => {})
 }
 
-function command(options: BrowserOptions, { address, size, switches }: FirstWindow): BrowserProgram {
+function windowCommand(options: BrowserOptions, { address, size, switches }: FirstWindow): BrowserCommand {
   const browser = withoutLauncher(options.program)
   const all = [
     ...browser.switches,
@@ -116,15 +136,14 @@ function command(options: BrowserOptions, { address, size, switches }: FirstWind
     `--window-size=${size.width},${size.height}`,
     `--app=${address}`,
   ]
-  return { program: browser.program, switches: all }
+  return { program: browser.program, switches: all, variables: variables(options) }
 }
 
-function environment(options: BrowserOptions): NodeJS.ProcessEnv {
+function variables(options: BrowserOptions): Record<string, string> {
   const hasLongPath = process.platform === 'linux' && tmpdir().length > LONGEST_TEMPORARY_FOLDER
   return {
     // On Linux the desktop's theme would colour the window before the page does. Who has named one gets that.
-    ...(options.isDark && { GTK_THEME: 'Adwaita:dark' }),
-    ...process.env,
+    ...(options.isDark && process.env.GTK_THEME === undefined && { GTK_THEME: 'Adwaita:dark' }),
     // Without a place of its own for crash reports it leaves them with the browser that the user browses with.
     BREAKPAD_DUMP_LOCATION: join(placeProfile(options), 'Crash Reports'),
     ...(hasLongPath && { TMPDIR: '/tmp' }),
@@ -170,7 +189,7 @@ function unlockProfile(folder: string) {
 }
 
 /** A browser in a snap can't read the hidden folders of the user's home. */
-function isSnap(program: string): boolean {
+export function isSnap(program: string): boolean {
   try {
     return basename(realpathSync(program)) === 'snap'
   } catch {

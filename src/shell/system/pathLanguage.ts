@@ -10,10 +10,10 @@ const LANGUAGES = '/usr/lib/locale/locale-archive'
 /** With all languages of the world in it, asking is faster than reading. */
 const READABLE_BYTES = 16 * 1024 * 1024
 
-const known = new Map<string, NodeJS.ProcessEnv>()
+const known = new Map<string, Record<string, string>>()
 
 /** To be laid over the environment of a program that meets the user's files. */
-export function pathLanguage(): NodeJS.ProcessEnv {
+export function pathLanguage(): Record<string, string> {
   if (process.platform !== 'linux') return {}
   const { LC_ALL, LC_CTYPE, LANG } = process.env
   const language = LC_ALL || LC_CTYPE || LANG || 'C'

@@ -1,0 +1,50 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { browserProfile, startApp, startMain, type App } from './app.ts'
+
+let app: App
+afterEach(() => app.stop())
+
+const folder = () => join(browserProfile(app.folders), 'headStart')
+const command = () => readFileSync(join(folder(), 'command'), 'utf8')
+
+async function expectWindow() {
+  await app.page.getByRole('textbox', { name: 'Prompt' }).fill('Here I am')
+}
+
+test('the second start finds its browser running, and one that should run otherwise is replaced', async () => {
+  app = await startApp()
+  const noted = command()
+  expect(readdirSync(folder())).toEqual(['command'])
+
+  app = await app.restart()
+  expect(readdirSync(folder()).toSorted()).toEqual(['command', 'errors', 'from', 'to'])
+  await expectWindow()
+  const session = await app.page.context().newCDPSession(app.page)
+  session.send('Browser.crash').catch(() => {})
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  // As a shell tells the signal.
+  expect(app.output()).toMatch(/reason=browser-ended exitCode=1[23]\d/)
+
+  app = await app.restart(() => writeFileSync(join(folder(), 'command'), noted.replace('1440', '800')))
+  expect(readdirSync(folder())).toEqual(['command'])
+  expect(command()).toBe(noted)
+  expect(await app.page.evaluate(() => innerWidth)).toBe(1440)
+  await expectWindow()
+})
+
+test('of two starts within a moment one opens the window, whichever had the browser', async () => {
+  app = await startApp()
+  app = await app.restart(async () => {
+    const starts = [startMain(app.folders), startMain(app.folders)]
+    const ready = starts.map((start) => start.printed('startup step: ready').then(() => start))
+    const running = await Promise.any(ready)
+    const other = starts.find((start) => start !== running)
+    expect(await other?.exited).toEqual({ code: 0, signal: null })
+    expect(running.output()).not.toContain('browser ended')
+    running.process.kill('SIGKILL')
+    await running.exited
+  })
+  await expectWindow()
+})
