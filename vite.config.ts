@@ -65,7 +65,7 @@ export default defineConfig({
   json: { namedExports: false, stringify: true },
   build: {
     outDir: '../../dist/window',
-    emptyOutDir: true,
+    emptyOutDir: false,
     target: 'chrome130',
     chunkSizeWarningLimit: 1000,
     rolldownOptions: { output: { codeSplitting: { groups: [...firstScripts, controls] } } },

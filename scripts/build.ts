@@ -1,14 +1,15 @@
 /**
  * Builds the application as its users get it: the window, the bridge script and the main process in `dist/`, the
- * shipped resources in `release/resources/`. `dist/` is thrown away at every build; in the resources folder only the
- * files that the build itself put there are replaced, since the application keeps models and settings beside them.
+ * shipped resources in `release/resources/`. In the resources folder only the files that the build itself put there are
+ * replaced, since the application keeps models and settings beside them.
  */
 import { execFileSync } from 'node:child_process'
-import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { builtinModules } from 'node:module'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { build, type InlineConfig } from 'vite'
+import { clearBuild } from './oldBuild.ts'
 import { copyShippedResources } from './shippedResources.ts'
 import { shipUv } from './shippedUv.ts'
 
@@ -25,8 +26,7 @@ const buildInfo = JSON.stringify({
   debugToolsEnabled: process.env.ZMBX_DEBUG_TOOLS === 'true',
 })
 
-await rm(dist, { recursive: true, force: true })
-await mkdir(dist, { recursive: true })
+await clearBuild(dist)
 await Promise.all([
   build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
   build(script('src/shell/page/bridge.ts', 'bridge.js')),

@@ -36,7 +36,7 @@ import { releaseCameraShortcut, startSampling } from './wiring/hardware.ts'
 import { retrievalWorker } from './wiring/retrieval.ts'
 import { createSharedUse } from './wiring/sharedUse.ts'
 import { createUserFolders, wireStores } from './wiring/userData.ts'
-import { createClose, endWork, followWindow } from './wiring/work.ts'
+import { betweenTurns, createClose, endWork, followWindow } from './wiring/work.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
 const OPENING_MS = 500
@@ -85,7 +85,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   announce('initializing event handlers')
   // It waits for other programs most of the time.
-  const backendsStarted = startBackends(machineSettings)
+  const backendsStarted = startBackends(machineSettings, betweenTurns)
   backendsStarted.catch(() => {})
   createUserFolders()
   await wireStores(settings, { tellUser: startFailures.tell, cancelConversationTurn })

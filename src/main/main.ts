@@ -5,7 +5,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { BrowserMissingError, startShell, WindowClosedError, type ShellOptions } from '../shell/index.ts'
+import { BrowserMissingError, dropHeadStart, startShell, WindowClosedError, type ShellOptions } from '../shell/index.ts'
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { isAdministrator } from './kernel/administrator.ts'
 import { buildInfo, isPackaged } from './kernel/buildInfo.ts'
@@ -115,6 +115,7 @@ async function giveUp(error: unknown) {
 
 /** Settles when the user has read it. Without a display the log has to do. */
 async function showError(title: string, message: string) {
+  dropHeadStart()
   const { showErrorBox } = await import('../shell/system/dialogs.ts')
   await showErrorBox(title, message).catch(() => {})
 }

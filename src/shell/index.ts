@@ -15,6 +15,7 @@ import { createWorkArea } from './windows/workArea.ts'
 import { dropFrame } from './x11/dropFrame.ts'
 
 export { BrowserMissingError } from './browser/findBrowser.ts'
+export { dropHeadStart } from './browser/headStart.ts'
 export { WindowClosedError } from './windows/windows.ts'
 export type * from './types.ts'
 

@@ -24,7 +24,6 @@ import { refuseStrayDrops } from './lib/page/strayDrops.ts'
 import { t, type MessageKey } from './lib/texts.ts'
 import { useBackendServices } from './store/backendServices.ts'
 import { useConversations } from './store/chat/conversations.ts'
-import { startQueueActivityProjection } from './store/chat/queueActivities.ts'
 import { useTextInference } from './store/chat/textInference.ts'
 import { loadChatClient } from './store/chat/turns/chatThread.ts'
 import { useOpenAiCompatibleChat } from './store/chat/turns/openAiCompatibleChat.ts'
@@ -127,7 +126,6 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
     hydrate(() => useTextInference().init()),
   ])
 
-  startQueueActivityProjection()
   startKernelLedgerProjection()
   await language
   // Else the window would open on a chat that can't answer yet, or without the messages that it has.

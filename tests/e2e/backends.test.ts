@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
@@ -121,6 +122,26 @@ async function reinstall() {
   await page.getByRole('menuitem', { name: 'Reinstall' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click()
 }
+
+test('a new build takes its place when the answer that is being written has ended', async () => {
+  const mayEnd = join(app.folders.temporary, 'may end')
+  const answer = app.hostApi.chat.summarize({
+    messagesText: `!say Not\n!until ${mayEnd}\n!say  cut off`,
+    model: {
+      backend: 'llamaCPP',
+      modelId: quick,
+      readiness: { serviceName: 'llamacpp-backend', llmModelName: quick },
+    },
+  })
+  await expect.poll(() => running('LlamaCPP')).toHaveLength(1)
+  releases.answer((_, response) => response.end(llamaCppArchive()))
+  await reinstall()
+  await app.page.getByText('(3/4)').waitFor()
+  await writeFile(mayEnd, '')
+  expect(await answer).toEqual({ success: true, data: 'Not cut off' })
+  await expect.poll(serviceStates).toMatchObject({ 'llamacpp-backend': 'running' })
+  expect(running('LlamaCPP')).toEqual([])
+})
 
 test.each<[string, () => Promise<unknown>]>([
   ['an installation', () => install('llamacpp-backend')],

@@ -47,7 +47,7 @@ async function unpack({ gated = false, uv }: { gated?: boolean; uv?: UvBehaviour
 }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
 const consent = () => page.getByRole('dialog', { name: 'Model download' })
 const picture = (name: string) => page.screenshot({ path: join(pictures, `${name}.png`) })
 

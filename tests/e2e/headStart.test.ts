@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { browserProfile, startApp, startMain, type App } from './app.ts'
+import { requestSingleInstance } from '../../src/shell/system/singleInstance.ts'
+import { browserProfile, startApp, startMain, type App, type MainProcess } from './app.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -47,4 +48,22 @@ test('of two starts within a moment one opens the window, whichever had the brow
     await running.exited
   })
   await expectWindow()
+})
+
+test('a start that ends with a message has no window, and keeps none from the next start', async () => {
+  app = await startApp()
+  const tools = app.folders.temporary
+  writeFileSync(join(tools, 'zenity'), '#!/bin/sh\n[ "$1" = --version ] || exec tail --pid=$PPID -f /dev/null', {
+    mode: 0o755,
+  })
+  let refused: MainProcess
+  app = await app.restart(async () => {
+    const running = await requestSingleInstance(join(browserProfile(app.folders), '..'), () => {})
+    refused = startMain(app.folders, { DISPLAY: ':no-screen', PATH: `${tools}:${process.env.PATH}` })
+    await refused.printed('only allows a single instance')
+    running?.release()
+  })
+  await expectWindow()
+  refused!.process.kill()
+  await refused!.exited
 })

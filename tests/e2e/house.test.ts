@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { cp, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
@@ -109,6 +109,20 @@ test('a second start brings the first window back and ends', async () => {
   expect(await second.exited).toEqual({ code: 0, signal: null })
   expect(second.output()).toContain('only allows a single instance')
   await expect.poll(windowState).toBe('normal')
+})
+
+test('an application that starts itself again, as for a Shared Use station, opens a new window', async () => {
+  app = await startApp()
+  // Nobody else would end it when this test fails.
+  onTestFinished(() => processesOf(app.folders).forEach((line) => process.kill(Number.parseInt(line))))
+  void app.hostApi.demoMode.restart()
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+
+  const browser = await vi.waitFor(() => connectToBrowser(browserProfile(app.folders)), 15_000)
+  const page = await vi.waitUntil(() => browser.contexts()[0].pages()[0], 15_000)
+  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await (await page.context().newCDPSession(page)).send('Page.close')
+  expect(await waitUntilGone(app.folders)).toEqual([])
 })
 
 test('closing the window quits in good order, and leaves no temporary file', async () => {

@@ -99,7 +99,7 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
 test('a chat asks for the model that it lacks, shows its download, and answers when it is there', async () => {
   await choose('second.gguf', 'first.gguf')
   hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: MB })
-  const field = () => page.getByRole('textbox', { name: 'Prompt' })
+  const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
   const card = () => page.getByRole('region', { name: 'Model download' })
   await field().fill('Hello')
   await field().press('Enter')

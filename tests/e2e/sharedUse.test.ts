@@ -87,6 +87,7 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   await field().fill('The visitor copies.')
   await field().press('Control+a')
   await field().press('Control+c')
+  await app.hostApi.cloudProvider.saveKey('custom', "the visitor's key")
   await startLongAnswer('The visitor asks.')
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
   // A page counts as touched from its second second on; the answer tells the time.
@@ -114,6 +115,7 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
 
   expect([await answer().count(), await page.getByText('The visitor asks.').count()]).toEqual([0, 0])
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
+  expect(await app.hostApi.cloudProvider.getKey('custom')).toBeNull()
   expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
   await field().press('Control+v')
   expect(await field().inputValue()).toBe('')

@@ -40,6 +40,7 @@ test.each([
   ['as it is', 'as it is'],
   [createAppError({ userMessage: 'friendly', technicalMessage: 'ENOSPC' }), 'ENOSPC'],
   [new TypeError('broken'), 'broken'],
+  [new Error("Error invoking remote method 'mcp:list': Error: The disk is full."), 'The disk is full.'],
   [{ message: 'of a record', error: 'not this' }, 'of a record'],
   [{ message: 5, error: 'of an answer' }, 'of an answer'],
   [{ status: 500 }, '{"status":500}'],

@@ -3,6 +3,8 @@ import type { AppError, CreateAppErrorInput, SerializedAppError } from '../types
 import { isRecord } from './isRecord.ts'
 
 const CANCELLED = 'user/cancelled'
+/** What a failed call to the main process has before its own words. */
+const FAILED_CALL = /^Error invoking remote method '[^']*': (Error: )?/
 
 export function createAppError(input: CreateAppErrorInput): AppError {
   const category = input.category ?? 'unknown'
@@ -53,7 +55,8 @@ export function extractMessage(value: unknown): string {
   if (typeof value === 'string') return value
   if (isAppError(value)) return value.technicalMessage
   if (isRecord(value)) {
-    if (value instanceof Error || typeof value.message === 'string') return String(value.message)
+    if (value instanceof Error || typeof value.message === 'string')
+      return String(value.message).replace(FAILED_CALL, '')
     if (typeof value.error === 'string') return value.error
   }
   try {

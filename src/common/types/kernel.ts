@@ -218,6 +218,8 @@ export interface ChatTurnSnapshot {
   conversationKey: string
   /** The message that is answered. What is stored behind it is an old answer, which stays until there is a new one. */
   promptId?: string
+  /** Where it stands in line for the GPU, while it does. */
+  queued?: KernelQueueEvent
   chunks: ZmbxUiMessageChunk[]
 }
 

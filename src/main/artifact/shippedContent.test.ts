@@ -97,6 +97,15 @@ test('agents can do what they are asked, also their preferred models', () => {
   expect(unfit).toEqual([])
 })
 
+test('only models whose chat template reads a depth of thinking offer one', () => {
+  const offering = models.filter(({ inferenceDefaults }) => inferenceDefaults?.reasoningEffort).map(({ name }) => name)
+  expect(offering).toEqual(['unsloth/Qwen3.8-27B-GGUF/Qwen3.8-27B-Q6_K.gguf', 'Karvex/Qwen3.8-27B-int4-kx'])
+})
+
+test('whoever adds a model of their own can chat with it', () => {
+  expect(catalogs.map(({ chat }) => chat.get('Assistant')?.advancedMode)).toEqual(catalogs.map(() => true))
+})
+
 test('the assistant of a small computer is the same with a smaller model, which sees no pictures', () => {
   const small = catalogs.find(({ productMode }) => productMode === 'essentials')?.chat.get('Assistant')
   const { preferredModels, contextSize, maxNewTokens, description, extendedDescription, tags } = small!

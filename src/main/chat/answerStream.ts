@@ -4,6 +4,7 @@
  * dropped.
  */
 import { toUIMessageStream, type TextStreamPart, type ToolSet } from 'ai'
+import { ANSWER_FAILURES } from '../../common/lib/chat/answerFailures.ts'
 import { patchUiToolOutputs, type PendingToolOutputs } from '../../common/lib/chat/tools/toolOutputs.ts'
 import type { ZmbxMetadata, ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import { describeChatError } from './describeChatError.ts'
@@ -24,8 +25,6 @@ export type AnswerEnding = { kind: 'completed' } | { kind: 'stopped' } | { kind:
 
 type ToolInputDelta = Extract<ZmbxUiMessageChunk, { type: 'tool-input-delta' }>
 
-/** Some providers withhold what their filter doesn't like, and say nothing about it. */
-const NO_ANSWER = 'The model ended without an answer. Try again, or ask in other words.'
 /** A reader parses a tool's whole input again for every piece, so the pieces grow with it by this share. */
 const INPUT_GROWTH = 1 / 8
 
@@ -36,6 +35,7 @@ export async function streamAnswer(
   const { tools, pending, metadata, signal, send } = options
   const shaper = createChunkShaper(options)
   let hasWords = false
+  let hasText = false
   let hasCalls = false
   const chunks = toUIMessageStream<ToolSet, ZmbxUiMessage>({
     stream: parts,
@@ -48,9 +48,14 @@ export async function streamAnswer(
     for await (const chunk of patchUiToolOutputs(chunks, pending)) {
       if (chunk.type === 'abort') break
       if (chunk.type === 'error') return fail(chunk.errorText)
-      if (chunk.type === 'finish' && !hasWords && !hasCalls) return fail(NO_ANSWER)
+      if (chunk.type === 'finish' && !hasText && !hasCalls) {
+        // Some providers withhold what their filter doesn't like, and say nothing about it.
+        if (!hasWords) return fail(ANSWER_FAILURES.noAnswer)
+        if (chunk.finishReason === 'length') return fail(ANSWER_FAILURES.onlyThoughts)
+      }
       for (const shaped of shaper.shape(chunk)) send(shaped)
       hasCalls ||= chunk.type === 'tool-input-start'
+      hasText ||= chunk.type === 'text-delta' && chunk.delta.trim() !== ''
       if (!hasWords && (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')) {
         hasWords = true
         // The event stream holds words back until more come or something follows: the first one shall show at once.

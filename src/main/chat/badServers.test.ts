@@ -38,12 +38,16 @@ const answerWith = (status: number, type: string, body: string) => (response: Se
   response.writeHead(status, { 'content-type': type }).end(body)
 
 /** A word, then events without one. Piles up nothing: the next piece is written when this one has left. */
-async function sendWithoutEnd(response: ServerResponse, status = 200) {
+async function sendWithoutEnd(
+  response: ServerResponse,
+  status = 200,
+  events = 'data: {"choices":[]}\n\n'.repeat(1000),
+) {
   response.writeHead(status, { 'content-type': 'text/event-stream' })
   response.write(hello)
+  const closed = new Promise((resolve) => response.once('close', resolve))
   while (!response.destroyed) {
-    if (!response.write('data: {"choices":[]}\n\n'.repeat(1000)))
-      await new Promise((resolve) => response.once('drain', resolve).once('close', resolve))
+    if (!response.write(events)) await Promise.race([closed, new Promise((resolve) => response.once('drain', resolve))])
     await new Promise((resolve) => setImmediate(resolve))
   }
 }
@@ -159,6 +163,12 @@ test.each<[string, Answer, text: string, error?: string]>([
     'The server answered with HTTP 500 Internal Server Error.',
   ],
   ['an answer without end', (response) => sendWithoutEnd(response), 'Hello', ENDLESS],
+  [
+    'an answer without end in large pieces',
+    (response) => sendWithoutEnd(response, 200, `data: {"choices":[],"x":"${'x'.repeat(5_000_000)}"}\n\n`),
+    'Hello',
+    ENDLESS,
+  ],
 ])('the server sends %s', async (_, answer, text, error) => {
   endpoint = await startModelEndpoint(answer)
   world = createChatWorld({ localServer: () => endpoint.url })
@@ -169,6 +179,14 @@ test.each<[string, Answer, text: string, error?: string]>([
   const answers = world.saved.at(-1)!.messages.slice(1) as { parts: { text?: string }[] }[]
   expect(answers.flatMap(({ parts }) => parts.flatMap((part) => part.text ?? [])).join('')).toBe(text)
   expect(world.models.chatInferenceStreamsActive()).toBe(0)
+})
+
+test('a model that thinks until its tokens are used up has not answered', async () => {
+  endpoint = await startModelEndpoint(sendAll(chunk({ reasoning_content: 'Hm' }), chunk({}, 'length')))
+  world = createChatWorld({ localServer: () => endpoint.url })
+  expect((await world.run(turnRequest('Hi', localModel()))).errors).toEqual([
+    'The model was still thinking when it ran out of tokens. Raise “Max tokens” in the settings, or switch “Thinking” off.',
+  ])
 })
 
 test.each([

@@ -194,6 +194,7 @@ test('a stopped answer keeps what had arrived, and frees the server', async () =
   const { turnId } = await submitChatTurn(request)
   await heard('upon')
   cancelChatTurn(request.conversationKey, 'an older turn')
+  await new Promise(setImmediate)
   expect(models.chatInferenceStreamsActive()).toBe(1)
   cancelChatTurn(request.conversationKey, turnId)
   await ended(turnId)
@@ -236,6 +237,20 @@ test.each<[string, WorldOptions, signOfWork: string, last: string | undefined]>(
   cancelConversationTurn(request.conversationKey)
   await ended(turnId)
   expect([toldOf(turnId).chunks.at(-1)?.type, queue.textRequestsOpen()]).toEqual([last, 0])
+})
+
+test('a stop also ends the start of a server that was gone', async () => {
+  let loads = 0
+  const { submitChatTurn, cancelConversationTurn, ended, models } = start({
+    localServer: () => 'http://127.0.0.1:9',
+    load: () => ((loads += 1) === 1 ? Promise.resolve() : never()),
+  })
+  const request = turnRequest('Hi', localModel())
+  const { turnId } = await submitChatTurn(request)
+  await expect.poll(() => loads).toBe(2)
+  cancelConversationTurn(request.conversationKey)
+  await ended(turnId)
+  await expect.poll(models.chatInferenceStreamsActive).toBe(0)
 })
 
 test('a reloaded window gets what was said, and the number to go on from', async () => {
@@ -327,14 +342,28 @@ test('a turn needs only its own model, not the one that searches documents', asy
 })
 
 test('a turn that asked its user something loads its model again before it goes on', async () => {
-  const loads: string[] = []
+  const requests = async () => (await server.requests()).length
+  const before = await requests()
+  const requestsAtLoad: number[] = []
   const { run, queue } = start({
-    load: async (name) => void loads.push(name),
+    async load() {
+      // Whoever doesn't wait for this load asks the model meanwhile.
+      await requests()
+      requestsAtLoad.push((await requests()) - before)
+    },
     tools: { byName: { configureHomeAgent: (_, __, { request }) => queue.beginUserWait(request.conversationKey)() } },
   })
   const steps = '!call configureHomeAgent {}\n!then\n!say Done.'
   const { text } = await run(turnRequest(steps, localModel(), { tools: [toolSpec('configureHomeAgent')] }))
-  expect([text, loads]).toEqual(['Done.', ['maker/model.gguf', 'maker/model.gguf']])
+  expect([text, requestsAtLoad]).toEqual(['Done.', [0, 1]])
+})
+
+test('a model that goes on calling tools for ever is called 20 times', async () => {
+  const before = (await server.requests()).length
+  const { run } = start({ tools: { byName: { searchWeb: async () => 'Nothing found.' } } })
+  const steps = Array(25).fill('!call searchWeb {}').join('\n!then\n')
+  const { errors } = await run(turnRequest(steps, localModel(), { tools: [toolSpec('searchWeb')] }))
+  expect([errors, (await server.requests()).length - before]).toEqual([[], 20])
 })
 
 test('a title has five words, and takes its place in the queue', async () => {

@@ -79,12 +79,20 @@ test('a model that sees gets the newest four pictures, whoever made them', async
   ])
 })
 
-test('a model without eyes gets no picture, and nobody gets sounds or old thoughts', async () => {
+test('what the user has just attached goes along, however much it is', async () => {
+  const pictures = ['2', '3', '4', '5', '6']
+  expect(outline(await prepare([say('user', attached('1')), say('user', ...pictures.map(attached))]))).toEqual([
+    'user: [Image attached earlier] | <2> | <3> | <4> | <5> | <6>',
+  ])
+})
+
+test('a model without eyes gets no picture, and nobody gets sounds, old thoughts or blanks', async () => {
   const messages = [
     say('user', attached('1'), { type: 'file', mediaType: 'audio/wav', filename: 'memo.wav', url: WAV }, 'Listen'),
     say(
       'assistant',
       { type: 'reasoning', text: 'Hm' },
+      '\n\n',
       called('synthesizeTextToSpeech', { ok: true, message: 'Spoken', audioDataUri: WAV }),
       called('searchWeb', undefined, 'input-available'),
     ),

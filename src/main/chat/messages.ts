@@ -89,7 +89,8 @@ async function withReadableParts(
   readMedia: MessageOptions['readMedia'],
 ): Promise<ZmbxUiMessage> {
   const parts = message.parts.map(async (part): Promise<ZmbxUiMessagePart[]> => {
-    if (part.type === 'reasoning' || (part.type === 'text' && !part.text)) return []
+    // Many models leave blank lines between a thought and a call, for which some providers refuse the whole conversation.
+    if (part.type === 'reasoning' || (part.type === 'text' && !part.text.trim())) return []
     if (part.type !== 'file') return [part]
     if (message.role !== 'user') return []
     if (!isImage(part)) return [text(`[Attached ${part.mediaType.split('/')[0]}: ${part.filename ?? 'unnamed'}]`)]

@@ -155,14 +155,18 @@ test('who stops a question is not kept waiting by its load, which goes on', asyn
 })
 
 test.each([
-  ['makes way for another model', 'b', ['a', 'ended', 'b']],
-  ['goes on for the next question, which mostly needs the same', 'a', ['a', 'loaded', 'a']],
-])('a load whose turn was stopped %s', async (_, next, expected) => {
+  ['makes way for another model', 'b', 'GPU', false, ['a', 'ended', 'b']],
+  ['makes way for another model that waits already', 'b', 'GPU', true, ['a', 'ended', 'b']],
+  ['makes way for another device', 'a', 'other GPU', false, ['a', 'ended', 'a']],
+  ['goes on for the next question, which mostly needs the same', 'a', 'GPU', false, ['a', 'loaded', 'a']],
+])('a load whose turn was stopped %s', async (_, next, device, waits, expected) => {
   const loads: string[] = []
   const { promise: loaded, resolve: finish } = Promise.withResolvers<void>()
+  const chosen = { id: 'GPU', selected: true }
   const { ensureChatBackendReady, steps } = world({
     getService: () => ({
       baseUrl: '',
+      devices: [chosen],
       async ensureBackendReadiness(model, _embeddingModel, _contextSize, _modelArgs, unwanted) {
         loads.push(model)
         if (loads.length > 1) return
@@ -173,8 +177,10 @@ test.each([
   const turn = new AbortController()
   const stopped = ensureChatBackendReady(llama('a'), { skipGpuAdmission: true, abortSignal: turn.signal })
   await expect.poll(() => loads).toEqual(['a'])
-  turn.abort()
+  if (!waits) turn.abort()
+  chosen.id = device
   const ready = ensureChatBackendReady(llama(next), { skipGpuAdmission: true })
+  turn.abort()
   finish()
   await Promise.allSettled([stopped, ready])
   expect(loads).toEqual(expected)

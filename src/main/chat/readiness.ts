@@ -13,6 +13,7 @@ import type { KernelActivity, KernelInferenceProfile } from '../../common/types/
 /** What a language-model backend offers the chat engine. */
 export interface ChatBackendHandle {
   readonly baseUrl: string
+  readonly devices?: readonly { id: string; selected: boolean }[]
   ensureBackendReadiness(
     llmModelName: string,
     embeddingModelName?: string,
@@ -53,6 +54,14 @@ export interface ChatReadinessOptions {
   activityLabel?: string
 }
 
+interface Load {
+  args: ChatReadinessArgs
+  /** As it was chosen when the load began. The user may pick another meanwhile. */
+  device: string | undefined
+  abortSignal: AbortSignal | undefined
+  unwanted: AbortController
+}
+
 export type ChatReadiness = ReturnType<typeof createChatReadiness>
 
 const CHAT_SERVICES: readonly string[] = Object.values(LOCAL_LLM_SERVICES)
@@ -65,7 +74,7 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   /** Not the service of `lastLoad`: that may be a choice that was never loaded. */
   let loadedService: string | undefined
   /** The one under way, then those that wait. */
-  const loads: { args: ChatReadinessArgs; abortSignal: AbortSignal | undefined; unwanted: AbortController }[] = []
+  const loads: Load[] = []
   let previousLoad: Promise<unknown> = Promise.resolve()
 
   async function ensureChatBackendReady(args: ChatReadinessArgs, options: ChatReadinessOptions = {}): Promise<void> {
@@ -84,7 +93,7 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     try {
       const needsChatWindow = !options.skipGpuAdmission && CHAT_SERVICES.includes(serviceName)
       if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
-      const loaded = oneAtATime(args, abortSignal, (unwanted) => load(service, args, options, unwanted))
+      const loaded = oneAtATime(service, args, abortSignal, (unwanted) => load(service, args, options, unwanted))
       await abortable(loaded, abortSignal, 'Stopped')
       emitActivity('end', { ...activity, state: 'done' })
     } catch (error) {
@@ -95,26 +104,30 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
 
   /** Services don't order the calls themselves; two models would compete for the same memory. */
   function oneAtATime(
+    service: ChatBackendHandle,
     args: ChatReadinessArgs,
     abortSignal: AbortSignal | undefined,
     work: (unwanted: AbortSignal) => Promise<void>,
   ): Promise<void> {
-    const load = { args, abortSignal, unwanted: new AbortController() }
+    const load: Load = { args, device: deviceOf(service), abortSignal, unwanted: new AbortController() }
     loads.push(load)
     endUnwantedLoad()
     abortSignal?.addEventListener('abort', endUnwantedLoad, { once: true })
     const result = previousLoad
-      .then(() => work(load.unwanted.signal))
+      .then(() => {
+        load.device = deviceOf(service)
+        return work(load.unwanted.signal)
+      })
       .finally(() => void loads.splice(loads.indexOf(load), 1))
     previousLoad = result.catch(() => {})
     return result
   }
 
-  /** The model of a stopped question is mostly that of the next one. Only another one needn't wait minutes for it. */
+  /** The next question mostly needs the model of the stopped one. Who wants another, or another GPU, needn't wait for it. */
   function endUnwantedLoad() {
     const [running, ...waiting] = loads
     const next = waiting.find(({ abortSignal }) => !abortSignal?.aborted)
-    if (running?.abortSignal?.aborted && next && !isSameServer(running.args, next.args)) running.unwanted.abort()
+    if (running?.abortSignal?.aborted && next && !isSameServer(running, next)) running.unwanted.abort()
   }
 
   async function load(
@@ -202,7 +215,11 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   }
 }
 
-function isSameServer(one: ChatReadinessArgs, other: ChatReadinessArgs): boolean {
+function deviceOf({ devices }: ChatBackendHandle): string | undefined {
+  return devices?.find(({ selected }) => selected)?.id
+}
+
+function isSameServer(one: Load, other: Load): boolean {
   const fields = ['serviceName', 'llmModelName', 'contextSize', 'modelArgs'] as const
-  return fields.every((field) => one[field] === other[field])
+  return one.device === other.device && fields.every((field) => one.args[field] === other.args[field])
 }

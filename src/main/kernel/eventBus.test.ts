@@ -156,6 +156,16 @@ test('chat deltas of one part wait 32 ms for each other, and never fall behind w
   expect(bus.getKernelSnapshot().state.chatTurns).toEqual([])
 })
 
+test('a reloaded window learns where a chat turn stands in line', () => {
+  const turn = { runKey: 't', kind: 'text', conversationKey: 'c', queueDepth: 0 } as const
+  bus.beginChatTurnSnapshot('c', 't')
+  const told = ([{ action: 'enqueued', position: 1 }, { action: 'started' }] as const).map((step) => {
+    bus.emitQueueEvent({ ...turn, ...step })
+    return bus.getKernelSnapshot().state.chatTurns[0]?.queued?.position
+  })
+  expect(told).toEqual([1, undefined])
+})
+
 test('a snapshot first sends what chat turns hold back, so that its number covers their logs', () => {
   bus.beginChatTurnSnapshot('c', 't', 'u1')
   bus.emitChatChunk('c', 't', text('0', 'x'))

@@ -16,7 +16,7 @@ import type {
 import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { getOpenAgentTurns, setAgentQueuePosition } from './events/agentTurns.ts'
 import { getActiveArtifactRun } from './events/artifactRun.ts'
-import { getActiveChatTurns } from './events/chatTurns.ts'
+import { getActiveChatTurns, setChatTurnQueued } from './events/chatTurns.ts'
 import { emitKernelEvent, getSequence } from './events/stream.ts'
 
 export {
@@ -56,7 +56,10 @@ export function emitServiceUpdate(info: ApiServiceInformation) {
 }
 
 export function emitQueueEvent(event: KernelQueueEvent) {
-  if (event.kind === 'text') setAgentQueuePosition(event.runKey, event.position)
+  if (event.kind === 'text') {
+    setAgentQueuePosition(event.runKey, event.position)
+    setChatTurnQueued(event)
+  }
   emitKernelEvent({ type: 'queue-event', ...event }, conversationScope(event.conversationKey))
 }
 

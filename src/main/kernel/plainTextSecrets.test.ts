@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createSecrets } from '../../shell/system/secrets.ts'
+import { createMemorySecrets, createSecrets } from '../../shell/system/secrets.ts'
 import { applyLinuxPlaintextStorageOptIn } from './plainTextSecrets.ts'
 
 const noKeyRing = {
@@ -26,4 +26,10 @@ test.each([
 
   expect(await secrets.isAvailable()).toBe(available)
   expect(warning).toMatch(warned)
+})
+
+test('a key ring that is back encrypts again, whatever was allowed without it', async () => {
+  const secrets = createMemorySecrets()
+  await applyLinuxPlaintextStorageOptIn(secrets, { allowPlaintextSecretStorage: true }, { warn: () => {} }, 'linux')
+  expect(Buffer.from(await secrets.encrypt('secret')).includes('secret')).toBe(false)
 })

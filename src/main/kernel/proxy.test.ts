@@ -54,6 +54,7 @@ test('requests go through the proxy, except those to this computer; the log keep
 
 test('a proxy that only the browser knows doesn’t keep the application from starting', () => {
   const warn = vi.spyOn(appLoggerInstance, 'warn').mockImplementation(() => {})
-  expect(configureProxyFromEnv({ https_proxy: 'socks4://user@a:1' })).toEqual({ server: 'socks4://user@a:1' })
+  const server = 'socks4://user:pa/ss@a:1'
+  expect(configureProxyFromEnv({ https_proxy: server })).toEqual({ server })
   expect(warn.mock.calls).toEqual([["Downloads can't use the proxy socks4://a:1", 'proxy']])
 })

@@ -51,6 +51,12 @@ test('bot tokens are masked everywhere, whatever stands before them', () => {
   expect(readLog()).toContain(masked)
 })
 
+test('a long line holds nobody up, whatever a program writes', () => {
+  const digits = '1'.repeat(200_000)
+  buildLogger().info(digits, 'backend')
+  expect(printed).toEqual([`[backend]: ${digits}`])
+})
+
 test.each([
   [
     'Launching: --api-key s3cret --hf-token=s3cret -hft s3cret --port 1',

@@ -1,6 +1,7 @@
 /** Takes out of a text what gives access, before it leaves the application in a log or a trace. */
 
-const BOT_TOKEN = /\d{6,}:[A-Za-z0-9_-]{20,}/g
+/** From the first digit on: tried from each one, a line of nothing else would take minutes. */
+const BOT_TOKEN = /(?<!\d)\d{6,}:[A-Za-z0-9_-]{20,}/g
 /** The value behind such a flag, as typed, in quotes, or inside JSON. */
 const SECRET_FLAG = /(?<![\w-])(--api-key|--hf-token|-hft)(["'\\]*[\s=,]+)(?:\\?"[^"]*"?|'[^']*'?|[^\s"']+)/g
 

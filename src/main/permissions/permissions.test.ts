@@ -72,11 +72,15 @@ async function question(): Promise<Asked> {
 }
 
 test('a download pauses the turn until its user answers, not until the models are there', async () => {
-  const consent = permissions.requestDownloadConsent(MODELS, { conversationKey: 'chat' })
+  let signsOfLife = 0
+  const onProgress = () => void signsOfLife++
+  const consent = permissions.requestDownloadConsent(MODELS, { conversationKey: 'chat', onProgress })
   const { requestId, ...prompt } = await question()
   expect(prompt).toEqual({ kind: 'download', models: MODELS, skipConfirmation: false, conversationKey: 'chat' })
 
   permissions.handlePermissionsPromptResponse({ requestId, answered: true })
+  permissions.handlePermissionsPromptResponse({ requestId, progress: true })
+  expect(signsOfLife).toBe(1)
   expect({ pauses, waiting: userWaits.isWaitingOnUser('chat'), open: permissions.permissionPromptsPending() }).toEqual({
     pauses: ['chat download painter', 'chat answered'],
     waiting: false,
@@ -160,14 +164,24 @@ test('without a window nobody can agree', async () => {
   )
 })
 
-test('a memory warning is remembered when the user wants it, and then not asked again', async () => {
-  const warning = { presetName: 'Draft Image', message: 'Needs 16 GB' }
-  const first = permissions.requestVramWarningConsent(warning)
-  const { requestId, ...prompt } = await question()
-  expect(prompt).toEqual({ kind: 'vram-warning', ...warning })
-  permissions.handlePermissionsPromptResponse({ requestId, result: { confirmed: true, remember: true } })
-  expect([await first, await permissions.requestVramWarningConsent(warning), asked.length]).toEqual([true, true, 1])
-})
+test.for([
+  { confirmed: true, remember: true, questions: 1 },
+  { confirmed: true, remember: false, questions: 2 },
+  { confirmed: false, remember: true, questions: 2 },
+])(
+  'a memory warning that is answered with $confirmed, remember: $remember, is asked $questions time(s) in two runs',
+  async ({ questions, ...result }) => {
+    const warning = { presetName: 'Draft Image', message: 'Needs 16 GB' }
+    const first = permissions.requestVramWarningConsent(warning)
+    const { requestId, ...prompt } = await question()
+    expect(prompt).toEqual({ kind: 'vram-warning', ...warning })
+    permissions.handlePermissionsPromptResponse({ requestId, result })
+    expect(await first).toBe(result.confirmed)
+    void permissions.requestVramWarningConsent(warning)
+    await settle()
+    expect(asked).toHaveLength(questions)
+  },
+)
 
 test('a preset whose name can be no key is asked about each time, and a failed save does not turn a yes into a no', async () => {
   const consent = permissions.requestVramWarningConsent({ presetName: 'Image/Video', message: '' })

@@ -181,6 +181,14 @@ test('a lost thread stays listed, and one that a kill kept out of the index is l
   expect(await data.names('conversations')).toEqual(['200.json', '200.json.unreadable-TIME', '300.json', 'index.json'])
 })
 
+test('the user learns once that several threads can’t be read', async () => {
+  const told: string[] = []
+  setConversationFileDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) })
+  for (const id of ['100', '200']) await data.put(`conversations/${id}.json`, '')
+  await shown()
+  expect(told).toEqual([`2 conversations can't be read. Their files are kept in ${data.path('conversations')}`])
+})
+
 test('a thread that was unreadable for a moment survives what is written into the empty one shown for it', async () => {
   const thread = { schemaVersion: 1, meta, ragHashes: [], messages: said('u1', 'a1'), updatedAt: 1 }
   await data.put('conversations/100.json', '')
@@ -253,7 +261,10 @@ test('a deleted thread stays deleted, also when its turn still ends', async () =
   await deleteConversation('300')
   expect(events).toEqual(['cancelled 100', 'stored conversation 100', 'cancelled never there', 'cancelled 300'])
   expect(await data.names('conversations')).toEqual(['200.json', 'index.json'])
-  expect(await shown()).toEqual({ lastMainKey: null, threads: ['200: u2'] })
+  for (const restart of [() => {}, resetConversationFiles]) {
+    restart()
+    expect(await shown()).toEqual({ lastMainKey: null, threads: ['200: u2'] })
+  }
 })
 
 test("a thread that can't be deleted isn't called deleted", async () => {
@@ -266,6 +277,16 @@ test("a thread that can't be deleted isn't called deleted", async () => {
   })
   await expect(deleteConversation('100')).rejects.toThrow()
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: ', '200: u2'] })
+})
+
+test('a thread that is shown again, since the disk was too full to delete it, takes answers', async () => {
+  vi.setSystemTime(5000)
+  await saveConversation(request('100', 'u1'))
+  await data.put(`conversations/index.json.${process.pid}.5000.tmp/in the way`, '')
+  await expect(deleteConversation('100')).rejects.toThrow()
+  vi.useRealTimers()
+  await saveChatTurnConversation(request('100', 'u1', 'a1'))
+  expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1'] })
 })
 
 test('the user learns that a turn is not on the disk, and not again with each of its saves', async () => {
@@ -295,7 +316,7 @@ test('a thread that was deleted before the disk could take it is not written any
   await data.remove('conversations')
   await deleteConversation('100')
   await finishUserDataWrites()
-  expect(await shown()).toEqual({ lastMainKey: null, threads: [] })
+  expect(await data.names('conversations')).toEqual(['index.json'])
 })
 
 test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async (id) => {
@@ -320,7 +341,7 @@ test("a Shared Use run writes beside the user's threads and leaves nothing behin
     ...ownFiles.slice(1),
   ])
   isDemo = true
-  const late = saveConversation(request('300', 'u3'))
+  const late = Promise.all(Array.from({ length: 50 }, (_, index) => saveConversation(request(`${300 + index}`, 'u3'))))
   await wipeDemoConversations('quit')
   await late
   await expect(saveConversation(request('400', 'u4'))).rejects.toThrow('This Shared Use session has ended')

@@ -177,13 +177,20 @@ export async function saveChatTurnConversation(
 /** Fails, and keeps the thread listed, when its file can't be removed. */
 export async function deleteConversation(id: string): Promise<void> {
   const folder = side.placeToWrite()
+  const key = threadKey(folder, id)
   cancelConversationTurn(id)
   await threads.remove(folder, id)
-  deletedThreads.add(threadKey(folder, id))
-  await threads.changeIndex(folder, (index) => ({
-    ...index,
-    threads: index.threads.filter((entry) => entry.id !== id),
-  }))
+  deletedThreads.add(key)
+  try {
+    await threads.changeIndex(folder, (index) => ({
+      ...index,
+      threads: index.threads.filter((entry) => entry.id !== id),
+    }))
+  } catch (error) {
+    // The window shows it again, and what is said there has to be stored.
+    deletedThreads.delete(key)
+    throw error
+  }
 }
 
 export async function saveConversationLastMainKey(key: string | null): Promise<void> {

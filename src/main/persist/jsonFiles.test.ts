@@ -1,6 +1,7 @@
-import { mkdir } from 'node:fs/promises'
-import { expect, test } from 'vitest'
-import { atomicWriteJson, isSafeFileId, listFileIds, makeWriteChains, readJson } from './jsonFiles.ts'
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir, open } from 'node:fs/promises'
+import { expect, test, vi } from 'vitest'
+import { atomicWriteJson, isSafeFileId, listFileIds, makeWriteChains, readJson, removeFile } from './jsonFiles.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
@@ -10,6 +11,31 @@ test('a file is written as one line, in a folder that is made for it', async () 
   expect(await data.text('a/b/index.json')).toBe('{"schemaVersion":1,"threads":[],"key":null}\n')
   expect(await data.names('a/b')).toEqual(['index.json'])
 })
+
+test.runIf(process.platform === 'linux')(
+  'what was written or removed outlasts a power cut, and no file stays open',
+  async () => {
+    const file = data.path('a.json')
+    await data.put('b.json', '{}')
+    const handle = await open(data.path('b.json'))
+    const flushes: string[] = []
+    const spies = (['datasync', 'sync'] as const).map((kind) =>
+      vi.spyOn(Object.getPrototypeOf(handle), kind).mockImplementation(async () => {
+        flushes.push(
+          `${kind === 'sync' ? 'the folder' : 'the text'}, ${existsSync(file) ? 'with' : 'without'} the file`,
+        )
+      }),
+    )
+    await handle.close()
+    const openBefore = readdirSync('/proc/self/fd').length
+    await atomicWriteJson(file, {})
+    await readJson(file, 'tests')
+    await removeFile(file)
+    for (const spy of spies) spy.mockRestore()
+    expect(flushes).toEqual(['the text, without the file', 'the folder, with the file', 'the folder, without the file'])
+    expect(readdirSync('/proc/self/fd').length).toBeLessThanOrEqual(openBefore)
+  },
+)
 
 test('a write that fails leaves the old file and nothing beside it', async () => {
   await mkdir(data.path('taken.json/inner'), { recursive: true })

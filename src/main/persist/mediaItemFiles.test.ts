@@ -86,6 +86,8 @@ test("a record that can't be used is left out, and an index that can't is put to
   await data.put('media/records/lost.json', { id: 'lost', type: 'image' })
   await data.put('media/records/index.json', '{ not json')
   expect(await shownIds()).toEqual(['older', 'newer'])
+  await data.remove('media/records/older.json')
+  expect(await shownIds()).toEqual(['newer'])
 })
 
 test('deleting takes all or refuses, and a record that stays keeps its place', async () => {

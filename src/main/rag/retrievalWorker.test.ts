@@ -58,3 +58,11 @@ test('a worker that crashes fails its calls; a new one follows, told the same', 
   vi.advanceTimersByTime(1000)
   expect(await search()).toEqual(['/cache'])
 })
+
+test('a worker that cannot be started fails its calls', async () => {
+  const { execPath } = process
+  process.execPath = '/nowhere'
+  start()
+  process.execPath = execPath
+  await expect(search()).rejects.toThrow('Utility process is not running')
+})

@@ -82,17 +82,25 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
     started.stdout?.setEncoding('utf8').on('data', (text: string) => logger.info(text.trimEnd(), 'retrieval-worker'))
     started.stderr?.setEncoding('utf8').on('data', (text: string) => logger.error(text.trimEnd(), 'retrieval-worker'))
     started.on('message', (message) => settle(message as RetrievalWorkerAnswer))
-    started.on('error', (error) => logger.error(`Retrieval worker: ${error}`, 'host-backend'))
+    started.on('error', (error) => {
+      logger.error(`Retrieval worker: ${error}`, 'host-backend')
+      // It never ran, so no exit follows.
+      if (started.pid === undefined) forget(started)
+    })
     started.on('exit', (code) => {
       if (code !== 0) logger.info(`Retrieval worker exited with code ${code}`, 'host-backend')
-      if (worker === started) worker = undefined
-      for (const { reject } of waiting.values()) reject(new Error(NOT_RUNNING))
-      waiting.clear()
+      forget(started)
       setTimeout(() => {
         if (!isShuttingDown()) spawnRetrievalUtilityProcess()
       }, RESPAWN_DELAY_MS).unref()
     })
     started.send({ type: 'init', embeddingCachePath } satisfies RetrievalWorkerMessage)
+  }
+
+  function forget(ended: ChildProcess) {
+    if (worker === ended) worker = undefined
+    for (const { reject } of waiting.values()) reject(new Error(NOT_RUNNING))
+    waiting.clear()
   }
 
   function settle({ type, id, returnValue, error }: RetrievalWorkerAnswer) {

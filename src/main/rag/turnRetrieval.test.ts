@@ -18,9 +18,13 @@ function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new Abo
   const inquiries: EmbedInquiry[] = []
   const warnings: string[] = []
   const told: string[] = []
+  let url: string | undefined
   const retrieveRagForTurn = createTurnRetrieval({
-    ensureEmbeddingServerReady: async () => {},
-    getEmbeddingServerUrl: () => 'http://server',
+    async ensureEmbeddingServerReady() {
+      await Promise.resolve()
+      url = 'http://server'
+    },
+    getEmbeddingServerUrl: () => url,
     loadDocuments: async () => ({ ragList: [stored('a'), { damaged: true }, stored('other'), stored('b')] }),
     async retrieveChunks(inquiry) {
       inquiries.push(inquiry)

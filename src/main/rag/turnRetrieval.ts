@@ -78,6 +78,7 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
       code: 'inference/documents-not-searched',
       severity: 'warning',
       userMessage: `Your documents could not be searched, so the answer does without them. ${reason}`,
+      technicalMessage: reason,
     })
   }
 }

@@ -1,5 +1,6 @@
 /** The backend services: what they get from the application, and the rows through which the window reaches them. */
 import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
+import type { BackendHost } from '../adapters/backends/apiService.ts'
 import {
   peekApiServiceRegistry,
   zembrixApiServiceRegistry,
@@ -58,7 +59,10 @@ export async function stopChatServicesForMedia(): Promise<void> {
 }
 
 /** Before the window's document loads: its stores ask for services as soon as they live. */
-export async function startBackends(machineSettings: MachineSettings): Promise<void> {
+export async function startBackends(
+  machineSettings: MachineSettings,
+  betweenTurns: BackendHost['betweenTurns'],
+): Promise<void> {
   const root = packagedResourcesRoot()
   registerSettingsPersist(() => void machineSettings.persistLocalSettingsToDisk())
   finished = await zembrixApiServiceRegistry(
@@ -68,6 +72,7 @@ export async function startBackends(machineSettings: MachineSettings): Promise<v
       settings: machineSettings.settings,
       isSharedInstall: isSharedAllUsersInstall,
       modelFolder: getSharedModelDir,
+      betweenTurns,
       publish: emitServiceUpdate,
       log,
     },

@@ -2,6 +2,7 @@
  * What the application is working on for the user: the queue for the GPU, the questions that hold a turn up, and the
  * question that a close asks while any of it is unfinished.
  */
+import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ShellWindow } from '../../shell/types.ts'
 import { emitArtifactPhase, emitQueueEvent, getKernelEventWindow, setKernelEventWindow } from '../kernel/eventBus.ts'
@@ -68,6 +69,20 @@ export const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 
 export function createClose(quit: () => void) {
   return createCloseCoordinator({ listInFlightWork: inFlightWork.list, closeAsk, quit })
+}
+
+/** For changes to the programs that run local models: a turn of its own, after those that wait already. */
+export async function betweenTurns(change: () => Promise<void>, stopped?: AbortSignal) {
+  const runId = `change-${randomUUID()}`
+  try {
+    await orchestrator.submitTextRequest(
+      { runId, conversationKey: 'backend-change', needsGpu: false, joinsTurnQueue: true },
+      stopped,
+    )
+    await change()
+  } finally {
+    orchestrator.finishTextRequest(runId)
+  }
 }
 
 /** The new window hears what happens. A page that is gone can't answer any more, nor can a closed window show a run. */

@@ -43,6 +43,13 @@ export async function takeHeadStart(
   return undefined
 }
 
+/** For a start that ends with a message instead: its browser would show an empty window, and keep the next start's away. */
+export function dropHeadStart() {
+  if (process.env.ZMBX_HEAD_START === undefined) return
+  delete process.env.ZMBX_HEAD_START
+  closeSync(PIPES.to)
+}
+
 /**
  * Variables and, after an empty line, the program and its arguments. Nothing where one of them has several lines, nor for a
  * browser in a snap, whose profile lies elsewhere.

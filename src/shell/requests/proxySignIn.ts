@@ -7,9 +7,9 @@ import type { ShellOptions } from '../types.ts'
 
 type Proxy = NonNullable<ShellOptions['proxy']>
 
-/** Where the proxy is, without the name and the password. */
+/** Where the proxy is, without the name and the password, also when that one holds a slash that nobody has encoded. */
 export function proxyAddress({ server }: Proxy): string {
-  return server.replace(/^([a-z0-9+.-]+:\/\/)?[^/]*@/i, '$1')
+  return server.replace(/^([a-z0-9+.-]+:\/\/)?.*@/i, '$1')
 }
 
 export function signInAtProxy(browser: DevToolsSession, proxy: Proxy | undefined): void {

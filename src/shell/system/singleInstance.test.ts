@@ -53,3 +53,14 @@ test('other programs can knock at the name without harm', async () => {
   expect(onSecondInstance).not.toHaveBeenCalled()
   lock?.release()
 })
+
+test.runIf(process.platform === 'linux')('another user who takes the name keeps nobody from starting', async () => {
+  const folder = `/folder/${crypto.randomUUID()}`
+  const onSecondInstance = vi.fn()
+  const theirs = await requestSingleInstance(folder, onSecondInstance)
+  vi.spyOn(process, 'getuid').mockReturnValue(process.getuid!() + 1)
+  expect(await requestSingleInstance(folder, () => {})).not.toBeNull()
+  vi.restoreAllMocks()
+  expect(onSecondInstance).not.toHaveBeenCalled()
+  theirs?.release()
+})

@@ -5,6 +5,7 @@
  */
 import { connect, createServer, type Server } from 'node:net'
 import { userInfo } from 'node:os'
+import { isHeldByStranger } from './nameHolder.ts'
 
 export interface InstanceLock {
   release(): void
@@ -29,6 +30,8 @@ export async function requestSingleInstance(
   for (;;) {
     const server = await listen(address, onSecondInstance)
     if (server) return { release: () => void server.close() }
+    // Better without a name than not at all.
+    if (isHeldByStranger(address)) return { release: () => {} }
     if (await tellRunningInstance(address)) return null
     // It has ended in between: its name is free now.
   }

@@ -78,6 +78,23 @@ test('a backend that does not get ready says why', async () => {
   expect(await backends.getSpeechServerUrl()).toBeNull()
 })
 
+test('a service that gets another device starts again when it has stopped, not before', async () => {
+  const stopped = Promise.withResolvers<'stopped'>()
+  const { host, backends } = await open({
+    getServices: () => [service('comfyui-backend')],
+    selectDevice: () => undefined,
+    stopService: () => stopped.promise,
+    startService: () => 'running',
+  })
+  await backends.hydrateFromMain()
+  const switched = backends.switchDevice('comfyui-backend', 'GPU1')
+  await flushPromises()
+  expect([host.callsOf('stopService').length, host.callsOf('startService')]).toEqual([1, []])
+  stopped.resolve('stopped')
+  await switched
+  expect(host.callsOf('startService')).toEqual([['comfyui-backend']])
+})
+
 test('another backend at work frees the one before it, and never fails for it', async () => {
   const { host, backends } = await open({ startService: () => 'running', stopService: () => 'stopped' })
   await backends.resetLastUsedInferenceBackend('karvex-backend')

@@ -17,6 +17,7 @@ import { readLocalSettings } from '../lib/openingReads.ts'
 import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'
 import { speechServers } from './backends/speechServers.ts'
+import { chatNeighbours } from './chat/neighbours.ts'
 
 export { allBackendServiceNames } from './backends/names.ts'
 export type { BackendServiceName }
@@ -102,8 +103,11 @@ export const useBackendServices = defineStore('backendServices', () => {
 
   /** The same with effect at once: a running service is started anew on it, one at rest stays at rest. */
   async function switchDevice(serviceName: BackendServiceName, deviceId: string): Promise<void> {
+    const isInUse = find(serviceName)?.devices.some(({ id, selected }) => selected && id === deviceId)
     await selectDevice(serviceName, deviceId)
-    if (find(serviceName)?.status !== 'running') return
+    // llama.cpp moves by itself with the next question. To stop it now would cut off what it is writing.
+    const isWriting = serviceName === 'llamacpp-backend' && chatNeighbours.openChats.isAnswering()
+    if (isInUse || isWriting || find(serviceName)?.status !== 'running') return
     await stopService(serviceName)
     await startService(serviceName)
   }

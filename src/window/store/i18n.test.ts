@@ -21,7 +21,8 @@ test.each([
   freshWindow({ getLocaleSettings: () => ({ locale, languageOverride }) })
   if (chosen) localStorage.setItem('locale', chosen)
   await useI18N().init()
-  expect([useI18N().langName, localStorage.getItem('locale')]).toEqual([expected, expected])
+  const { langName } = useI18N()
+  expect([langName, localStorage.getItem('locale'), document.documentElement.lang]).toEqual(Array(3).fill(expected))
 })
 
 test('a text follows the language, and shows in English where the language lacks it', async () => {

@@ -23,6 +23,8 @@ export interface BackendHost {
   isSharedInstall(): boolean
   /** The folder that the user configured for a kind of model; nothing when there is none. */
   modelFolder(kind: string): string | undefined
+  /** For what would cut an answer off: waits until no turn uses a local model, and lets none begin meanwhile. */
+  betweenTurns(change: () => Promise<void>, stopped?: AbortSignal): Promise<void>
   /** Tells the window, and whoever else listens, what a service is like now. */
   publish(information: ApiServiceInformation): void
   log: Log

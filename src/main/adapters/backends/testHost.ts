@@ -23,6 +23,7 @@ export async function createTestHost(overrides: Partial<BackendHost> = {}): Prom
     settings: LocalSettingsSchema.parse({}),
     isSharedInstall: () => false,
     modelFolder: () => undefined,
+    betweenTurns: (change) => change(),
     publish: (information) => void published.push(information),
     log: { info: note, warn: note, error: note },
     ...overrides,

@@ -1,12 +1,11 @@
 /** What the memory estimate needs to know of a model that is on this computer. */
-import { existsSync, readdirSync, statSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { existsSync, statSync } from 'node:fs'
 import { normalizeModelKey } from '../../../common/lib/models/modelLibrary.ts'
 import { archFromMetadata, archIsSettled } from '../../../common/lib/vram/modelArch.ts'
 import { MIB } from '../../../common/lib/vram/units.ts'
 import type { LlamaCppVramInputs } from '../../../common/types/models.ts'
 import { entriesBelow } from '../../kernel/models/entriesBelow.ts'
-import { parseShardName } from '../../kernel/models/shards.ts'
+import { shardsOnDisk } from '../../kernel/models/shards.ts'
 import { findProjector, modelFilePath } from '../backends/llamaCpp/modelFiles.ts'
 import { readGgufMetadataFromFile } from './ggufFile.ts'
 
@@ -49,14 +48,7 @@ function downloadPath(folder: string, modelName: string): string | undefined {
 
 /** All shards of a split model, since the server loads the whole model from the first. */
 export function weightsBytesFor(path: string): number {
-  const shard = parseShardName(basename(path))
-  if (!shard) return sizeOf(path)
-  const folder = dirname(path)
-  const siblings = readdirSync(folder).filter((name) => {
-    const other = parseShardName(name)
-    return other?.stem === shard.stem && other.count === shard.count
-  })
-  return siblings.reduce((sum, name) => sum + sizeOf(join(folder, name)), 0)
+  return shardsOnDisk(path).reduce((sum, file) => sum + sizeOf(file), 0)
 }
 
 /** The projector that the server will load with it. */

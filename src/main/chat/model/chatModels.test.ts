@@ -2,7 +2,7 @@ import { streamText } from 'ai'
 import { afterEach, expect, test } from 'vitest'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
-import { localModel } from '../testWorld.ts'
+import { cloudModel, localModel } from '../testWorld.ts'
 import { createChatModels, type ChatModelCollaborators } from './chatModels.ts'
 import { applyRequestSettings } from './requestBody.ts'
 
@@ -55,7 +55,7 @@ test('a server that is gone is started again, once', async () => {
   const loads: unknown[] = []
   let address = NOWHERE
   const server = await start()
-  const { ask } = build({
+  const { ask, chatInferenceStreamsActive } = build({
     llmApiBase: () => address,
     async ensureBackendReadiness(load) {
       loads.push(load)
@@ -68,7 +68,17 @@ test('a server that is gone is started again, once', async () => {
   address = NOWHERE
   expect(await ask(localModel({ readiness: undefined }))).toMatch("can't be reached")
   expect(loads).toEqual([config.readiness, config.readiness])
+  // Pictures would wait for ever for a request that still counts.
+  expect(chatInferenceStreamsActive()).toBe(0)
   expect(await build({}).ask(localModel({ readiness: undefined }))).toBe('No local inference server is running.')
+})
+
+test('a turn keeps its key: one that is stored meanwhile may be for another address', async () => {
+  const server = await start()
+  let key = ''
+  const model = build({ readCloudProviderKey: async () => key }).createMainChatModel(cloudModel(server.url))
+  for (key of ['first', 'second']) await streamText({ model, prompt: 'Hi' }).text
+  expect(server.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer first', 'Bearer first'])
 })
 
 test('a request counts from before it waits for the GPU until its answer is read or left', async () => {

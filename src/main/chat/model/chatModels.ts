@@ -7,7 +7,7 @@ import type { LanguageModel } from 'ai'
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
-import { fetchCloudUpstream, withoutKey } from './cloudUpstream.ts'
+import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
@@ -21,7 +21,7 @@ export interface ChatModelCollaborators {
   /** The running server was launched with a draft model. */
   llmServerMtpArmed(backend: LocalLlmBackend): boolean
   awaitChatWindow(signal?: AbortSignal): Promise<void>
-  ensureBackendReadiness(args: ChatReadinessArgs): Promise<void>
+  ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
   homeAgentAuthToken(): string
   readCloudProviderKey(providerId: string): string | null | Promise<string | null>
 }
@@ -48,6 +48,9 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
 
   function createMainChatModel(config: ChatModelConfig, options: ChatModelOptions = {}): LanguageModel {
     const ask = config.backend === 'cloud' ? askCloud : askLocal
+    /** Its provider may get another address meanwhile, and the key that comes with it is not for this one. */
+    let key: ReturnType<typeof collaborators.readCloudProviderKey> | undefined
+    const getKey = (providerId: string) => (key ??= collaborators.readCloudProviderKey(providerId))
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const sendMended = createSettingsMender()
@@ -67,7 +70,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
         const { method, headers, signal, body } = init ?? {}
         if (typeof body !== 'string') throw new TypeError('A model request is text')
         const response = await sendMended(body, (mended) =>
-          ask(config, { method, headers, signal, body: mended }, options),
+          ask(config, { method, headers, signal, body: mended }, { ...options, getKey }),
         )
         if (!response.ok || !response.body) return response
         return new Response(mendEventStream(response.body, maxEvents, signal), response)
@@ -77,13 +80,16 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
     return config.backend === 'cloud' && config.extractReasoning ? splitThoughts(model) : model
   }
 
-  async function askCloud({ cloud, baseUrl }: ChatModelConfig, request: TextRequest): Promise<Response> {
+  async function askCloud(
+    { cloud, baseUrl }: ChatModelConfig,
+    request: TextRequest,
+    { getKey }: Pick<CloudUpstreamRequest, 'getKey'>,
+  ): Promise<Response> {
     const base = cloud?.upstreamBaseUrl || baseUrl
     if (!cloud || !base) throw new Error(`${HYBRID_CLOUD_NAME} has no provider base URL configured.`)
     const { providerId, authStyle } = cloud
     const apiBase = openAiApiBase(base)
     const url = `${apiBase.replace(/\/$/, '')}/chat/completions`
-    const getKey = collaborators.readCloudProviderKey
     return fetchCloudUpstream({ providerId, authStyle, baseUrl: apiBase, url, init: request, getKey })
   }
 
@@ -98,7 +104,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
       } catch (error) {
         if (!config.readiness || signal?.aborted) throw error
         // The server may have ended with a media run of this very turn.
-        await ensureBackendReadiness(config.readiness)
+        await ensureBackendReadiness(config.readiness, { abortSignal: signal })
         signal?.throwIfAborted()
         return sendLocal(config, request)
       }

@@ -3,6 +3,7 @@
  * them. Here an answer becomes a proper event stream: whatever goes wrong on the way ends it with an error event of
  * its own, so that it reaches the user as an error that the server told, behind everything that had arrived.
  */
+import { ANSWER_FAILURES } from '../../../common/lib/chat/answerFailures.ts'
 import { failureTextOf } from './failureText.ts'
 
 /** What to hand on, and whether the answer ends with it. */
@@ -11,14 +12,15 @@ interface Progress {
   ended?: boolean
 }
 
-const BROKEN_OFF = 'The answer broke off: the server ended it before it was complete.'
-const CONNECTION_LOST = 'The connection to the server was lost before the answer was complete.'
 const WEB_PAGE = "The server answered with a web page instead of a model's answer. Check its address."
 const NO_STREAM = 'The server did not stream its answer, so it could not be read.'
 const ENDLESS = 'The answer was stopped: the server kept on writing far beyond the allowed length.'
 const UNREADABLE = "The server sent something that can't be read as an answer."
 /** Far longer than any event: what comes without a line's end is no event stream. */
 const MAX_LINE_LENGTH = 32 * 1024 * 1024
+
+/** Hardly an event is longer; one that is counts for several, or an answer could fill the memory in a few of them. */
+const EVENT_LENGTH = 1000
 
 /** `maxEvents`: an answer that goes on beyond them is one that never ends. */
 export function mendEventStream(
@@ -37,7 +39,7 @@ export function mendEventStream(
       return done ? lines.end() : lines.push(decoder.decode(value, { stream: true }))
     } catch (error) {
       if (signal?.aborted) throw error
-      return { text: errorEvent(CONNECTION_LOST), ended: true }
+      return { text: errorEvent(ANSWER_FAILURES.connectionLost), ended: true }
     }
   }
 
@@ -79,7 +81,7 @@ function createAnswerReader(maxEvents: number) {
   function end(): Progress {
     if (kind === 'document') return fail(failureTextOf(rest) ?? NO_STREAM)
     const last = readLines(isWholeEvent(rest) ? `${rest}\n\n` : '')
-    return last.ended || hasFinishReason ? { ...last, ended: true } : fail(BROKEN_OFF, last.text)
+    return last.ended || hasFinishReason ? { ...last, ended: true } : fail(ANSWER_FAILURES.brokenOff, last.text)
   }
 
   function readLines(text: string): Progress {
@@ -87,7 +89,7 @@ function createAnswerReader(maxEvents: number) {
     for (const line of text.split('\n')) {
       if (/^data: ?\[DONE\]/.test(line)) return { text: [...read, finishEvent()].join('\n'), ended: true }
       if (line.startsWith('data:')) {
-        events += 1
+        events += Math.ceil(line.length / EVENT_LENGTH)
         // Some name an empty reason until there is one.
         hasFinishReason ||= /"finish_reason"\s*:\s*"[^"]/.test(line)
         if (events > maxEvents) return fail(ENDLESS, read.join('\n'))

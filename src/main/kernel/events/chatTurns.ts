@@ -3,7 +3,7 @@
  * after the first, and never behind the chunk that follows them. Each open turn keeps what went out, so a reloaded
  * window can replay it and go on from the sequence number it was taken at.
  */
-import type { ChatTurnSnapshot, KernelEventScope } from '../../../common/types/kernel.ts'
+import type { ChatTurnSnapshot, KernelEventScope, KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 import { emitKernelEvent, getSequence } from './stream.ts'
 
@@ -23,6 +23,13 @@ export function beginChatTurnSnapshot(conversationKey: string, turnId: string, p
   clearTimeout(openTurns.get(key)?.held?.timer)
   openTurns.delete(key)
   openTurns.set(key, { snapshot: { conversationKey, turnId, promptId, chunks: [] } })
+}
+
+export function setChatTurnQueued(event: KernelQueueEvent) {
+  const turn = event.conversationKey && openTurns.get(turnKey(event.conversationKey, event.runKey))
+  if (!turn) return
+  if (event.position === undefined) delete turn.snapshot.queued
+  else turn.snapshot.queued = event
 }
 
 export function emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk) {

@@ -6,6 +6,7 @@ const endedBy = (cause: string) => [cause, 'released', 'exit 0']
 test.each<[string, (quit: QuitPaths) => unknown, unknown[]]>([
   ['a close without a cause asks and keeps the window', (quit) => quit.mayClose(), [false, 'asked']],
   ['quitting tears down, lets the next start in and exits', (quit) => quit.quitApp(), [undefined, ...endedBy('quit')]],
+  ['quitting twice ends it once', (quit) => (quit.quitApp(), quit.quitApp()), [undefined, ...endedBy('quit')]],
   ['the close after a quit passes unasked', (quit) => (quit.quitApp(), quit.mayClose()), [true, ...endedBy('quit')]],
   ['a system that shuts down closes unasked', (quit) => (quit.endSession('linux'), quit.mayClose()), [true]],
   [

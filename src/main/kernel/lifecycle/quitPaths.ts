@@ -32,6 +32,7 @@ const SESSION_END_TIMEOUT_MS = 3000
 export function createQuitPaths(deps: QuitDeps): QuitPaths {
   let cause: ShutdownCause | undefined
   let relaunching = false
+  let ending: Promise<void> | undefined
 
   async function endProcess(why: ShutdownCause) {
     await deps.shutdown(why)
@@ -42,7 +43,8 @@ export function createQuitPaths(deps: QuitDeps): QuitPaths {
 
   function quitApp() {
     cause ??= 'quit'
-    void endProcess(cause)
+    // The teardown closes the window, and that quits once more: a restart would start two applications.
+    ending ??= endProcess(cause)
   }
 
   return {

@@ -1,5 +1,5 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import type { ModelPaths } from '../../../common/types/models.ts'
@@ -54,6 +54,11 @@ const refused: Record<string, Case> = {
     links: { 'gguf/b.gguf': 'other/b.gguf' },
     delete: 'gguf/b.gguf',
   },
+  'a link outside that leads to a model': {
+    files: ['gguf/a.gguf'],
+    links: { 'other/link.gguf': 'gguf/a.gguf' },
+    delete: 'other/link.gguf',
+  },
   'a neighbour whose name begins alike': { files: ['gguf/a.gguf', 'gguf-old/b.gguf'], delete: 'gguf-old/b.gguf' },
   'what isn’t there': { files: ['gguf/a.gguf'], delete: 'gguf/b.gguf' },
 }
@@ -85,6 +90,27 @@ const deleted: Record<string, Case> = {
     files: ['m/karvex/x---y/model.xml', 'm/karvex/other/model.xml'],
     delete: 'm/karvex/x---y',
     gone: ['m/karvex/x---y/model.xml'],
+  },
+  'a split model, by its first part': {
+    files: ['gguf/m-00001-of-00002.gguf', 'gguf/m-00002-of-00002.gguf', 'gguf/m-00002-of-00003.gguf'],
+    delete: 'gguf/m-00001-of-00002.gguf',
+    gone: ['gguf/m-00001-of-00002.gguf', 'gguf/m-00002-of-00002.gguf'],
+  },
+  'the last model that a projector was for': {
+    files: ['gguf/a.gguf', 'gguf/x---y/Q4/m.gguf', 'gguf/x---y/mmproj-F16.gguf'],
+    delete: 'gguf/x---y/Q4/m.gguf',
+    gone: ['gguf/x---y/Q4/m.gguf', 'gguf/x---y/mmproj-F16.gguf'],
+  },
+  'a model whose projector another one needs': {
+    files: ['gguf/x---y/Q4.gguf', 'gguf/x---y/Q8.gguf', 'gguf/x---y/mmproj-F16.gguf'],
+    delete: 'gguf/x---y/Q4.gguf',
+    gone: ['gguf/x---y/Q4.gguf'],
+  },
+  'a part for pictures beside a projector that is listed itself': {
+    folders: { clip: 'clip' },
+    files: ['clip/q/encoder.gguf', 'clip/q/mmproj.gguf'],
+    delete: 'clip/q/encoder.gguf',
+    gone: ['clip/q/encoder.gguf'],
   },
   'the folder of a split model': {
     files: ['gguf/a.gguf', 'gguf/x/m-00001-of-00002.gguf', 'gguf/x/m-00002-of-00002.gguf'],
@@ -138,34 +164,43 @@ function pathsIn(root: string, folders: Record<string, string>): ModelPaths {
   return { ggufLLM: '', karvexLLM: '', embedding: '', ...absolute }
 }
 
-test("a face model takes ComfyUI's copy along, but no folder that is in its place", async () => {
+test("a face model takes ComfyUI's copy along, but no folder with other models that is in its place", async () => {
   const root = writeTree(temporaryFolder(), {
     'faces/a.onnx': '',
     'faces/b.onnx': '',
     'faces/c.onnx': '',
+    'faces/x---y/d.onnx': '',
+    'faces/x---z/e.onnx': '',
     'comfy/insightface/a.onnx': '',
     'comfy/insightface/b.onnx/other.onnx': '',
     'comfy/insightface/c.onnx': '',
+    'comfy/insightface/x---y/d.onnx': '',
+    'comfy/insightface/x---z/gguf/a.gguf': '',
   })
-  const paths = pathsIn(root, { faceswap: 'faces' })
+  const paths = pathsIn(root, { faceswap: 'faces', ggufLLM: 'comfy/insightface/x---z/gguf' })
   const log: string[] = []
   const remove = (name: string) =>
     deleteModel(paths, join(root, 'faces', name), join(root, 'comfy'), { warn: (line) => void log.push(line) })
-  expect([await remove('a.onnx'), await remove('b.onnx')]).toEqual([{ success: true }, { success: true }])
+  for (const name of ['a.onnx', 'b.onnx', 'x---y', 'x---z']) expect(await remove(name)).toEqual({ success: true })
   expect(Object.keys(readTree(root)).sort()).toEqual([
     'comfy/insightface/b.onnx/other.onnx',
     'comfy/insightface/c.onnx',
+    'comfy/insightface/x---z/gguf/a.gguf',
     'faces/c.onnx',
   ])
-  expect(log).toEqual([expect.stringContaining('Could not remove mirrored model copy ')])
+  const stayed = expect.stringContaining('Could not remove mirrored model copy ')
+  expect(log).toEqual([stayed, stayed])
 })
 
 test('a refusal says why', () => {
   const root = writeTree(temporaryFolder(), { 'gguf/a.gguf': '', 'other.gguf': '' })
   const paths = pathsIn(root, { ggufLLM: 'gguf' })
   const [outside, missing] = [join(root, 'other.gguf'), join(root, 'missing.gguf')]
-  expect([outside, missing, ''].map((path) => resolveModelPath(paths, path))).toEqual([
+  // Kinds without a folder don't make one of the folder that the application runs in.
+  const started = resolve('package.json')
+  expect([outside, started, missing, ''].map((path) => resolveModelPath(paths, path))).toEqual([
     { error: `Path is outside the configured model directories: ${outside}` },
+    { error: `Path is outside the configured model directories: ${started}` },
     { error: `Path does not exist: ${missing}` },
     { error: 'No path given.' },
   ])

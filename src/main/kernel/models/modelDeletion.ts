@@ -4,7 +4,7 @@
  * kind's folder.
  */
 import { existsSync, lstatSync, realpathSync } from 'node:fs'
-import { rm, rmdir } from 'node:fs/promises'
+import { readdir, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { COMFYUI_MIRRORED_PATH_KEYS, MODEL_SCAN_TARGETS } from '../../../common/lib/models/modelLibrary.ts'
 import { withPatience } from '../../../common/lib/patience.ts'
@@ -13,7 +13,7 @@ import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import type { Log } from '../../observability/log.ts'
 import { isSamePath, pathInside, realPathOf } from '../files/folderPaths.ts'
 import { entriesBelow } from './entriesBelow.ts'
-import { parseShardName } from './shards.ts'
+import { parseShardName, shardsOnDisk } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 
 export type ResolvedModelPath = { path: string } | { error: string }
@@ -49,7 +49,9 @@ export async function deleteModel(
   if (holdsOtherModels(paths, target)) return { success: false, error: `Path holds other models: ${path}` }
   const isFolder = lstatSync(target).isDirectory()
   const mirrors = mirroredModelPaths(paths, target, comfyUiModels)
-  await withPatience(() => rm(target, { recursive: isFolder }))
+  // The first part last, since the model is listed for as long as that one is there.
+  const files = isFolder || isLink(path) ? [target] : shardsOnDisk(target).reverse()
+  for (const file of files) await withPatience(() => rm(file, { recursive: isFolder }))
   await pruneEmptyModelDirs(paths, target)
   for (const mirror of mirrors) {
     try {
@@ -62,7 +64,10 @@ export async function deleteModel(
   return { success: true }
 }
 
-/** Removes the folders that a deletion left empty, up to the configured folder. Gives up quietly. */
+/**
+ * Removes the folders that a deletion left empty, up to the configured folder. Gives up quietly. A projector, which lets a
+ * model see, is of no use without one and listed nowhere, so nobody else would ever remove it.
+ */
 export async function pruneEmptyModelDirs(paths: ModelPaths, deleted: string) {
   const folders = modelFolders(paths)
   let current = dirname(deleted)
@@ -71,6 +76,10 @@ export async function pruneEmptyModelDirs(paths: ModelPaths, deleted: string) {
       !folders.some((folder) => isSamePath(folder, current)) &&
       folders.some((folder) => pathInside(folder, current))
     ) {
+      const kinds = kindsAround(paths, current)
+      const left = await readdir(current)
+      if (kinds.length > 0 && kinds.every(({ extension }) => extension === '.gguf') && left.every(isProjector))
+        for (const name of left) await rm(join(current, name))
       await rmdir(current)
       current = dirname(current)
     }
@@ -114,21 +123,28 @@ function holdsModelFolder(paths: ModelPaths, path: string): boolean {
   )
 }
 
+function isProjector(name: string): boolean {
+  return /mmproj.*\.gguf$/i.test(name)
+}
+
+/** The innermost model folder says what lies in it. Several kinds can share one. */
+function kindsAround(paths: ModelPaths, path: string) {
+  const around = scannedFolders(paths)
+    .map(({ target, folder }) => ({ ...target, folder: realPathOf(folder) }))
+    .filter(({ folder }) => pathInside(folder, path) !== undefined)
+  const innermost = around.reduce((length, { folder }) => Math.max(length, folder.length), 0)
+  return around.filter(({ folder }) => folder.length === innermost)
+}
+
 /**
- * One folder can serve several kinds, and then a model of one kind may hold another's. The innermost model folder says
- * what lies in it. A repository folder may go with the one model in it; parts of a split model count as one.
+ * One folder can serve several kinds, and then a model of one kind may hold another's. A repository folder may go with
+ * the one model in it; parts of a split model count as one.
  */
 function holdsOtherModels(paths: ModelPaths, path: string): boolean {
   if (!lstatSync(path).isDirectory()) return false
-  const around = scannedFolders(paths)
-    .map(({ target, folder }) => ({ target, folder: realPathOf(folder) }))
-    .filter(({ folder }) => pathInside(folder, path) !== undefined)
-  const innermost = around.reduce((length, { folder }) => Math.max(length, folder.length), 0)
-  const kinds = around.filter(({ folder }) => folder.length === innermost)
-  const isModel = kinds.some(
-    ({ target, folder }) => target.entryKind === 'directory' && isSamePath(dirname(path), folder),
-  )
-  const endings = kinds.flatMap(({ target }) => (target.entryKind === 'file' ? [target.extension ?? ''] : []))
+  const kinds = kindsAround(paths, path)
+  const isModel = kinds.some(({ entryKind, folder }) => entryKind === 'directory' && isSamePath(dirname(path), folder))
+  const endings = kinds.flatMap(({ entryKind, extension = '' }) => (entryKind === 'file' ? [extension] : []))
   if (endings.length === 0) return false
   const models = new Set<string>()
   for (const { name, entry } of entriesBelow(path)) {

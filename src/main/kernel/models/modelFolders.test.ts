@@ -12,9 +12,9 @@ function installation(files: Record<string, string> = { 'model_config.json': shi
   const base = temporaryFolder()
   const resources = writeTree(join(base, 'resources'), files)
   const told: string[] = []
-  const start = () =>
+  const start = (config = 'model_config.json') =>
     new PathsManager({
-      configPath: join(resources, 'model_config.json'),
+      configPath: join(resources, config),
       shippedPath: join(resources, 'model_config.json'),
       builtIn: SHIPPED_MODEL_FOLDERS,
       baseFolder: base,
@@ -63,7 +63,11 @@ test('a kind that a new version ships is added; what the user chose stays, as do
 test.each([
   ['a half-written file', '{"ggufLLM": "/mine", "karv'],
   ['a list', '[]'],
-])('%s costs neither the start nor its bytes', (_, text) => {
+])('%s costs neither the start nor its bytes, and never becomes the defaults', (_, text) => {
+  const damaged = installation({ 'model_config.json': text })
+  damaged.start()
+  expect(damaged.files()).toEqual({ 'model_config.json': text })
+
   const { start, resources, files, told } = installation()
   start()
   writeTree(resources, { 'model_config.json': text })
@@ -79,6 +83,16 @@ test('a missing file is made anew, without a word', () => {
   const { start, files, told } = installation({})
   start()
   expect([files(), told]).toEqual([{ 'model_config.json': shipped, 'model_config.defaults.json': shipped }, []])
+})
+
+test('a user’s own file begins with the folders of the installation, which serve also where no file can be written', () => {
+  const ships = indented({ ...SHIPPED_MODEL_FOLDERS, ggufLLM: '/vendor' })
+  const { start, files } = installation({ 'model_config.json': ships, taken: '' })
+  expect([start('user/config.json'), start('taken/config.json')].map((folders) => folders.modelPaths.ggufLLM)).toEqual([
+    '/vendor',
+    '/vendor',
+  ])
+  expect(files()['user/config.json']).toBe(ships)
 })
 
 test('a folder that can’t be saved isn’t moved', () => {

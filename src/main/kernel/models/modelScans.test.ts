@@ -66,6 +66,20 @@ test('finds language models behind a link to another disk, whatever else is link
   expect((await scanGGUFLLMModels(paths, log)).sort()).toEqual(['a.gguf', 'owner/repo/b.gguf'])
 })
 
+test('a model in several files is one model, and a part without its first stays in sight', async () => {
+  const { paths } = modelFolders({
+    'ggufLLM/m-00001-of-00002.gguf': '123',
+    'ggufLLM/m-00002-of-00002.gguf': '45',
+    'ggufLLM/lost-00002-of-00002.gguf': '6',
+  })
+  const { models } = await scanModelLibrary(paths, log)
+  expect(Object.fromEntries(models.map(({ name, sizeBytes }) => [name, sizeBytes]))).toEqual({
+    'm-00001-of-00002.gguf': 5,
+    'lost-00002-of-00002.gguf': 1,
+  })
+  expect(await scanGGUFLLMModels(paths, log)).toEqual(models.map(({ name }) => name))
+})
+
 test('the library measures each model and never follows a link', async () => {
   const { root, paths } = modelFolders({
     'ggufLLM/o---r/a.gguf': '1234',

@@ -9,6 +9,7 @@ import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../../common/lib/mo
 import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../../common/types/models.ts'
 import type { Log } from '../../observability/log.ts'
 import { entriesBelow, entriesBelowAndLinked, isFolder, type FolderEntry } from './entriesBelow.ts'
+import { isLaterShard, shardsOnDisk } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 
 const SOURCE = 'host-backend'
@@ -46,7 +47,8 @@ export async function scanGGUFLLMModels({ ggufLLM }: ModelPaths, log: Pick<Log, 
 async function scanGgufFolder(folder: string, log: Pick<Log, 'warn'>): Promise<string[]> {
   if (!ensureFolder(folder)) return []
   const found = entriesBelowAndLinked(folder, noteUnreadable(log))
-  const files = await namesOf(found, (entry) => entry.name.endsWith('.gguf') && !entry.isDirectory())
+  const isModelFile = (entry: Dirent) => entry.name.endsWith('.gguf') && !entry.isDirectory() && !isLaterShard(entry)
+  const files = await namesOf(found, isModelFile)
   return [...new Set(files.map(hubName))]
 }
 
@@ -136,7 +138,8 @@ function modelCandidates(folder: string, { entryKind }: ModelScanTarget): Iterab
 }
 
 function isModel({ entry }: FolderEntry, { entryKind, extension = '' }: ModelScanTarget): boolean {
-  return entryKind === 'directory' ? entry.isDirectory() : entry.isFile() && entry.name.endsWith(extension)
+  if (entryKind === 'directory') return entry.isDirectory()
+  return entry.isFile() && entry.name.endsWith(extension) && !isLaterShard(entry)
 }
 
 type Size = Pick<ScannedModel, 'sizeBytes' | 'modifiedAt'>
@@ -144,8 +147,11 @@ type Size = Pick<ScannedModel, 'sizeBytes' | 'modifiedAt'>
 /** A folder counts with all that lies in it; what vanishes meanwhile, or can't be read, doesn't count. */
 async function measure({ path, entry }: FolderEntry, pace: Pace): Promise<Size> {
   const size: Size = { sizeBytes: 0, modifiedAt: 0 }
+  if (!entry.isDirectory()) {
+    for (const file of shardsOnDisk(path)) addSize(size, file)
+    return size
+  }
   addSize(size, path)
-  if (!entry.isDirectory()) return size
   for (const inside of entriesBelow(path, () => {})) {
     addSize(size, inside.path)
     if (pace.isDue) await pace.rest()

@@ -56,9 +56,10 @@ test('a key is kept encrypted, without the blanks around it, until it is cleared
   expect(readTree(folder)).toEqual({ 'cloud-provider-custom.json': '{"type":"Buffer","data":[99,98,97]}' })
   expect(statSync(join(folder, 'cloud-provider-custom.json')).mode & 0o777).toBe(0o600)
   expect(await read('custom')).toBe('abc')
-  expect(await save('custom', ' ')).toEqual({ success: true })
-  expect(await registry['cloudProvider:deleteKey'](context, 'custom')).toEqual({ success: true })
-  expect([await read('custom'), readTree(folder)]).toEqual([null, {}])
+  for (const clear of [() => save('custom', ' '), () => registry['cloudProvider:deleteKey'](context, 'custom')]) {
+    await save('custom', 'abc')
+    expect([await clear(), await read('custom'), readTree(folder)]).toEqual([{ success: true }, null, {}])
+  }
 })
 
 test('the key of a Shared Use visitor reaches no file and goes with the visitor, who can delete none of the owner’s', async () => {
@@ -133,13 +134,17 @@ test('a provider that quotes the key is not quoted with it', async () => {
 
 test('the key travels in the one header that the provider wants, and only to the provider', async () => {
   await save('custom', 'abc')
-  await list(provider.url, 'x-api-key')
+  for (const authStyle of ['bearer', 'x-api-key', 'api-key']) await list(provider.url, authStyle)
   const keyHeaders = provider.requests.map(({ headers }) => [
     headers.authorization,
     headers['x-api-key'],
     headers['api-key'],
   ])
-  expect(keyHeaders).toEqual([[undefined, 'abc', undefined]])
+  expect(keyHeaders).toEqual([
+    ['Bearer abc', undefined, undefined],
+    [undefined, 'abc', undefined],
+    [undefined, undefined, 'abc'],
+  ])
 
   const getKey = () => {
     throw new Error('The key was read')
@@ -157,5 +162,5 @@ test('the key travels in the one header that the provider wants, and only to the
   ] as const) {
     await expect(fetchCloudUpstream({ ...request, baseUrl, url })).rejects.toThrow('upstream not allowed')
   }
-  expect(provider.requests).toHaveLength(1)
+  expect(provider.requests).toHaveLength(3)
 })

@@ -7,7 +7,7 @@ import { createDemoModeSwitch } from './demoModeSwitch.ts'
 function station(own: Partial<LocalSettings> = {}) {
   const settings = LocalSettingsSchema.parse(own)
   const happened: string[] = []
-  const trouble: { disk?: string } = {}
+  const trouble: { disk?: string; work?: string } = {}
   const note = (what: string) => void happened.push(`${what} ${settings.isDemoModeEnabled ? 'shared' : 'own'}`)
   const config = createDemoModeConfig({
     settings,
@@ -20,6 +20,7 @@ function station(own: Partial<LocalSettings> = {}) {
   const later = (what: string) => async () => {
     await Promise.resolve()
     note(what)
+    if (what === 'work ended' && trouble.work) throw new Error(trouble.work)
   }
   const demoMode = createDemoModeSwitch({
     settings,
@@ -76,6 +77,9 @@ test('when Shared Use can’t be entered, everything goes on as before', async (
     { success: false, error: 'disk full' },
     ['work ended own', 'held own', 'resumed own'],
   ])
+  trouble.work = 'stuck'
+  await expect(demoMode.enterDemoMode()).rejects.toThrow('stuck')
+  expect(since()).toEqual(['work ended own', 'resumed own'])
 })
 
 test('a document that loads during the change learns the new side', async () => {

@@ -41,7 +41,7 @@ test('changes that wait behind each other share one write, in the order of their
   expect(reads).toEqual(['missing', 'ok'])
 })
 
-test('a reader gets every change called before, also one that the disk did not take', async () => {
+test('readers and later changes get every change called before, also one that the disk did not take', async () => {
   const [{ add, readNow }, full] = [makeList(), makeList({ name: 'full/list.json' })]
   const added = add(1)
   expect(await readNow()).toEqual({ status: 'ok', document: [1] })
@@ -49,6 +49,9 @@ test('a reader gets every change called before, also one that the disk did not t
   await data.put('full', 'a file in the place of the folder')
   await expect(full.add(2)).rejects.toThrow()
   expect(await full.readNow()).toEqual({ status: 'ok', document: [2] })
+  await data.remove('full')
+  for (const value of [3, 4]) await full.add(value)
+  expect(await data.json('full/list.json')).toEqual([2, 3, 4])
 })
 
 test('a job between two changes sees only the first, and a refused change fails only its caller', async () => {

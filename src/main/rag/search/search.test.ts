@@ -1,8 +1,11 @@
-import { createServer } from 'node:http'
+import { once } from 'node:events'
+import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
-import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import type { EmbedInquiry, IndexedDocument } from '../../../common/types/rag.ts'
 import { createSearch } from './search.ts'
 
@@ -81,14 +84,40 @@ test('no text is embedded twice: not in one document, nor in two searches at onc
   expect((await server.requests()).at(-1)?.body.model).toBe('maker---model')
 })
 
+async function listen(answer: RequestListener): Promise<string> {
+  const listening = createServer(answer).listen(0, '127.0.0.1')
+  onTestFinished(() => void listening.close())
+  await once(listening, 'listening')
+  return `http://127.0.0.1:${(listening.address() as AddressInfo).port}`
+}
+
 test('a question to a server that hangs is given up', async () => {
   const limit = new AbortController()
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal)
-  const hanging = createServer(() => limit.abort())
-  await new Promise<void>((listening) => hanging.listen(0, '127.0.0.1', listening))
-  onTestFinished(() => void hanging.close())
-  const backendBaseUrl = `http://127.0.0.1:${(hanging.address() as AddressInfo).port}`
+  const backendBaseUrl = await listen(() => limit.abort())
   await expect(createSearch(temporaryFolder())(inquiry([one], { backendBaseUrl }))).rejects.toThrow(
     `The embedding server at ${backendBaseUrl} doesn't answer.`,
   )
+})
+
+test('a document whose texts a server refused is searched as soon as it takes them', async () => {
+  let isBusy = true
+  const backendBaseUrl = await listen(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    if (isBusy && input.includes('ice')) response.writeHead(500).end('{"error":{"message":"busy"}}')
+    else response.end(JSON.stringify({ data: input.map((_, index) => ({ index, embedding: [1, 0] })) }))
+  })
+  const search = createSearch(temporaryFolder())
+  const ask = () => search(inquiry([document('cold', 'ice')], { backendBaseUrl }))
+  await expect(ask()).rejects.toThrow('busy')
+  isBusy = false
+  expect(textsOf(await ask())).toEqual(['ice'])
+})
+
+test('documents can be searched where no vector can be kept', async () => {
+  const folder = join(writeTree(temporaryFolder(), { file: '' }), 'file', 'cache')
+  expect(textsOf(await createSearch(folder)(inquiry([other])))).toEqual([
+    'cold blue winter ice',
+    'cold blue winter night',
+  ])
 })

@@ -8,7 +8,8 @@ import { t } from '../../lib/texts.ts'
 import { isToolCall, type ToolCall } from './toolCard.ts'
 import type { WebBrowseEntry } from './webBrowse.ts'
 
-const MEDIA_IMAGE = /!\[[^\]]*\]\(zmbx-media:\/\/[^)]+\)/g
+/** None goes on where the next one may begin: a text full of beginnings would take minutes. */
+const MEDIA_IMAGE = /!\[[^[\]]*\]\(zmbx-media:\/\/[^()]+\)/g
 
 /** Media images show in their own card, so they are taken out of the text. */
 export function stripZmbxMediaImages(text: string): string {

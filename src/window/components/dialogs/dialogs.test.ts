@@ -106,6 +106,20 @@ test('a warning shows its Markdown and its own labels, and only its buttons answ
   expect([await answer, shown('dialog')]).toEqual([false, null])
 })
 
+test('a double click answers one warning, not the next as well', async () => {
+  const answers: string[] = []
+  const warn = (next: string[]) => {
+    const [message, ...others] = next
+    if (message) dialogs.showWarningDialog(message, () => void (answers.push(message), warn(others)))
+  }
+  warn(['First', 'Second'])
+  for (const detail of [1, 2]) {
+    await nextTick()
+    buttonNamed('Confirm')?.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+  }
+  expect([answers, shown('dialog')?.textContent]).toEqual([['First'], expect.stringContaining('Second')])
+})
+
 test('the box starts unticked each time, tells where to undo it, and its state reaches the caller', async () => {
   const told: unknown[] = []
   const warn = async () => {

@@ -10,6 +10,7 @@ import { openChatWindow } from '../../store/chat/testing.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { useUIStore } from '../../store/ui.ts'
 import { statusMarker, workspacePlace } from './entryTexts.ts'
+import HistoryEntryRow from './HistoryEntryRow.vue'
 import HistoryList from './HistoryList.vue'
 import RenameDialog from './RenameDialog.vue'
 
@@ -108,6 +109,23 @@ test('Enter saves a name and presses nothing else; that of an input method doesn
   expect(dialog.emitted('save')).toBeUndefined()
   const goesOn = press(false)
   expect([dialog.emitted('save'), goesOn]).toEqual([[['Roof']], false])
+})
+
+test('a name that is being typed stays while an answer brings its conversation to the top', async () => {
+  const lease = [said('Lease', 30)]
+  const { list, rows, conversations } = await open({ 1: lease, 2: [said('Roof', 1)] })
+  const row = list.findAllComponents(HistoryEntryRow).at(-1)!
+  row.vm.$emit('ask', 'rename', row.element)
+  await flushPromises()
+  const name = document.querySelector<HTMLInputElement>('[aria-label="Title"]')!
+  name.value = 'The lease'
+  name.dispatchEvent(new Event('input'))
+  conversations.applyConversationMessages([...lease, said('And the deposit?', 0)], '1')
+  await flushPromises()
+  expect([rows()[1], name.isConnected]).toEqual(['CLeasejust now', true])
+  name.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', cancelable: true }))
+  await flushPromises()
+  expect(rows()[1]).toBe('CThe leasejust now')
 })
 
 test('an empty list says why', async () => {

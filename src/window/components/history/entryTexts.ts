@@ -6,6 +6,9 @@ import { t } from '../../lib/texts.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
 import { pausedStatusLabel, queueOrdinal } from '../../store/chat/history/labels.ts'
 
+/** What is asked before it is done to an entry. */
+export type EntryQuestion = 'rename' | 'delete'
+
 export interface StatusMarker {
   /** The accessible name and the tip. */
   label: string

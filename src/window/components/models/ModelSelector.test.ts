@@ -69,6 +69,18 @@ test('what is searched for and what a model must do narrow the list, and the cho
   expect([listed(), chat.activeModel]).toEqual([['tern', 'heron'], 'own/tern'])
 })
 
+test('what was searched for last time takes no model from a choice made elsewhere', async () => {
+  const { chat } = await open()
+  await openMenu()
+  await search('heron')
+  document.querySelector<HTMLElement>('[role=menuitemradio]')!.click()
+  await flushPromises()
+  expect(chat.activeModel).toBe('own/heron')
+  chat.selectModel('llamaCPP', 'own/tern')
+  await flushPromises()
+  expect(chat.activeModel).toBe('own/tern')
+})
+
 test('a screen reader hears where the keyboard is in the list, what is missing, and only what a model can do', async () => {
   await open()
   await openMenu()

@@ -12,6 +12,7 @@ import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import Chat from '../../views/chat/Chat.vue'
+import DocumentLibrary from '../settings/chat/DocumentLibrary.vue'
 import PromptArea from './PromptArea.vue'
 
 const told: string[] = []
@@ -214,6 +215,32 @@ test('a pasted picture is attached; one that copied cells bring along is not', a
   await usePromptAttachments().allThere()
 })
 
+test('a prompt waits for a document that is being added to the library', async () => {
+  const reading = Promise.withResolvers<void>()
+  const { send, engine, controls, conversations, key } = await open({
+    presets: [chatPreset('A', { enableRAG: true })],
+    answers: {
+      showOpenDialog: () => ({ canceled: false, filePaths: ['/home/user/lease.pdf'] }),
+      addDocumentToRAGList: (document) => reading.promise.then(() => ({ ...document, hash: 'lease' })),
+    },
+  })
+  const library = mount(DocumentLibrary, { global: { plugins: [getActivePinia()!] } })
+  await library.get('.empty button').trigger('click')
+  await send('How long is the notice?')
+  expect([engine.requests.length, controls()]).toEqual([0, ['Stop generating']])
+
+  // Another conversation is free meanwhile.
+  conversations.activeKey = conversations.createConversation()
+  await flushPromises()
+  expect(controls()).toEqual(['Send'])
+
+  conversations.activeKey = key
+  await send('How long is the notice?')
+  reading.resolve()
+  await flushPromises()
+  expect(engine.requests.map(({ rag }) => rag?.documentHashes)).toEqual([['lease']])
+})
+
 test('a double click on Send sends once and stops nothing', async () => {
   const { field, bar, controls, engine } = await open()
   await field.setValue('Why?')
@@ -265,16 +292,38 @@ test('an agent’s bar tells what holds its session, and lets go of it', async (
   expect([stopped, field.attributes('disabled')]).toEqual([['task of s1'], ''])
 })
 
-test('whoever sends by the button writes on in the field when the answer is there', async () => {
+test('whoever sends by the button writes on in the field when the answer is there, unless a text is marked', async () => {
   const { engine, bar, field, key } = await open()
-  await field.setValue('Why?')
-  const button = bar.get<HTMLButtonElement>('#send-button')
-  button.element.focus()
-  await button.trigger('click')
-  await flushPromises()
-  expect(document.activeElement).not.toBe(field.element)
-  engine.say(key, ...answerChunks('turn1', 'So.'))
-  engine.end(key)
-  await flushPromises()
+  async function ask(turn: string, meanwhile = () => {}): Promise<void> {
+    await field.setValue('Why?')
+    const button = bar.get<HTMLButtonElement>('#send-button')
+    button.element.focus()
+    await button.trigger('click')
+    await flushPromises()
+    expect(document.activeElement).not.toBe(field.element)
+    meanwhile()
+    engine.say(key, ...answerChunks(turn, 'So.'))
+    engine.end(key)
+    await flushPromises()
+  }
+  await ask('turn1')
   expect(document.activeElement).toBe(field.element)
+  await ask('turn2', () => getSelection()!.selectAllChildren(document.body))
+  expect(document.activeElement).toBe(document.body)
+})
+
+test('what is attached wants its question at once; when it is there, the user may be writing elsewhere', async () => {
+  const reading = Promise.withResolvers<void>()
+  const { bar, field } = await open({
+    answers: { addDocumentToRAGList: (document) => reading.promise.then(() => ({ ...document, hash: 'lease' })) },
+  })
+  const picker = bar.get('#file-attachment')
+  Object.defineProperty(picker.element, 'files', { value: [new File(['.'], 'lease.md')] })
+  await picker.trigger('change')
+  expect(document.activeElement).toBe(field.element)
+  const elsewhere = bar.get<HTMLElement>('#advanced-settings-button').element
+  elsewhere.focus()
+  reading.resolve()
+  await flushPromises()
+  expect(document.activeElement).toBe(elsewhere)
 })

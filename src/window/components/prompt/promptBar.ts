@@ -3,7 +3,7 @@
  * is busy only while that view's target is. A prompt that didn't get through comes back into the field.
  */
 import { storeToRefs } from 'pinia'
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, shallowRef, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
@@ -49,9 +49,9 @@ export function usePromptBar(onSend: () => void) {
       panelRun: promptNeighbours.imagePanel.processing,
     }),
   )
-  /** The prompt is sent, but its files aren't there yet: it stays in the field until then. */
-  const waitsForFiles = ref(false)
-  const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value && !waitsForFiles.value)
+  /** The send whose files aren't there yet: its prompt stays in the field until then. */
+  const waitingSend = shallowRef<symbol | null>(null)
+  const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value && !waitingSend.value)
   const isReadingAhead = computed(() => isChatLike.value && settings.kmWarmupBlocking && settings.isTrevaneKmRag)
   const isModifiable = computed(
     () =>
@@ -78,17 +78,19 @@ export function usePromptBar(onSend: () => void) {
   }
 
   async function sendWithFiles(): Promise<void> {
-    const place = () => `${mode.value} ${conversations.activeKey}`
-    const sentFrom = place()
-    waitsForFiles.value = true
+    const send = Symbol()
+    waitingSend.value = send
     const isComplete = await attachments.allThere()
-    const isWanted = waitsForFiles.value && place() === sentFrom
-    waitsForFiles.value = false
-    if (isComplete && isWanted) prompt.submitPrompt(text.value)
+    if (waitingSend.value !== send) return
+    waitingSend.value = null
+    if (isComplete) prompt.submitPrompt(text.value)
   }
 
+  /** Whoever goes elsewhere takes the prompt along, unsent, and can use it there. */
+  watch([mode, () => conversations.activeKey], () => (waitingSend.value = null), { flush: 'sync' })
+
   function stop(): void {
-    waitsForFiles.value = false
+    waitingSend.value = null
     prompt.cancelProcessing()
   }
 

@@ -1,7 +1,8 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useBackendServices } from '../../store/backendServices.ts'
+import { aloneWindow, connectChatNeighbours } from '../../store/chat/neighbours.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
 import DropDownNew from '../widgets/menu/DropDownNew.vue'
@@ -19,9 +20,9 @@ function open(status: 'running' | 'stopped', props: object = {}) {
     stopService: () => 'stopped',
     startService: () => 'running',
   })
-  useBackendServices().info = [service('karvex-backend', { status, devices })]
+  useBackendServices().info = [service('llamacpp-backend', { status, devices })]
   const selector = mount(DeviceSelector, {
-    props: { backend: 'karvex-backend', ...props },
+    props: { backend: 'llamacpp-backend', ...props },
     global: { plugins: [getActivePinia()!] },
   })
   return { host, list: selector.getComponent(DropDownNew) }
@@ -37,16 +38,22 @@ test('it offers the allowed devices, and shows none when the one in use is not a
 })
 
 test.each([
-  ['running', ['selectDevice', 'stopService', 'startService']],
-  ['stopped', ['selectDevice']],
-] as const)('picking a device for a service that is %s', async (status, expected) => {
+  ['a service that runs is started anew', 'running', 'GPU.0', false, ['stopService', 'startService']],
+  ['one at rest stays at rest', 'stopped', 'GPU.0', false, []],
+  ['the device in use unloads nothing', 'running', 'CPU', false, []],
+  ['an answer that is being written goes on', 'running', 'GPU.0', true, []],
+] as const)('picking a device: %s', async (_, status, device, isAnswering, expected) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
+  connectChatNeighbours({ openChats: { ...aloneWindow().openChats, isAnswering: () => isAnswering } })
+  onTestFinished(() => connectChatNeighbours(aloneWindow()))
   const { host, list } = open(status)
   await flushPromises()
   host.calls.length = 0
-  list.vm.$emit('change', 'GPU.0')
+  list.vm.$emit('change', device)
   await flushPromises()
-  expect(host.calls.map(([channel]) => channel).filter((channel) => channel !== 'updateServiceSettings')).toEqual(
-    expected,
-  )
+  const steps: unknown[] = ['selectDevice', 'stopService', 'startService']
+  expect(host.calls.map(([channel]) => channel).filter((channel) => steps.includes(channel))).toEqual([
+    'selectDevice',
+    ...expected,
+  ])
 })

@@ -46,3 +46,16 @@ test('a press beside it closes a dialog, but for the second click on the button 
   clock.mockRestore()
   dialog.unmount()
 })
+
+test('the second click on the button that closes a dialog presses nothing that lay below it', async () => {
+  const dialog = mount(Dialog, { props: { open: true, title: 'Sure?' }, attachTo: document.body })
+  await settle()
+  await dialog.setProps({ open: false })
+  await settle()
+  const clicked = vi.fn()
+  document.body.addEventListener('click', clicked)
+  for (const detail of [2, 1]) document.body.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+  expect(clicked.mock.calls.map(([{ detail }]) => detail)).toEqual([1])
+  document.body.removeEventListener('click', clicked)
+  dialog.unmount()
+})

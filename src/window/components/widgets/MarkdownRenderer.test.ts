@@ -24,6 +24,17 @@ test('text that grows leaves what stands there alone', async () => {
   expect(view.element.innerHTML).toBe('<h1 dir="auto">other</h1>')
 })
 
+test.each([
+  ['a paragraph', 'one **two** thr', 'ee'],
+  ['a list', '- zero\n- one **two** thr', 'ee\n- four'],
+])('a passage that is marked stays marked while %s grows', async (_, content, more) => {
+  const view = mount(MarkdownRenderer, { props: { content }, attachTo: document.body })
+  getSelection()!.selectAllChildren(view.get('strong').element)
+  await view.setProps({ content: content + more })
+  expect([view.text().includes('three'), String(getSelection())]).toEqual([true, 'two'])
+  view.unmount()
+})
+
 test('tags are text, a single line break breaks, and code names its language', () => {
   const view = mount(MarkdownRenderer, { props: { content: '<script>x</script>\nnext <b>line</b>' } })
   expect(view.element.innerHTML).toBe(
@@ -54,6 +65,13 @@ test('code is coloured while it is written, and copied as it was written', async
   expect(view.findAll('.code-comment, .code-string').map((span) => span.text())).toEqual(['"é"', '"""a', 'b"""'])
   await view.get('.copy-code').trigger('click')
   expect(onCopy).toHaveBeenCalledExactlyOnceWith('x = "é"\n"""a\n\nb"""\ny')
+})
+
+test('a line in which its grammar would get lost stays plain', async () => {
+  await loadHighlighter('markdown')
+  const line = `a ${'`'.repeat(1500)}`
+  const view = mount(MarkdownRenderer, { props: { content: `~~~md\n${line}\n~~~` } })
+  expect(view.get('code').text()).toBe(line)
 })
 
 test('markup that can’t be read is shown as text, with its tags', async () => {

@@ -7,6 +7,7 @@ import { useErrors } from '../../store/errors.ts'
 import { connectUpperStores } from '../../store/upperStores.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { kernelSnapshot } from '../../testing/hostApi.ts'
+import { showLanguage } from '../texts.ts'
 import { reportMainFailures, startKernelLedgerProjection, stopKernelLedgerProjection } from './kernelLedger.ts'
 
 afterEach(stopKernelLedgerProjection)
@@ -48,4 +49,32 @@ test("the main process's steps, failures and loaded model reach the window's sto
   host.emit({ type: 'stored', kind: 'grants' })
   host.emit({ type: 'stored', kind: 'conversation', id: 'c1' })
   expect([profiles, refreshPermissionGrants.mock.calls.length]).toEqual([[profile, null], 1])
+})
+
+test("what the main process says about a question is told in the user's language", async () => {
+  const labels = ['Loading maker/small.gguf…', 'Capturing screenshot…', 'Something else']
+  const activities = labels.map((label) => ({ ...loading, id: label, label }))
+  const host = freshWindow({ 'kernel:getSnapshot': () => kernelSnapshot({ activities }) })
+  showLanguage({
+    CHAT_LOADING_MODEL: '{model} wird geladen',
+    CHAT_SCREENSHOT_RUNNING: 'Aufnahme',
+    RAG_SEARCH_FAILED: 'Ohne Dokumente. {reason}',
+  })
+  startKernelLedgerProjection()
+  reportMainFailures()
+  await flushPromises()
+  const failure = createAppError({
+    code: 'inference/documents-not-searched',
+    surface: 'silent',
+    userMessage: 'Not searched. No memory',
+    technicalMessage: 'No memory',
+  })
+  host.emit({ type: 'error', error: serializeAppError(failure) })
+  showLanguage(null)
+  expect([...useActivities().activeItems.map(({ label }) => label), useErrors().lastError?.userMessage]).toEqual([
+    'maker/small.gguf wird geladen',
+    'Aufnahme',
+    'Something else',
+    'Ohne Dokumente. No memory',
+  ])
 })

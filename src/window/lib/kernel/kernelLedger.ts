@@ -1,13 +1,15 @@
 /**
- * Brings what the main process reports about itself to the window's own stores: its long-running steps, the failures that
- * no caller awaits, and writes that a store has to read again.
+ * Brings what the main process reports about itself to the window's own stores: its long-running steps, what waits in its
+ * queue, the failures that no caller awaits, and writes that a store has to read again.
  */
 import { deserializeAppError } from '../../../common/lib/appErrors.ts'
 import type { KernelActivity, KernelEvent, KernelPayloadOf, KernelSnapshot } from '../../../common/types/kernel.ts'
 import { useActivities } from '../../store/activities.ts'
+import { showQueueEvent } from '../../store/chat/queueActivities.ts'
 import { useErrors } from '../../store/errors.ts'
 import { upperStores } from '../../store/upperStores.ts'
 import { connectKernelEventStream, type KernelEventStream } from './kernelEventStream.ts'
+import { translateFailure, translateLabel } from './mainTexts.ts'
 
 let stream: KernelEventStream | null = null
 
@@ -27,17 +29,19 @@ export function stopKernelLedgerProjection(): void {
  */
 export function reportMainFailures(): void {
   hostApi.onKernelEvent((event) => {
-    if (event.type === 'error') useErrors().report(deserializeAppError(event.error))
+    if (event.type === 'error') useErrors().report(translateFailure(deserializeAppError(event.error)))
   })
 }
 
 function installSnapshot({ state }: KernelSnapshot): void {
   state.activities.forEach(beginActivity)
+  for (const { queued } of state.chatTurns) if (queued) showQueueEvent(queued)
   upperStores.applyInferenceProfile?.(state.inferenceProfile)
 }
 
 function applyEvent(event: KernelEvent): void {
   if (event.type === 'activity') applyActivity(event)
+  else if (event.type === 'queue-event') showQueueEvent(event)
   else if (event.type === 'stored' && event.kind === 'inference-profile') {
     upperStores.applyInferenceProfile?.(event.inferenceProfile ?? null)
   } else if (event.type === 'stored' && event.kind === 'grants') void upperStores.refreshPermissionGrants?.()
@@ -46,11 +50,12 @@ function applyEvent(event: KernelEvent): void {
 function applyActivity({ action, activity }: KernelPayloadOf<'activity'>): void {
   const { id, label, detail, progress, state } = activity
   if (action === 'begin') beginActivity(activity)
-  else if (action === 'update') useActivities().update(id, { label, detail, progress })
+  else if (action === 'update') useActivities().update(id, { label: translateLabel(label), detail, progress })
   else useActivities().end(id, state === 'active' ? 'done' : state)
 }
 
 function beginActivity(activity: KernelActivity): void {
   const activities = useActivities()
-  if (!activities.activeItems.some(({ id }) => id === activity.id)) activities.begin(activity)
+  if (activities.activeItems.some(({ id }) => id === activity.id)) return
+  activities.begin({ ...activity, label: translateLabel(activity.label) })
 }

@@ -20,9 +20,8 @@ export function drawBlocks(root: HTMLElement, blocks: MarkdownBlock[], drawn: Ma
     const kept = element ? keptParts(block, drawn[index]) : 0
     if (element && kept > 0) grow(element, block, kept)
     else {
-      elements[index] = elementOf(block)
-      if (element) element.replaceWith(elements[index]!)
-      else sheetFor(root, index).append(elements[index]!)
+      elements[index] = element ? become(element, elementOf(block)) : elementOf(block)
+      if (!element) sheetFor(root, index).append(elements[index]!)
     }
     for (const code of elements[index]!.querySelectorAll<HTMLElement>('.code[data-language] code')) {
       const language = code.closest<HTMLElement>('.code')!.dataset.language
@@ -74,9 +73,33 @@ function placeOf(element: Element, { place }: MarkdownBlock): Element {
 }
 
 function grow(element: Element, block: MarkdownBlock, kept: number): void {
-  const place = placeOf(element, block)
-  while (place.children.length > kept) place.lastElementChild!.remove()
-  place.append(...placeOf(elementOf({ ...block, parts: block.parts.slice(kept) }), block).childNodes)
+  const grown = elementOf({ ...block, parts: block.parts.slice(kept) })
+  replaceFrom(kept, placeOf(element, block), placeOf(grown, block))
+}
+
+/** What a text has begun with stays on the page, so that a passage that the user has marked in it stays marked. */
+function become<Kind extends ChildNode>(old: Kind, next: Kind): Kind {
+  if (old instanceof Text && next instanceof Text && next.data.startsWith(old.data)) {
+    if (next.length > old.length) old.appendData(next.data.slice(old.length))
+  } else if (old instanceof Element && next instanceof Element && canGrow(old, next)) replaceFrom(0, old, next)
+  else {
+    old.replaceWith(next)
+    return next
+  }
+  return old
+}
+
+/** Code is coloured line by line, and knows by its element how far. */
+function canGrow(old: Element, next: Element): boolean {
+  return !next.matches('.code') && old.cloneNode().isEqualNode(next.cloneNode())
+}
+
+function replaceFrom(kept: number, place: Element, grown: Element): void {
+  const old = [...place.childNodes].slice(kept)
+  const next = [...grown.childNodes]
+  for (const node of old.splice(next.length)) node.remove()
+  for (const [index, node] of old.entries()) become(node, next[index]!)
+  place.append(...next.slice(old.length))
 }
 
 /** One element a block, so that blocks and elements count alike. Each reads from the side where its own script begins. */

@@ -21,8 +21,8 @@ const KINDS: Record<string, { name: string; scope: string[] }> = {
   '#000005': { name: '', scope: ['keyword.operator', 'storage.type.function.arrow', 'punctuation'] },
 }
 const THEME = 'kinds'
-/** Longer lines are data, not something to read. */
-const LONGEST_LINE = 2000
+/** Longer lines are data, not something to read. Some grammars need minutes for one of 2000 well-chosen letters. */
+const LONGEST_LINE = 300
 
 const engine = createShikiPrimitive({
   engine: await createOnigurumaEngine(wasm),

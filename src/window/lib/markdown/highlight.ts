@@ -3,6 +3,7 @@
  * written is coloured once. The engine and a language's grammar come with the first code that needs them; until then it
  * is plain.
  */
+import { escapeHtml } from './html.ts'
 import { loadGrammar } from './languages.ts'
 
 /** What the grammar remembers from one line to the next; only the engine looks inside. */
@@ -11,6 +12,9 @@ export type LineHighlighter = (line: string, state: LineState) => { html: string
 
 /** Time for colouring before the window gets its turn again. */
 const SLICE_MS = 8
+/** No line takes a grammar so long, unless it gets lost in it. Only the first ones may, on a slow computer. */
+const LOST_MS = 500
+const LOST_LINES = 3
 
 const highlighters = new Map<string, LineHighlighter>()
 const loading = new Map<string, Promise<void>>()
@@ -22,7 +26,7 @@ export function loadHighlighter(language: string): Promise<void> {
   let load = loading.get(language)
   if (!load) {
     load = Promise.all([import('./engine.ts'), loadGrammar(language)]).then(
-      ([{ createHighlighter }, grammar]) => void highlighters.set(language, createHighlighter(grammar)),
+      ([{ createHighlighter }, grammar]) => void highlighters.set(language, untilLost(createHighlighter(grammar))),
       (error: unknown) => console.warn(`[markdown] ${language} is shown without colours:`, error),
     )
     loading.set(language, load)
@@ -55,4 +59,16 @@ export function colourCode(code: Element, language: string): void {
     lines++
   }
   progress.set(code, { lines, state, next })
+}
+
+/** Whoever makes a model write many such lines would make the window hang: after a few the language stays plain. */
+export function untilLost(highlight: LineHighlighter): LineHighlighter {
+  let lostLines = 0
+  return (line, state) => {
+    if (lostLines === LOST_LINES) return { html: escapeHtml(line), state: undefined }
+    const startedAt = performance.now()
+    const coloured = highlight(line, state)
+    if (performance.now() - startedAt > LOST_MS) lostLines++
+    return coloured
+  }
 }

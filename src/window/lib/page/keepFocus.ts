@@ -22,7 +22,10 @@ export function keepFocus(): void {
   })
 }
 
-const isElsewhere = () => document.activeElement !== document.body
+/** Whether the user has turned to something. A marked text has no focus, and would lose its mark to whoever takes it. */
+export function isElsewhere(): boolean {
+  return document.activeElement !== document.body || getSelection()?.isCollapsed === false
+}
 
 /** Found while the control is still there. */
 function heirsOf(target: HTMLElement): HTMLElement[] {

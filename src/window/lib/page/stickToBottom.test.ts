@@ -12,7 +12,12 @@ function makePanel(
   Object.defineProperties(panel, {
     clientHeight: { value: 100 },
     scrollHeight: { get: () => scrollHeight },
-    scrollTop: { get: () => scrollTop },
+    scrollTop: {
+      get: () => scrollTop,
+      set(top: number) {
+        scrollTop = top
+      },
+    },
     scrollTo: {
       writable: true,
       value: ({ top }: { top: number }) => {
@@ -24,6 +29,8 @@ function makePanel(
   return Object.assign(panel, {
     grow(next: number) {
       scrollHeight = next
+      // As the browser does when the content ends above.
+      if (scrollTop > next - 100) panel.scrollTo({ top: next })
       sizesChanged(panel)
     },
     userScrolls: (top: number) => panel.scrollTo({ top }),
@@ -76,6 +83,26 @@ test('it follows growing content until the user scrolls up, and again from near 
   panel.userScrolls(300)
   stick.scrollToBottom()
   expect(state()).toEqual([911, true, false])
+})
+
+test('who has scrolled up keeps the line that they read, with larger letters and with smaller ones', async () => {
+  const panel = makePanel(1000)
+  document.body.append(panel)
+  const line = panel.appendChild(document.createElement('p'))
+  let top = 450
+  panel.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100)
+  line.getBoundingClientRect = () => new DOMRect(0, top - panel.scrollTop, 100, 20)
+  document.elementFromPoint = () => line
+  const { following } = effectScope().run(() => useStickToBottom(shallowRef(panel)))!
+  await nextTick()
+  panel.grow(1000)
+  panel.userScrolls(440)
+  top = 900
+  panel.grow(2000)
+  const seen = [panel.scrollTop]
+  top = 225
+  panel.grow(500)
+  expect([...seen, panel.scrollTop, following.value]).toEqual([890, 215, false])
 })
 
 test('who asks for less motion is back at once', async () => {

@@ -1,12 +1,15 @@
 /**
  * Keeps a scrolling panel at its bottom while its content grows, until the user scrolls up. Growth is seen by size
- * observers, so it doesn't matter what grew: text, a picture that arrived, a block that was opened.
+ * observers, so it doesn't matter what grew: text, a picture that arrived, a block that was opened. Who has scrolled up
+ * keeps the line in sight that they read, also with larger letters or in a narrower window.
  */
 import { ref, watch, type Ref } from 'vue'
 import { wantsStillness } from './stillness.ts'
 
 const FOLLOW_THRESHOLD_PX = 35
 const SHOW_BUTTON_THRESHOLD_PX = 60
+/** Less than a line, so that no text is passed over. */
+const SEARCH_STEP_PX = 12
 
 export interface StickToBottom {
   /** The panel follows its bottom. */
@@ -20,15 +23,40 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
   const following = ref(true)
   const showScrollButton = ref(false)
   let lastTop = 0
+  let lastHeight = 0
+  /** What is read: the first thing in sight that isn't higher than the panel, and how far below its edge it stands. */
+  let place: { element: Element; below: number } | undefined
+
+  function findPlace(element: HTMLElement): typeof place {
+    const { top, left, width, height } = element.getBoundingClientRect()
+    for (let below = 0; below < height / 2; below += SEARCH_STEP_PX) {
+      const found = document.elementFromPoint(left + width / 2, top + below)
+      const at = found && element.contains(found) ? found.getBoundingClientRect() : undefined
+      if (found && at && at.height < height) return { element: found, below: at.top - top }
+    }
+    return undefined
+  }
+
+  /** The browser does so by itself, but not where margins or sizes of text have changed as well. */
+  function keepPlace(element: HTMLElement): void {
+    if (!place?.element.isConnected) return
+    const below = place.element.getBoundingClientRect().top - element.getBoundingClientRect().top
+    if (Math.abs(below - place.below) >= 1) element.scrollTop += below - place.below
+  }
 
   function look(): void {
     const element = panel.value
     if (!element) return
-    const distance = element.scrollHeight - (element.scrollTop + element.clientHeight)
+    const end = element.scrollHeight - element.clientHeight
+    // Content that has become shorter ends above what was seen: the browser has scrolled up to its end, not the user down.
+    if (element.scrollHeight < lastHeight && element.scrollTop >= end - 1) keepPlace(element)
+    lastHeight = element.scrollHeight
+    const distance = end - element.scrollTop
     showScrollButton.value = distance > SHOW_BUTTON_THRESHOLD_PX
     if (distance <= FOLLOW_THRESHOLD_PX) following.value = true
     else if (element.scrollTop < lastTop - 1) following.value = false
     lastTop = element.scrollTop
+    place = following.value ? undefined : findPlace(element)
   }
 
   function scrollToBottom(smooth = true): void {
@@ -40,8 +68,9 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
 
   const sizes = new ResizeObserver(() => {
     // At once: a smooth scroll for each token would start over and over again.
-    if (following.value) scrollToBottom(false)
-    else look()
+    if (following.value) return scrollToBottom(false)
+    if (panel.value) keepPlace(panel.value)
+    look()
   })
   const children = new MutationObserver((changes) => {
     for (const { addedNodes, removedNodes } of changes) {

@@ -63,7 +63,7 @@ test('who asks twice gets one installation, which may tell its end after its req
   const last = host.calls
     .map(([channel]) => channel)
     .filter((channel) => ['stopService', 'setUpService', 'detectDevices'].includes(String(channel)))
-  expect(last).toEqual(['stopService', 'setUpService', 'detectDevices'])
+  expect(last).toEqual(['setUpService', 'detectDevices'])
 })
 
 test('an installation that begins before the release is known waits for it', async () => {
@@ -120,14 +120,16 @@ test('what went wrong is kept until the next try, and the service itself knows b
   expect(backends.getServiceErrorDetails(NAME)).toEqual({ exitCode: 2 })
   host.emit({ type: 'service', info: service(NAME) })
   await backends.uninstallService(NAME)
-  expect(backends.getServiceErrorDetails(NAME)).toBeNull()
+  expect([backends.getServiceErrorDetails(NAME), host.callsOf('uninstall')]).toEqual([null, [[NAME]]])
 })
 
 test('an installation that the user stops has not failed', async () => {
   await open()
   const result = backends.setUpService(NAME)
   await flushPromises()
+  const stops = host.callsOf('stopService').length
   void backends.stopSetUp(NAME)
+  expect(host.callsOf('stopService').length).toBe(stops + 1)
   host.push('serviceSetUpProgress', step('failed', { errorDetails: { stderr: 'killed' } }))
   expect([(await result).stopped, backends.getServiceErrorDetails(NAME)]).toEqual([true, null])
 })

@@ -12,6 +12,14 @@ export const allBackendServiceNames = [
   'sdcpp-backend',
 ] as const satisfies BackendServiceName[]
 
+/**
+ * All that llama.cpp runs are the models that questions have loaded. It ends them itself when a new build takes its place,
+ * so whoever stopped it for an installation would only cut an answer off.
+ */
+export function stopsForInstallation(name: BackendServiceName): boolean {
+  return name !== 'llamacpp-backend'
+}
+
 /** One entry for each backend service; the cast says no more than the list above. */
 export function perBackend<Value>(value: (name: BackendServiceName) => Value): Record<BackendServiceName, Value> {
   return Object.fromEntries(allBackendServiceNames.map((name) => [name, value(name)])) as Record<

@@ -211,6 +211,8 @@ test("a thread that can't be deleted comes back, and the user learns why", async
   await flushPromises()
   expect([keys(), conversations.getThreadRagHashes('100000000001')]).toEqual([[DRAFT, '100000000001'], ['h']])
   expect(useErrors().lastError?.userMessage).toBe('The conversation could not be deleted: the disk is read-only')
+  conversations.renameConversationTitle('100000000001', 'Still here')
+  expect(saved[0]?.messages).toMatchObject([{ metadata: { conversationTitle: 'Still here' } }])
 })
 
 test('threads of the same moment get keys of their own', async () => {

@@ -84,6 +84,8 @@ export interface ChatNeighbours {
     storeAgain?(key: string): void
     /** What the user asked there and the thread doesn't hold: it waits for its model, or was given back. */
     promptOutside(key: string): ZmbxUiMessage | undefined
+    /** In any conversation. */
+    isAnswering(): boolean
   }
   agentMode: {
     sessions: Readonly<Record<string, AgentSession>>
@@ -163,7 +165,13 @@ export function aloneWindow(): ChatNeighbours {
       createEditToolRepairData: () => undefined,
       serializeMediaAgentInner: () => undefined,
     },
-    openChats: { retitle: () => {}, clear: () => {}, drop: () => {}, promptOutside: () => undefined },
+    openChats: {
+      retitle: () => {},
+      clear: () => {},
+      drop: () => {},
+      promptOutside: () => undefined,
+      isAnswering: () => false,
+    },
     agentMode: {
       sessions: {},
       sessionTurns: {},

@@ -1,21 +1,14 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
-import type { FakeHostApi } from '../../testing/hostApi.ts'
 import { useActivities } from '../activities.ts'
-import { startQueueActivityProjection, stopQueueActivityProjection } from './queueActivities.ts'
+import { showQueueEvent } from './queueActivities.ts'
 
-let host: FakeHostApi
-beforeEach(() => {
-  host = freshWindow()
-  startQueueActivityProjection()
-  startQueueActivityProjection()
-})
-afterEach(stopQueueActivityProjection)
+beforeEach(() => void freshWindow())
 
 const labels = () => useActivities().activeItems.map(({ label }) => label)
 const emit = (event: Partial<KernelQueueEvent>) => {
-  host.emit({ type: 'queue-event', runKey: 'r', kind: 'text', action: 'enqueued', queueDepth: 1, ...event })
+  showQueueEvent({ runKey: 'r', kind: 'text', action: 'enqueued', queueDepth: 1, ...event })
   return labels()
 }
 

@@ -2,14 +2,12 @@
  * Says what waits and for what. A chat turn without its place in the Turn Queue gets a line of its own in its conversation;
  * a tool that makes media has a line already, which speaks of the queue until the tool's run starts.
  */
-import type { KernelPayloadOf } from '../../../common/types/kernel.ts'
+import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { TurnWork } from '../../../common/types/lifecycle.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useActivities } from '../activities.ts'
 import { useI18N } from '../i18n.ts'
 import { queueOrdinal } from './history/labels.ts'
-
-type QueueEvent = KernelPayloadOf<'queue-event'>
 
 const WAITING_FOR: Record<TurnWork, MessageKey> = {
   agent: 'COM_ACTIVITY_TURN_QUEUED_FOR_AGENT',
@@ -18,27 +16,14 @@ const WAITING_FOR: Record<TurnWork, MessageKey> = {
   generation: 'COM_ACTIVITY_TURN_QUEUED_FOR_GENERATION',
 }
 
-let unsubscribe: (() => void) | undefined
 /** Activities by the turn that waits. */
 const waitingTurns = new Map<string, string>()
 /** By the run that waits: its tool's activity, and what that said before. */
 const parkedRuns = new Map<string, { activityId: string; label: string }>()
 
-/** Once in the window's life, when the stores have their data. */
-export function startQueueActivityProjection(): void {
-  unsubscribe ??= hostApi.onKernelEvent((event) => {
-    if (event.type !== 'queue-event') return
-    if (event.kind === 'text') showWaitingTurn(event)
-    else showParkedRun(event)
-  })
-}
-
-/** The activities stay as they are. */
-export function stopQueueActivityProjection(): void {
-  unsubscribe?.()
-  unsubscribe = undefined
-  waitingTurns.clear()
-  parkedRuns.clear()
+export function showQueueEvent(event: KernelQueueEvent): void {
+  if (event.kind === 'text') showWaitingTurn(event)
+  else showParkedRun(event)
 }
 
 /** `holder`: what the member does that has the place. */
@@ -48,7 +33,7 @@ export function turnQueuedLabel(position: number, holder: TurnWork | undefined):
 }
 
 /** The position tells, not the action: every event of a member that waits carries one. */
-function showWaitingTurn({ runKey, work, conversationKey, position, holder }: QueueEvent): void {
+function showWaitingTurn({ runKey, work, conversationKey, position, holder }: KernelQueueEvent): void {
   if (work !== 'chat' || conversationKey === undefined) return
   const activities = useActivities()
   const known = waitingTurns.get(runKey)
@@ -63,7 +48,7 @@ function showWaitingTurn({ runKey, work, conversationKey, position, holder }: Qu
     waitingTurns.set(runKey, activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } }))
 }
 
-function showParkedRun({ runKey, action, activityId, queueDepth }: QueueEvent): void {
+function showParkedRun({ runKey, action, activityId, queueDepth }: KernelQueueEvent): void {
   if (activityId === undefined) return
   const activities = useActivities()
   if (action === 'enqueued') {

@@ -179,6 +179,23 @@ test('a token from an older version moves to where secrets are kept', async () =
   })
 })
 
+test('the stored token is there again at the next start, and of an old record only the copy of it goes', async () => {
+  const record = { customModelMetadata: { 'own/mine': { type: 'llamaCPP' } } }
+  const models = await open(
+    { 'cloudProvider:getKey': () => 'hf_kept' },
+    { before: () => localStorage.setItem('models', JSON.stringify({ ...record, hfToken: 'hf_old' })) },
+  )
+  await flushPromises()
+  expect([models.hfToken, host.callsOf('cloudProvider:saveKey'), stored()]).toEqual(['hf_kept', [], record])
+})
+
+test('the token of a visitor of a Shared Use station is not stored', async () => {
+  const models = await open({}, { before: () => (globalThis.__ZMBX_DEMO_MODE__ = true) })
+  models.hfToken = 'hf_visitor'
+  await flushPromises()
+  expect(host.callsOf('cloudProvider:saveKey')).toEqual([])
+})
+
 test('a token that cannot be stored safely is kept for this run, and the user is told', async () => {
   const models = await open({ 'cloudProvider:saveKey': () => ({ success: false, error: 'no key ring' }) })
   models.hfToken = 'hf_new'

@@ -74,12 +74,16 @@ test('fields that the file has are taken over, and nothing is written until a ch
   })
   await pause()
   voices.value.narrator = 'Ann'
+  await pause()
   speed.value = 3
   await pause()
   speed.value = 3
   voices.value = { narrator: 'Ann' }
   await pause()
-  expect(writes()).toEqual([{ speed: 3, voices: { narrator: 'Ann' } }])
+  expect(writes()).toEqual([
+    { speed: 2, voices: { narrator: 'Ann' } },
+    { speed: 3, voices: { narrator: 'Ann' } },
+  ])
 })
 
 test('a damaged field costs no other, and has its default until the next change', async () => {

@@ -94,6 +94,9 @@ test('a chat preset without a backend offers set-up, unless the cloud can serve 
   expect((await switching.switchPreset('Speech')).success).toBe(true)
   connectUpperStores({ isHybridCloudOn: () => true })
   expect((await switching.switchPreset('Agent')).success).toBe(true)
+  connectUpperStores({ isHybridCloudOn: () => false })
+  useBackendServices().info = [service('llamacpp-backend')]
+  expect((await switching.switchPreset('Assistant')).success).toBe(true)
 })
 
 test('when the catalogue changes, the active preset is loaded again, or another of its mode takes its place', async () => {

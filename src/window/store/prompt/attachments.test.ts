@@ -73,6 +73,19 @@ test('new pictures take the place of what was attached', async () => {
   expect([pending(), errors]).toEqual([['c.png 3.png'], [NO_DOCUMENTS]])
 })
 
+test('of two choices of pictures the later one stays, however long the first takes', async () => {
+  const { attachments, pending, host } = await open()
+  const slow = Promise.withResolvers<string>()
+  const answers = [slow.promise, 'input/small.png']
+  host.answer({ saveImageToMediaInput: () => answers.shift()! })
+  const first = attachments.pick([png('large.png')])
+  await expect.poll(() => answers).toHaveLength(1)
+  await attachments.pick([png('small.png')])
+  slow.resolve('input/large.png')
+  await first
+  expect(pending()).toEqual(['small.png small.png'])
+})
+
 test('documents that are dropped together are added together or not at all', async () => {
   const { attachments, settings } = await open()
   vi.spyOn(hostApi, 'getFilePath').mockImplementation(async (file) => (file === pdf ? '' : '/home/user/notes.md'))

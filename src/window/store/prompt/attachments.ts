@@ -131,15 +131,17 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   }
 
   const attachReference = useReferenceImage()
+  let newestChoice: File[] = []
 
   async function attachImages(images: File[]): Promise<void> {
     if (images.length === 0) return
     if (isImageMode.value) return attachReference(images[0])
+    newestChoice = images
     const small = await Promise.all(images.map(downscaleImageTo1MP))
     const parts: FileUIPart[] = []
     for (const image of small) parts.push(await storeImage(image))
-    // A new choice of pictures takes the place of everything that was attached before.
-    chat.fileInput = parts
+    // A new choice of pictures takes the place of everything that was attached before, also of what is ready only now.
+    if (newestChoice === images) chat.fileInput = parts
   }
 
   async function attachClips(clips: File[]): Promise<void> {
@@ -167,6 +169,9 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     allThere,
     pick: (files: File[]) => bring(pick(files)),
     drop: (files: File[]) => bring(drop(files)),
+    /** For the documents panel. A prompt that is sent meanwhile waits for them, too. */
+    addDocuments: (paths: readonly string[]) => bring(addDocuments(paths)),
+    addDropped: (files: readonly File[]) => bring(addDropped(files)),
     paste,
     remove: (part: FileUIPart) => void (chat.fileInput = chat.fileInput.filter((pending) => pending !== part)),
   }

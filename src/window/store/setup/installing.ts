@@ -8,6 +8,7 @@ import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { t } from '../../lib/texts.ts'
+import { stopsForInstallation } from '../backends/names.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
 import { setupNeighbours } from './neighbours.ts'
@@ -46,7 +47,7 @@ export function setUpInstalling() {
 
   /** A reinstalled Home Agent has to verify every channel again, and no credential survives. */
   async function repairBackend(name: BackendServiceName): Promise<boolean> {
-    const status = await backends.stopService(name).catch(extractMessage)
+    const status = stopsForInstallation(name) ? await backends.stopService(name).catch(extractMessage) : 'stopped'
     if (status !== 'stopped') console.warn(`Repair of ${name}: stop reported '${status}', continuing with reinstall`)
     if (name === 'home-agent-backend') {
       for (const kind of CHANNELS) await setupNeighbours.homeAgent?.clearChannelConfig(kind)
@@ -57,7 +58,8 @@ export function setUpInstalling() {
   /** So that it finds its devices anew, the default GPU among them, and gets to work. */
   async function restartBackend(name: BackendServiceName): Promise<void> {
     try {
-      if ((await backends.stopService(name)) !== 'stopped') return void toast.error(t('SETUP_STOP_FAILED'))
+      if (stopsForInstallation(name) && (await backends.stopService(name)) !== 'stopped')
+        return void toast.error(t('SETUP_STOP_FAILED'))
       show(name, t('SETUP_STEP_DEVICES'))
       await backends.detectDevices(name)
       if (isOnDemandBackend(name)) return

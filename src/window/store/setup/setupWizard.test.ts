@@ -1,14 +1,17 @@
-import { flushPromises } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import { LocalSettingsSchema, SharedUseOptionsSchema, type LocalSettings } from '../../../common/types/settings.ts'
+import Dialog from '../../components/widgets/Dialog.vue'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
 import { fakeInstaller, type FakeInstaller } from '../../testing/installer.ts'
+import { asFiles, chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useGlobalSetup } from '../globalSetup.ts'
+import { usePresets } from '../presets.ts'
 import { toast } from '../toast.ts'
 import { connectSetupNeighbours, setupNeighbours, type SetupNeighbours } from './neighbours.ts'
 import { useSetupWizard } from './setupWizard.ts'
@@ -113,6 +116,15 @@ test('a commit keeps the choices first, then installs one after the other and op
   expect([useGlobalSetup().loadingState, settings.disabledBackends]).toEqual(['running', ['comfyui-backend']])
 })
 
+test('a question that comes as soon as llama.cpp is there keeps the model that it loads', async () => {
+  const wizard = open(fresh)
+  await wizard.installBackend('llamacpp-backend')
+  expect([installer.done, host.callsOf('stopService')]).toEqual([
+    ['install llamacpp-backend', 'start llamacpp-backend'],
+    [],
+  ])
+})
+
 test('a component that fails keeps the wizard open, and the others are installed all the same', async () => {
   const wizard = open(fresh, { productMode: 'studio' })
   await wizard.initialize()
@@ -128,6 +140,37 @@ test('a component that fails keeps the wizard open, and the others are installed
   installer.broken.clear()
   await wizard.commitAndInstall()
   expect([useGlobalSetup().loadingState, installs().length]).toEqual(['running', 4])
+})
+
+test.each<[string, Answers['startService'], string]>([
+  ['does not start', () => 'failed', 'Service failed to start'],
+  ['can not be started', () => Promise.reject(new Error('no port')), 'Service startup failed: no port'],
+])('a component that is installed and %s is not passed over in silence', async (_, startService, told) => {
+  const wizard = open({ 'ai-backend': 'notInstalled' }, { productMode: 'studio' }, { startService })
+  await wizard.initialize()
+  await wizard.commitAndInstall()
+  expect(vi.mocked(toast.error).mock.calls).toEqual([[told]])
+})
+
+test('whoever leaves set-up finds the presets of the chosen mode, and chats that something can answer', async () => {
+  const speech = chatPreset('Speak', { ttsPreset: true })
+  const wizard = open(
+    { 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' },
+    { productMode: 'essentials' },
+    { reloadPresets: () => asFiles(chatPreset(`Chat in ${settings.productMode}`), speech) },
+  )
+  useCloudMode().toggleFeature(true)
+  useCloudMode().updateProvider('custom', { baseUrl: 'https://models.example' })
+  await usePresets().loadPresetsFromFiles()
+  await wizard.openWizard()
+  wizard.setPendingMode('studio')
+  await wizard.toggleBackend('llamacpp-backend', false)
+  await wizard.commitAndInstall()
+  const { presets, settingsPerPreset } = usePresets()
+  expect([presets.map(({ name }) => name), settingsPerPreset]).toEqual([
+    ['Chat in studio', 'Speak'],
+    { 'Chat in studio': { backend: 'cloud' } },
+  ])
 })
 
 test.each<[string, (wizard: ReturnType<typeof useSetupWizard>) => unknown]>([
@@ -193,6 +236,25 @@ test('a switch acts at once, and what it says is kept although the service refus
   expect(settings.disabledBackends).toEqual([])
 })
 
+test('the build for the partner’s drive brings llama.cpp back to work, and leaves it wanted when it goes', async () => {
+  const wizard = open(
+    { ...all, 'llamacpp-backend': 'stopped' },
+    { productMode: 'studio', disabledBackends: ['llamacpp-backend'] },
+    { detectTrevaneSsd: () => ({ detected: true }) },
+  )
+  await wizard.openWizard()
+  const state = () => [
+    useBackendServices().llamaCppBuildVariant,
+    wizard.installSelection.has('llamacpp-backend'),
+    settings.disabledBackends,
+    installer.done,
+  ]
+  await wizard.toggleTrevaneNimbrel(true)
+  expect(state()).toEqual(['ssd-offload', true, [], ['start llamacpp-backend']])
+  await wizard.toggleTrevaneNimbrel(false)
+  expect(state()).toEqual(['standard', true, [], ['start llamacpp-backend']])
+})
+
 test('Hybrid Cloud leads back to the main page while the required service is missing', async () => {
   const wizard = open(fresh, { productMode: 'studio' })
   await wizard.initialize()
@@ -217,6 +279,18 @@ test('an installation that ends leaves a page alone on which somebody types', as
     [],
     'setupWizard',
   ])
+})
+
+test('an installation that ends leads on once the dialog is closed in which somebody types', async () => {
+  const wizard = open({ 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' }, { productMode: 'studio' })
+  await wizard.openWizard()
+  const commit = wizard.commitAndInstall()
+  const dialog = mount(Dialog, { props: { open: true, title: 'Settings' } })
+  await flushPromises()
+  const seen = [wizard.rowsNeedingInstall, useGlobalSetup().loadingState]
+  dialog.unmount()
+  await commit
+  expect([...seen, useGlobalSetup().loadingState]).toEqual([[], 'setupWizard', 'running'])
 })
 
 const page = {}

@@ -8,7 +8,9 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
 import type { BackendServiceName, ErrorDetails } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
+import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { t } from '../../lib/texts.ts'
+import { until } from '../../lib/whenever.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useErrors } from '../errors.ts'
@@ -226,6 +228,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     } finally {
       isCommitting.value = false
     }
+    await until(() => openDialogs.value === 0)
     // Whoever has turned to another page meanwhile leads on from there, with what was typed.
     if (wizardPage.value !== 'main') return
     if (needsChannel()) {

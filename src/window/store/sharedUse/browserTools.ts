@@ -35,6 +35,8 @@ function isForBrowser({ key, code, ctrlKey, metaKey, altKey, shiftKey }: Keyboar
   // With Alt it is how many keyboards write "@" or "ś".
   if (!metaKey && (!ctrlKey || altKey)) return false
   if (ZOOM_KEYS.includes(key)) return true
+  // An ordinary window of the browser, with its settings. It is closed again, but shortcuts typed fast enough reach it.
+  if (key === 'Delete') return shiftKey
   const letter = /^[a-z]$/i.test(key) ? key : /^Key(.)$/.exec(code)?.[1]
   if (letter === undefined) return false
   return !(shiftKey ? WRITING_LETTERS_WITH_SHIFT : WRITING_LETTERS).includes(letter.toLowerCase())

@@ -25,6 +25,7 @@ const reload = vi.fn()
 
 beforeEach(() => {
   vi.useFakeTimers()
+  Object.assign(navigator, { userActivation: { isActive: false } })
   vi.spyOn(location, 'reload').mockImplementation(reload)
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(toast, 'error').mockReturnValue({ hide() {} })
@@ -140,7 +141,6 @@ test.each<[string, Partial<DemoModeSettings>, boolean, boolean]>([
 const moveMouse = (screenX: number) => dispatchEvent(new MouseEvent('mousemove', { screenX }))
 
 test('a visitor who walks away is asked, and one who moves is not', async () => {
-  vi.stubGlobal('navigator', Object.assign(navigator, { userActivation: { isActive: false } }))
   const { demoMode } = await open({ isDemoModeEnabled: true, demoModeResetInSeconds: 30 })
   const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
   await wait(120)
@@ -169,7 +169,6 @@ test('a visitor who walks away is asked, and one who moves is not', async () => 
 })
 
 test('a visitor is not asked at once where the time is longer than a timer runs', async () => {
-  vi.stubGlobal('navigator', Object.assign(navigator, { userActivation: { isActive: false } }))
   const { demoMode } = await open({ isDemoModeEnabled: true, demoModeResetInSeconds: 99_999_999 })
   await vi.advanceTimersByTimeAsync(2000)
   dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
@@ -244,6 +243,7 @@ test('on a locked station a key reaches the browser only when it serves whoever 
     'Ctrl+Shift+Z',
     'Ctrl+ArrowLeft',
     'Ctrl+Backspace',
+    'Ctrl+Delete',
     'Alt+Ctrl+ś',
     'Escape',
   ]
@@ -257,12 +257,20 @@ test('on a locked station a key reaches the browser only when it serves whoever 
     'Ctrl+p',
     'Ctrl+Shift+I',
     'Ctrl+Shift+C',
+    'Ctrl+Shift+Delete',
     'Ctrl+-',
     'Shift+Escape',
   ]
   expect([writing.filter((keys) => !passes(keys)), tools.filter((keys) => passes(keys))]).toEqual([[], []])
   // A keyboard with other letters: the browser goes by the place of the key.
   expect([passes('Ctrl+с', 'KeyC'), passes('Ctrl+а', 'KeyF')]).toEqual([true, false])
+  const refuses = (type: string, fields: object) =>
+    !dispatchEvent(Object.assign(new Event(type, { cancelable: true }), fields))
+  expect([
+    refuses('contextmenu', {}),
+    refuses('wheel', { ctrlKey: true }),
+    refuses('wheel', { ctrlKey: false }),
+  ]).toEqual([true, true, false])
 })
 
 test('what the user has just changed is stored before Shared Use begins', async () => {
@@ -280,9 +288,9 @@ test('what the user has just changed is stored before Shared Use begins', async 
   preference.dispose()
 })
 
-test('leaving takes the passcode along; when it is refused the station stays locked and says so', async () => {
+test('leaving takes the passcode along; when it is refused the station stays locked, says so and watches on', async () => {
   const { host, demoMode } = await open(
-    { isDemoModeEnabled: true, demoModePasscode: 'open' },
+    { isDemoModeEnabled: true, demoModePasscode: 'open', demoModeResetInSeconds: 30 },
     {
       'demoMode:leave': () => ({ success: false, error: 'The disk is full.' }),
     },
@@ -296,6 +304,9 @@ test('leaving takes the passcode along; when it is refused the station stays loc
     reload.mock.calls,
     vi.mocked(toast.error).mock.calls,
   ]).toEqual([[['open']], true, [], [['Shared Use Mode could not be turned off.']]])
+  dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
+  await vi.advanceTimersByTimeAsync(40_000)
+  expect(demoMode.showResetDialog).toBe(true)
 })
 
 test('a saved set-up arrives as plain data, and is read again unless Shared Use begins', async () => {

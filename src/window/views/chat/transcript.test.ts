@@ -58,6 +58,11 @@ test('pictures that have their own card are neither copied nor counted as conten
   )
 })
 
+test('a model that begins a hundred thousand pictures and ends none holds nobody up', () => {
+  const beginnings = `(zmbx-media://${'!['.repeat(100_000)}`
+  expect(getMessageTextForCopy(message(text(beginnings)))).toBe(beginnings)
+})
+
 const call = (name: string, state: string, fields: Partial<ToolCall> = {}): ToolCall => ({
   type: `tool-${name}`,
   toolCallId: 'c',
@@ -145,6 +150,18 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   view.unmount()
   prompt.submitPrompt('Nobody listens')
   expect(prompt.promptSubmitted).toBe(false)
+})
+
+test('an answer that broke off isn’t announced as complete', async () => {
+  const { engine, view, key, prompt } = await openView()
+  vi.spyOn(toast, 'error').mockReturnValue({ hide: () => {} })
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn1', 'Because').slice(0, 4), { type: 'error', errorText: 'out of memory' })
+  engine.end(key)
+  await flushPromises()
+  expect([view.get('article .markdown').text(), view.get('.inner > [role=status]').text()]).toEqual(['Because', ''])
+  view.unmount()
 })
 
 test('a double click on Delete takes one answer, not the one above it as well', async () => {

@@ -35,8 +35,8 @@ export interface Installation {
   log: Log
   source: string
   stopped?: AbortSignal
-  /** Ends what runs from the tree. */
-  beforeReplacing(): Promise<void>
+  /** Does it while nothing runs from the tree. */
+  whileUnused(replace: () => Promise<void>): Promise<void>
 }
 
 /** Tells each step before it is done, and how the download gets on. Whoever stops listening ends the download. */
@@ -47,7 +47,7 @@ export async function* installBuild({
   log,
   source,
   stopped,
-  beforeReplacing,
+  whileUnused,
 }: Installation): AsyncGenerator<InstallationStep> {
   yield { step: 'download', message: 'downloading LlamaCPP' }
   const abandoned = new AbortController()
@@ -71,7 +71,7 @@ export async function* installBuild({
   yield { step: 'download', message: 'download complete' }
   yield { step: 'extract', message: 'extracting LlamaCPP' }
   stopped?.throwIfAborted()
-  await replaceTree({ archive, tree, executable: binary('llama-server'), log, source, beforeReplacing })
+  await replaceTree({ archive, tree, executable: binary('llama-server'), log, source, whileUnused })
   yield { step: 'extract', message: 'extraction complete' }
 }
 
@@ -96,12 +96,12 @@ async function downloadLlamaCpp(address: string, archive: string, options: Downl
   }
 }
 
-interface Replacement extends Pick<Installation, 'archive' | 'tree' | 'log' | 'source' | 'beforeReplacing'> {
+interface Replacement extends Pick<Installation, 'archive' | 'tree' | 'log' | 'source' | 'whileUnused'> {
   executable: string
 }
 
 /** Unpacks the archive and lets the result take the tree's place. The executable ends up directly in the tree. */
-async function replaceTree({ archive, tree, executable, log, source, beforeReplacing }: Replacement): Promise<void> {
+async function replaceTree({ archive, tree, executable, log, source, whileUnused }: Replacement): Promise<void> {
   const unpacked = `${tree}.new`
   const previous = `${tree}.old`
   try {
@@ -110,9 +110,10 @@ async function replaceTree({ archive, tree, executable, log, source, beforeRepla
     await extract(archive, unpacked)
     await flatten(unpacked, executable)
     await removeTree(previous, log, source)
-    await beforeReplacing()
-    if (existsSync(tree)) await move(tree, previous)
-    await move(unpacked, tree)
+    await whileUnused(async () => {
+      if (existsSync(tree)) await move(tree, previous)
+      await move(unpacked, tree)
+    })
   } catch (error) {
     log.error(`Failed to extract LlamaCPP: ${error}`, source)
     restoreInterruptedReplacement(tree)

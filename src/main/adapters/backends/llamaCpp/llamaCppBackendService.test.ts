@@ -22,17 +22,17 @@ beforeEach(async () => {
   host.settings.preferredDevice = { name: 'Example GPU', gpuDeviceId: null }
 })
 
-function createService(polling: { maxAttempts?: number; delayMs: number } = { delayMs: 100 }) {
+function createService(polling: { maxAttempts?: number; delayMs: number; aliveMs?: number } = { delayMs: 100 }) {
   const service = new LlamaCppBackendService(39000, host, polling)
   onTestFinished(async () => void (await service.stop()))
   return service
 }
 
-async function installed() {
+async function installed(polling?: Parameters<typeof createService>[0]) {
   const tree = join(host.installRoot, 'LlamaCPP', 'llama-cpp')
   await mkdir(tree, { recursive: true })
   await installFakeLlamaServer(join(tree, 'llama-server'))
-  return createService()
+  return createService(polling)
 }
 
 async function placeModel(
@@ -196,6 +196,32 @@ describe('serving models', () => {
     expect(service.ownedPids()).toEqual(pids)
   })
 
+  test('a projector from another repository serves the model that names it', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    const projector = await placeModel('other/tiny-GGUF/tiny.mmproj-F16.gguf')
+    await service.ensureBackendReadiness(
+      chatModel,
+      undefined,
+      4096,
+      '--spec-default --mmproj other/tiny-GGUF/tiny.mmproj-F16.gguf',
+    )
+    const args = service.llmServerArgs()!
+    expect([args[6], args.filter((arg) => arg === '--mmproj').length, args.at(-1)]).toEqual([
+      '--spec-default',
+      1,
+      projector,
+    ])
+  })
+
+  test('a port in a command line that the user copied doesn’t lead the server away', async () => {
+    const service = await installed({ delayMs: 100, maxAttempts: 30 })
+    await placeModel(chatModel)
+    await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--port 8080 --jinja --port=8081' })
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()!.slice(6)).toEqual(['--jinja', '--host', '127.0.0.1'])
+  })
+
   test('without a build no model is loaded, and the user learns what to do', async () => {
     await placeModel(chatModel)
     await expect(createService().ensureBackendReadiness(chatModel)).rejects.toThrow(
@@ -216,13 +242,33 @@ describe('serving models', () => {
   })
 
   test('a server that died or hangs is replaced', async () => {
+    const service = await installed({ delayMs: 100, aliveMs: 500 })
+    await placeModel(chatModel)
+    await placeModel(embeddingModel, {}, embeddingFolder())
+    await service.ensureBackendReadiness(chatModel, embeddingModel)
+    const [chat, embedding] = service.ownedPids()
+    process.kill(chat!, 'SIGKILL')
+    process.kill(embedding!, 'SIGSTOP')
+    const ready = service.ensureBackendReadiness(chatModel, embeddingModel)
+    await expect.poll(() => host.lines.join()).toMatch(/embedding server on port \d+ failed health probe/)
+    // So that it can end at once.
+    process.kill(embedding!, 'SIGCONT')
+    await ready
+    expect(service.ownedPids().filter((pid) => pid === chat || pid === embedding)).toEqual([])
+  })
+
+  test('a model that is asked for during a stop waits for the memory of the one before', async () => {
     const service = await installed()
     await placeModel(chatModel)
     await service.ensureBackendReadiness(chatModel)
-    const [first] = service.ownedPids()
-    process.kill(first!, 'SIGKILL')
-    await service.ensureBackendReadiness(chatModel)
-    expect(service.ownedPids()).not.toContain(first)
+    const [before] = service.ownedPids()
+    process.kill(before!, 'SIGSTOP')
+    void service.stop()
+    const ready = service.ensureBackendReadiness(chatModel)
+    setTimeout(() => process.kill(before!, 'SIGCONT'), 300)
+    await ready
+    const steps = host.lines.filter((line) => /^(Launching|LLM server process exited)/.test(line))
+    expect(steps.map((line) => line.split(' ', 1)[0])).toEqual(['Launching', 'LLM', 'Launching'])
   })
 
   test('a stop ends a server that still loads, with everything it started, and the load fails', async () => {

@@ -206,8 +206,12 @@ export class LlamaCppBackendService implements ApiService {
         log: this.#host.log,
         source: this.name,
         stopped,
-        // Windows can't replace a program that runs.
-        beforeReplacing: () => this.#servers.stop(),
+        whileUnused: (replace) =>
+          this.#host.betweenTurns(async () => {
+            // Windows can't replace a program that runs.
+            await this.#servers.stop()
+            await replace()
+          }, stopped),
       })
     } finally {
       this.#readSetUpFlags()

@@ -44,14 +44,16 @@ export interface ModelServerOptions {
   owner: BackendServiceName
   label: 'LLM' | 'embedding'
   log: Log
-  /** How the wait for the loaded model goes; tests shorten it. */
-  polling?: { maxAttempts?: number; delayMs?: number }
+  /** How the wait for the loaded model goes, and the one for a sign of life; tests shorten them. */
+  polling?: { maxAttempts?: number; delayMs?: number; aliveMs?: number }
 }
 
 export class ModelServer<Key extends LaunchKey = LaunchKey> {
   readonly #options: ModelServerOptions
   #child: ChildProcess | undefined
   #ready: { key: Key; port: number; args: string[] } | undefined
+  /** The end of the server before. Until then it has the memory that the next one needs. */
+  #ended: Promise<void> = Promise.resolve()
 
   constructor(options: ModelServerOptions) {
     this.#options = options
@@ -64,10 +66,10 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
 
   /** llama-server answers in the middle of a generation too, so a busy server passes; one that hangs doesn't. */
   async isAlive(): Promise<boolean> {
-    const { owner, label, log } = this.#options
+    const { owner, label, log, polling } = this.#options
     if (!this.#ready) return false
     const { port } = this.#ready
-    const status = await probeHealth(`http://127.0.0.1:${port}/health`, 3000)
+    const status = await probeHealth(`http://127.0.0.1:${port}/health`, polling?.aliveMs ?? 3000)
     if (status === undefined) log.warn(`${label} server on port ${port} failed health probe; will relaunch`, owner)
     return status !== undefined && status >= 200 && status < 300
   }
@@ -126,11 +128,12 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   /** Whatever of this server runs, loaded or not. Never fails. */
   async stop(): Promise<void> {
     const child = this.#child
-    if (!child) return
+    if (!child) return this.#ended
     const { owner, label, log } = this.#options
     log.info(`Stopping ${label} server for model: ${this.#ready?.key.model ?? 'still loading'}`, owner)
     this.#child = this.#ready = undefined
-    await terminateProcessTree(child, { name: owner, label, log })
+    this.#ended = terminateProcessTree(child, { name: owner, label, log })
+    await this.#ended
   }
 }
 

@@ -13,7 +13,10 @@ import {
   buildEmbeddingServerArgs,
   buildLlmServerArgs,
   sanitizeUserLlamaCppParameters,
+  splitParameterString,
+  takeOutProjector,
   withCpuDeviceParameters,
+  withoutPort,
 } from './parameters.ts'
 import { isCpuDevice } from './probes.ts'
 
@@ -113,7 +116,7 @@ export class ModelServers {
       served.modelArgs === wish.modelArgs &&
       served.deviceId === device?.id &&
       (!wish.contextSize || wish.contextSize === served.contextSize) &&
-      !(await this.#lacksProjector(llmFolder, wish.model))
+      !(await this.#lacksProjector(llmFolder, wish))
     if (fits && (await this.#llm.isAlive()))
       return log.info(`LLM server already running with model: ${wish.model}`, owner)
 
@@ -122,7 +125,7 @@ export class ModelServers {
     const port = (this.#llmPort = await findFreePort(...llmPorts, this.#llmPort))
     this.#options.onLlmPort(port)
     const key = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
-    const modelFlags = this.#sanitize(wish.modelArgs)
+    const { flags: modelFlags } = takeOutProjector(this.#sanitize(wish.modelArgs))
     if (modelFlags.length > 0)
       log.info(`Model ${wish.model} requests llama-server flags: ${modelFlags.join(' ')}`, owner)
     const args = buildLlmServerArgs(
@@ -132,7 +135,7 @@ export class ModelServers {
       modelFlags,
       withCpuDeviceParameters(this.#sanitize(parameters), device),
     )
-    const projector = await findProjector(modelPath)
+    const projector = await this.#projectorOf(llmFolder, wish)
     if (projector) args.push('--mmproj', projector)
     await this.#llm.launch({
       key,
@@ -146,17 +149,31 @@ export class ModelServers {
   }
 
   /** It is downloaded only when the first picture is sent, and then the model runs already. */
-  async #lacksProjector(llmFolder: string, model: string): Promise<boolean> {
+  async #lacksProjector(llmFolder: string, wish: { model: string; modelArgs: string }): Promise<boolean> {
     if (this.#llm.running?.args.includes('--mmproj')) return false
-    const projector = await findProjector(modelFilePath(llmFolder, model)).catch(() => undefined)
+    const projector = await this.#projectorOf(llmFolder, wish).catch(() => undefined)
     return projector !== undefined
+  }
+
+  /** The one that the model names, which may come from another repository, else what lies beside the model. */
+  async #projectorOf(
+    llmFolder: string,
+    { model, modelArgs }: { model: string; modelArgs: string },
+  ): Promise<string | undefined> {
+    const { projector } = takeOutProjector(splitParameterString(modelArgs))
+    try {
+      if (projector) return existingModelFile(llmFolder, projector)
+    } catch {
+      // Not downloaded yet, or a name that can't be one.
+    }
+    return findProjector(modelFilePath(llmFolder, model))
   }
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
     const { owner, log } = this.#options
     const { executable, embeddingFolder, parameters, device } = await this.#options.current()
     const served = this.#embedding.running?.key
-    if (served?.model === model && served.deviceId === device?.id)
+    if (served?.model === model && served.deviceId === device?.id && (await this.#embedding.isAlive()))
       return log.info(`Embedding server already running with model: ${model}`, owner)
 
     await this.#embedding.stop()
@@ -177,7 +194,7 @@ export class ModelServers {
 
   #sanitize(parameters: string): string[] {
     const { owner, log } = this.#options
-    return sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true))
+    return withoutPort(sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true)))
   }
 }
 

@@ -43,6 +43,19 @@ export function sanitizeUserLlamaCppParameters(parameters: string, warn: (messag
   return kept
 }
 
+/** Command lines that people copy name a port, and the application would look for the server on its own until it gives up. */
+export function withoutPort(tokens: string[]): string[] {
+  return tokens.filter((token, index) => !/^--port(=|$)/.test(token) && tokens[index - 1] !== '--port')
+}
+
+/** A model's flags name its projector as the hub does. The server wants a path, which the model folder tells. */
+export function takeOutProjector(tokens: string[]): { flags: string[]; projector: string | undefined } {
+  const at = tokens.indexOf('--mmproj')
+  return at < 0
+    ? { flags: tokens, projector: undefined }
+    : { flags: tokens.toSpliced(at, 2), projector: tokens[at + 1] }
+}
+
 /** For the CPU the offload flags are taken out, not overridden, whatever the server does with a repeated flag. */
 export function withCpuDeviceParameters(tokens: string[], device: ListedDevice | undefined): string[] {
   if (!device || !isCpuDevice(device)) return tokens

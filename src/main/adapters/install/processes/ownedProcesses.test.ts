@@ -9,7 +9,7 @@ import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import { isRunning } from '../../backends/testHost.ts'
 import { ProcessError, maskCredentials, spawnProcessAsync } from './osProcessHelper.ts'
 import { killTree, ownedPids, spawnBackend } from './ownedProcesses.ts'
-import { terminateProcessTree, waitForServerReadyOrThrow } from './processLifecycle.ts'
+import { probeHealth, terminateProcessTree, waitForServerReadyOrThrow } from './processLifecycle.ts'
 import {
   killStaleProcesses,
   parsePosixSnapshot,
@@ -133,6 +133,20 @@ test('a server is ready only when its health address answers with success', asyn
   })
   expect(statuses).toEqual([])
 })
+
+test.runIf(process.platform === 'linux')(
+  'whoever answers on the port of a server is not it unless it is ours',
+  async () => {
+    const server = createServer((_, response) => void response.end()).listen(0, '127.0.0.1')
+    onTestFinished(() => void server.close())
+    await once(server, 'listening')
+    const probe = () => probeHealth(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`, 1000)
+    expect(await probe()).toBe(200)
+    vi.spyOn(process, 'getuid').mockReturnValue(process.getuid!() + 1)
+    expect(await probe()).toBeUndefined()
+    vi.restoreAllMocks()
+  },
+)
 
 const python = '/opt/Zembrix app/service/.venv/bin/python'
 const server = (pid: number, ppid = 1): ProcessEntry => ({

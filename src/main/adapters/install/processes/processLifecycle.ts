@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 import { hasEnded, signalGroup, taskkillArguments } from './ownedProcesses.ts'
+import { isOwnPort } from './portOwner.ts'
 
 export interface TerminateProcessTreeOptions {
   /** The service id; with the label it names the process in the log. */
@@ -112,13 +113,13 @@ export async function waitForServerReadyOrThrow(
   }
 }
 
-/** The status that a local server answers, or nothing when it doesn't answer in time. */
+/** The status that a local server answers. Nothing when it doesn't answer in time, or when it is another user's. */
 export async function probeHealth(url: string, timeoutMs: number, signal?: AbortSignal): Promise<number | undefined> {
   const limit = AbortSignal.timeout(timeoutMs)
   try {
     const response = await fetch(url, { signal: signal ? AbortSignal.any([limit, signal]) : limit })
     await response.body?.cancel()
-    return response.status
+    return (await isOwnPort(Number(new URL(url).port))) ? response.status : undefined
   } catch {
     return undefined
   }

@@ -188,6 +188,14 @@ test('a full disk is final, and says how much is missing', async () => {
   ])
 })
 
+test('the second click on Retry is no Cancel, which may have come there', async () => {
+  await breakDown('download_exception')
+  await press('Retry')
+  button('Cancel')?.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
+  await flushPromises()
+  expect([heard, modelDownloads().downloads.length]).toEqual([[], 1])
+})
+
 test('a cancelled download ends for everybody who waits for it', async () => {
   await begin()
   const other = modelDownloads().waiter('chat')
@@ -208,6 +216,16 @@ test("somebody else's yes turns the question into their progress", async () => {
   runs[0].finish()
   await flushPromises()
   expect(heard).toEqual(['done'])
+})
+
+test('a download that was joined and breaks goes on for what it had', async () => {
+  modelDownloads().waiter('chat').start([open], 'a chat')
+  await show([open], { mode: 'progress', group: 'panel', joined: true })
+  runs[0].onError?.({ errType: 'download_exception', retryable: true, message: '' })
+  runs[0].fail(new Error())
+  await flushPromises()
+  await press('Retry')
+  expect([heard, runs[1]?.models]).toEqual([[], [open]])
 })
 
 test('a needed model that fails elsewhere ends the question before it is answered', async () => {

@@ -29,6 +29,8 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   )
   const isLoading = ref(false)
   const failure = ref({ text: '', isResumable: false })
+  /** What the yes was for: the user's here, or somebody else's that covers all. */
+  let accepted: readonly DownloadModelParam[] = list
   let waiter: ModelDownloadWaiter | undefined
   let stopHolding = () => {}
 
@@ -110,10 +112,11 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   }
 
   function confirm(): void {
+    accepted = accessible.value
     if (progressMode) {
       view.value = 'progress'
       stopHolding()
-      waiter?.start(accessible.value, t('MODEL_DOWNLOAD_FOR_OTHER'))
+      waiter?.start(accepted, t('MODEL_DOWNLOAD_FOR_OTHER'))
     }
     dialogs.downloadConfirmed(accessible.value)
   }
@@ -125,7 +128,7 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
     view.value = 'progress'
     const next = queue.waiter(progressMode.group)
     void follow(next)
-    next.start([...accessible.value, ...alreadyDownloading], t('MODEL_DOWNLOAD_FOR_OTHER'))
+    next.start([...accepted, ...alreadyDownloading], t('MODEL_DOWNLOAD_FOR_OTHER'))
   }
 
   function cancelDownload(): void {

@@ -72,7 +72,7 @@ test('a box that is off says nothing, and vision takes its projector along', asy
 test('the address of a projector becomes its reference when the field is left', async () => {
   const seen = await form('llama_cpp', { supportsVision: true })
   await type('Vision model', 'https://huggingface.co/own/new/blob/main/eyes/p.gguf')
-  fieldOf('Vision model').dispatchEvent(new Event('change'))
+  fieldOf('Vision model').dispatchEvent(new Event('blur'))
   expect(seen.at(-1)).toEqual({ supportsVision: true, mmproj: 'own/new/eyes/p.gguf' })
 })
 

@@ -1,5 +1,5 @@
-import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
 import { useModels } from '../../../store/models/models.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import HubSettings from './HubSettings.vue'
@@ -16,4 +16,23 @@ test('blanks that were copied along spoil neither the token nor the address', as
     settings.findAll('button').map((button) => button.attributes('disabled')),
   ]).toEqual(['hf_token', [undefined, undefined], [undefined, undefined]])
   settings.unmount()
+})
+
+test('the answer of an address that was corrected since says nothing of the new one', async () => {
+  freshWindow()
+  const answers: ((ok: boolean) => void)[] = []
+  vi.stubGlobal('fetch', () => new Promise((resolve) => answers.push((ok) => resolve({ ok }))))
+  const settings = mount(HubSettings)
+  const [, mirror] = settings.findAll('input')
+  for (const address of ['https://dead.example', 'https://mirror.example']) {
+    await mirror.setValue(address)
+    await settings.find('button').trigger('click')
+  }
+  answers[1](true)
+  await flushPromises()
+  answers[0](false)
+  await flushPromises()
+  expect(settings.find('[role="status"]').text()).toBe('✓ Mirror is accessible')
+  settings.unmount()
+  vi.unstubAllGlobals()
 })

@@ -119,6 +119,20 @@ test.each([
   expect([chat.contextSize, field.element.value, chat.contextSizeEdited]).toEqual([size, String(size), typed !== ''])
 })
 
+test.each(['context-size', 'max-tokens'])(
+  '%s stays as typed while the user looks into another window',
+  async (name) => {
+    const { panel } = await open()
+    const field = panel.get<HTMLInputElement>(`#chat-${name}`)
+    await field.setValue('')
+    // The page then tells the field that it is left, and keeps it as the active one.
+    const active = vi.spyOn(document, 'activeElement', 'get').mockReturnValue(field.element)
+    await field.trigger('blur')
+    active.mockRestore()
+    expect(field.element.value).toBe('')
+  },
+)
+
 const everyTool = { chatTools: { ...aloneWindow().chatTools, canRun: () => true } }
 
 test('a tool that nobody can run has no switch', async () => {
@@ -162,14 +176,17 @@ test('the workflows of a tool: how many are on, and which is taken by itself', a
   expect(['synthesizeTextToSpeech', 'transcribeAudio'].map(chat.isBuiltinToolEnabled)).toEqual([false, false])
 })
 
-test('a window is chosen for screenshots, which switches the tool on', async () => {
+test('a window is chosen for screenshots, which switches the tool on; a late list takes nothing back', async () => {
   vi.spyOn(toast, 'success').mockImplementation(() => ({ hide: () => {} }))
+  const editor = [{ id: '7', name: 'Editor', thumbnailDataUrl: null }]
+  const slow = Promise.withResolvers<typeof editor>()
+  const listWindows = vi.fn(async () => editor).mockReturnValueOnce(slow.promise)
   const { chat, panel } = await open({
     neighbours: everyTool,
     presets: [chatPreset('A', { showTools: true, toolsEnabledByDefault: true })],
     answers: {
       'screenshot:getPermissionStatus': () => ({ platform: 'linux', status: 'granted' }),
-      'screenshot:listWindows': () => [{ id: '7', name: 'Editor', thumbnailDataUrl: null }],
+      'screenshot:listWindows': listWindows,
     },
   })
   await panel
@@ -179,7 +196,10 @@ test('a window is chosen for screenshots, which switches the tool on', async () 
   await flushPromises()
   const press = (name: string) =>
     [...document.querySelectorAll('button')].find((button) => button.textContent?.trim() === name)!.click()
+  press('Refresh')
+  await flushPromises()
   press('Editor')
+  slow.resolve(editor)
   await flushPromises()
   press('Use this window')
   await flushPromises()
@@ -237,4 +257,18 @@ test.each([
     questions,
     1 - questions,
   ])
+})
+
+test('files are looked for in one dialog, however often its button is pressed', async () => {
+  const dialog = Promise.withResolvers<{ canceled: true; filePaths: [] }>()
+  const host = freshWindow({ showOpenDialog: () => dialog.promise })
+  const panel = mount(DocumentLibrary, { global: { plugins: [getActivePinia()!] } })
+  const press = () => panel.get('.empty button').trigger('click')
+  await press()
+  await press()
+  const whileOpen = host.callsOf('showOpenDialog').length
+  dialog.resolve({ canceled: true, filePaths: [] })
+  await flushPromises()
+  await press()
+  expect([whileOpen, host.callsOf('showOpenDialog').length]).toEqual([1, 2])
 })

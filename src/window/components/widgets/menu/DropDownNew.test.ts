@@ -59,3 +59,22 @@ test.each([
   expect(dropdown.emitted('change')).toEqual([[value]])
   expect(dropdown.get('button').text()).toBe('Partly')
 })
+
+test('a double click picks an entry, and presses nothing that lay below it', async () => {
+  const { entries } = await open('b')
+  const below = document.body.appendChild(document.createElement('input'))
+  const isTaken = (type: string, detail: number) =>
+    !below.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))
+  entries[2]!.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
+  await nextTick()
+  expect([isTaken('mousedown', 2), isTaken('click', 2)]).toEqual([true, true])
+  // A double click of its own.
+  expect([isTaken('mousedown', 1), isTaken('mousedown', 2)]).toEqual([false, false])
+  below.remove()
+})
+
+test('a double click on its control leaves it open', async () => {
+  const dropdown = mount(DropDownNew, { props: { items, value: 'a' }, attachTo: document.body })
+  for (const detail of [1, 2]) await dropdown.get('button').trigger('click', { detail })
+  expect(document.querySelectorAll('[role=menuitemradio]')).toHaveLength(3)
+})

@@ -65,11 +65,12 @@ test('each conversation has its own check marks; those in the file count for non
   await show(first)
   chat.deleteFile('a')
   marks.push(checked())
-  expect([marks, conversations.getThreadRagHashes(first), chat.willUseRag]).toEqual([
-    [[], ['a', 'b'], [], ['b']],
-    ['b'],
-    true,
-  ])
+  expect([
+    marks,
+    conversations.getThreadRagHashes(first),
+    chat.willUseRag,
+    chat.ragList.map(({ hash }) => hash),
+  ]).toEqual([[[], ['a', 'b'], [], ['b']], ['b'], true, ['b']])
 })
 
 test('a document that takes its time lands in the conversation it was added to', async () => {

@@ -48,3 +48,17 @@ test('without a model there is nothing to remember', async () => {
   await nextTick()
   expect(host.callsOf('rememberChatBackendLoad')).toEqual([])
 })
+
+test.each([
+  ['beside its model', 'own/eyes/mmproj-F16.gguf', '--jinja'],
+  ['from another repository', 'maker/eyes/mmproj-F16.gguf', '--jinja --mmproj "maker/eyes/mmproj-F16.gguf"'],
+  ['by a name of its own', 'own/eyes/eyes.mmproj.gguf', '--jinja --mmproj "own/eyes/eyes.mmproj.gguf"'],
+])('the server is told of a projector that it would not find: one %s', async (_, mmproj, modelArgs) => {
+  const { host, chat } = await openChatWindow({
+    models: [{ name: 'own/eyes/eyes.gguf', type: 'llamaCPP', mmproj, llamaCppArgs: '--jinja' }],
+  })
+  host.calls.length = 0
+  chat.contextSize = 2048
+  await nextTick()
+  expect(host.callsOf('rememberChatBackendLoad')).toEqual([[expect.objectContaining({ modelArgs })]])
+})

@@ -9,6 +9,7 @@ import { backendToService, isLocalBackend } from '../backends.ts'
 import type { ChatSettings } from './chatSettings.ts'
 import type { ChatInference } from './inference.ts'
 import type { LiveSettings } from './live.ts'
+import type { ListedModel } from './models.ts'
 
 /** What a turn with these settings loads; absent when nothing is loaded on this computer. */
 export function chatBackendLoad(
@@ -23,9 +24,15 @@ export function chatBackendLoad(
       llmModelName: activeLlmModel?.name ?? '',
       embeddingModelName: willUseRag ? activeEmbeddingModel : undefined,
       contextSize,
-      modelArgs: backend === 'llamaCPP' ? activeLlmModel?.llamaCppArgs : undefined,
+      modelArgs: backend === 'llamaCPP' && activeLlmModel ? serverFlags(activeLlmModel) : undefined,
     }
   )
+}
+
+/** By itself the server finds a projector only beside the model, and only by the usual name. */
+function serverFlags({ name, mmproj, llamaCppArgs }: ListedModel): string | undefined {
+  const isFound = !mmproj || mmproj.startsWith(`${name.slice(0, name.lastIndexOf('/'))}/mmproj`)
+  return isFound ? llamaCppArgs : [llamaCppArgs, `--mmproj "${mmproj}"`].filter(Boolean).join(' ')
 }
 
 export function setUpLoadMemory({ settings, inference }: LiveSettings, willUseRag: () => boolean) {

@@ -92,8 +92,7 @@ export function settingsOfPreset(
     selectedEmbeddingModels: embeddingModels(preset, saved, models, known),
     ...limits(preset, saved, current),
     ...tools(preset, saved, known, defaults),
-    systemPrompt:
-      (preset.advancedMode ? saved.systemPrompt : undefined) ?? (preset.systemPrompt || DEFAULT_SYSTEM_PROMPT),
+    systemPrompt: (preset.advancedMode ? saved.systemPrompt : undefined) ?? systemPromptOf(preset),
     metricsEnabled: saved.metricsEnabled ?? false,
     ...temperature(preset, saved, current),
     reasoningEffort: saved.reasoningEffort,
@@ -135,6 +134,10 @@ export function adoptedRecommendations(
         reasoningEffortFromModel: effort,
       }),
   }
+}
+
+export function systemPromptOf(preset: ChatPreset | null): string {
+  return preset?.systemPrompt || DEFAULT_SYSTEM_PROMPT
 }
 
 /** Spoken answers to spoken questions: only where nobody sits at the computer. */

@@ -81,6 +81,16 @@ test('every change goes to the preset and variant that is active, beside what ot
   })
 })
 
+test('a better prompt of a new version reaches whoever has changed other settings', async () => {
+  const advanced = (systemPrompt: string) => ({ presets: [chatPreset('Writer', { systemPrompt, advancedMode: true })] })
+  const earlier = await open({}, advanced('Write.'))
+  earlier.chat.maxTokens = 777
+  await nextTick()
+  const bags = JSON.parse(JSON.stringify(earlier.chat.settingsPerPreset)) as Record<string, SettingsBag>
+  const { chat } = await open(bags, advanced('Write well.'))
+  expect([chat.maxTokens, chat.systemPrompt]).toEqual([777, 'Write well.'])
+})
+
 test('a reset empties the stored settings until the next change', async () => {
   const { chat, activate } = await open({ 'Writer:Short': { maxTokens: 5 } })
   await activate('Writer', 'Short')

@@ -24,7 +24,7 @@ import { chatNeighbours } from '../neighbours.ts'
 import type { ChatSettings, SettingsBag } from './chatSettings.ts'
 import { serviceOf } from './inference.ts'
 import { STORAGE_KEY, type LiveSettings } from './live.ts'
-import { settingsOfPreset, type PresetDefaults } from './presetSettings.ts'
+import { settingsOfPreset, systemPromptOf, type PresetDefaults } from './presetSettings.ts'
 import {
   inferStoredSession,
   sessionSettingsToBag,
@@ -120,10 +120,12 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   /** Before models and services are known, what is stored of them stays. */
   function currentBag(): SettingsBag {
     const { device } = inference.value
-    const { selectedModels, ...others } = copyOfLive()
+    const { selectedModels, systemPrompt, ...others } = copyOfLive()
     const knowsDevices = !isLocalBackend(settings.backend) || serviceOf(settings.backend, world) !== undefined
     return {
       ...others,
+      // A new version may bring a better one.
+      systemPrompt: systemPrompt === systemPromptOf(activePreset.value) ? undefined : systemPrompt,
       ...(world.models.length > 0 && { selectedModels }),
       ...(knowsDevices && { selectedDeviceId: device?.id ?? null, selectedDeviceUuid: device?.uuid ?? null }),
     }

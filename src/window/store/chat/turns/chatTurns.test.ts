@@ -2,8 +2,10 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowReactive, watch } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
+import { ANSWER_FAILURES } from '../../../../common/lib/chat/answerFailures.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import type { PresetFile } from '../../../../common/types/preset.ts'
+import { showLanguage } from '../../../lib/texts.ts'
 import { answerChunks, fakeChatEngine } from '../../../testing/chatEngine.ts'
 import { kernelSnapshot } from '../../../testing/hostApi.ts'
 import { asFiles, chatPreset } from '../../../testing/presets.ts'
@@ -78,7 +80,12 @@ test('a question gets its answer: composed, sent whole, streamed, kept', async (
       },
     ],
   })
-  expect([turns.fileInput, talk(turns.messages)]).toEqual([[], ['user: zmbx-media://input/a.wavWhy?']])
+  const question = ['user: zmbx-media://input/a.wavWhy?']
+  expect([turns.fileInput, talk(turns.messages), talk(conversations.conversationList[key])]).toEqual([
+    [],
+    question,
+    question,
+  ])
 
   const [start, ...rest] = answerChunks('turn1', 'Because', ' so.')
   engine.say(key, start!)
@@ -284,16 +291,16 @@ test('the files of a question that waits for its model stay with it', async () =
   expect([turns.restorePrompt(''), turns.fileInput]).toEqual(['Listen', [clip]])
 })
 
-test('a question stays in sight while its model is fetched', async () => {
-  const download = Promise.withResolvers<void>()
-  const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
-  const { turns } = await openChat({ neighbours: { ...missingModel, downloads } })
-  const turn = turns.generate('Why?').catch(() => {})
+test('a question stays in sight while its model is fetched, and takes the download along when it is stopped', async () => {
+  const detachGroup = vi.fn()
+  const downloads = { ...aloneWindow().downloads, requestDownload: () => new Promise<void>(() => {}), detachGroup }
+  const { turns, key } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const turn = turns.generate('Why?')
   await flushPromises()
-  expect([talk([turns.waitingPrompt!]), turns.messages]).toEqual([['user: Why?'], []])
-  download.reject(createCancellation())
+  expect([talk([turns.waitingPrompt!]), turns.messages, detachGroup.mock.calls]).toEqual([['user: Why?'], [], []])
+  turns.stop()
   await turn
-  expect([turns.waitingPrompt, turns.unsentPrompt]).toEqual([undefined, 'Why?'])
+  expect([turns.waitingPrompt, turns.unsentPrompt, detachGroup.mock.calls]).toEqual([undefined, 'Why?', [[key]]])
 })
 
 test('a question is in the draft until the main process has it, as the page may go at any time', async () => {
@@ -370,8 +377,8 @@ test('after a stop the words stay, nothing is reported, and the next question wa
   expect(reports()).toEqual([])
 })
 
-test('documents that are ticked while a question waits for the last turn to end are stored with it', async () => {
-  const { turns, engine, key, conversations } = await openChat()
+test('documents that are ticked while a question waits for the last turn to end are stored with it, later ones after it', async () => {
+  const { turns, engine, key, conversations, saved } = await openChat()
   const first = turns.generate('Count')
   await flushPromises()
   turns.stop()
@@ -386,6 +393,11 @@ test('documents that are ticked while a question waits for the last turn to end 
     ragHashes: ['plans'],
     lastMainKey: key,
   })
+  conversations.setThreadRagHashes(key, ['notes'])
+  const { length } = saved
+  engine.end(key)
+  await flushPromises()
+  expect(saved.slice(length).map(({ ragHashes }) => ragHashes)).toEqual([['notes']])
 })
 
 test('a second question to a running turn is refused and given back, and the turn goes on', async () => {
@@ -487,6 +499,19 @@ test.each(['stopped', 'failed'])('an answer comes back when the new one is %s be
   expect([talk(turns.messages), talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([kept, kept])
 })
 
+test("a failure is told in the user's language, above the prompt and in passing", async () => {
+  const { turns, engine, key, reports } = await openChat()
+  showLanguage({ CHAT_FAILED_NO_ANSWER: 'Nichts.' })
+  const turn = turns.generate('One')
+  await flushPromises()
+  engine.say(key, { type: 'error', errorText: ANSWER_FAILURES.noAnswer })
+  engine.end(key)
+  await turn
+  const told = [turns.error, reports()[0]?.userMessage]
+  showLanguage(null)
+  expect(told).toEqual(['Nichts.', 'Generation failed: Nichts.'])
+})
+
 test('a prompt that got no word of an answer can be asked again, or goes alone', async () => {
   const { turns, engine, key, converse, conversations } = await openChat()
   await converse('One', 'Yes')
@@ -517,7 +542,9 @@ test.each([
   ['notInstalled', 'is not installed'],
   ['installing', 'is still being installed'],
 ] as const)('without the program that runs its model a question leads to set-up: %s', async (status, state) => {
-  const { turns, chat } = await openChat({ services: [service('llamacpp-backend', { isSetUp: false, status })] })
+  const { turns, chat, conversations } = await openChat({
+    services: [service('llamacpp-backend', { isSetUp: false, status })],
+  })
   const openSetup = vi.fn()
   connectUpperStores({ openSetup })
   await turns.generate('Why?')
@@ -529,6 +556,10 @@ test.each([
   ])
   dialog.answerWarning(true)
   expect(openSetup).toHaveBeenCalledOnce()
+  // Who asks from elsewhere is told there.
+  const conversationKey = conversations.createConversation({ kind: 'homeAgent' })
+  await expect(turns.generate('Why?', { conversationKey })).rejects.toMatchObject({ surface: 'silent' })
+  expect(dialog.warning).toBeNull()
   connectUpperStores({ openSetup: undefined })
 })
 
@@ -572,10 +603,11 @@ test('a question that waits for its model goes on when the answer above it is de
   expect([talk(turns.messages), turns.unsentPrompt, engine.turnIdOf(key)]).toEqual([['user: Two'], undefined, 'turn2'])
 })
 
-test('a conversation that was deleted or cleared during its turn doesn’t come back', async () => {
+test('what was deleted or cleared during its turn doesn’t come back', async () => {
   const { turns, engine, key, conversations, host, saved } = await openChat()
   const other = conversations.createConversation({ presetName: 'Assistant' })
-  for (const end of [conversations.clearConversation, conversations.deleteConversation]) {
+  const removeAnswer = () => turns.removeMessage(turns.messages!.at(-1)!.id)
+  for (const end of [removeAnswer, conversations.clearConversation, conversations.deleteConversation]) {
     void turns.generate('One')
     await flushPromises()
     engine.say(key, ...answerChunks(engine.turnIdOf(key)!, 'Yes').slice(0, 4))
@@ -589,7 +621,7 @@ test('a conversation that was deleted or cleared during its turn doesn’t come 
       [],
     ])
   }
-  expect([conversations.activeKey, host.callsOf('chat:cancelTurn').length, turns.messages]).toEqual([other, 2, []])
+  expect([conversations.activeKey, host.callsOf('chat:cancelTurn').length, turns.messages]).toEqual([other, 3, []])
 })
 
 test.each([

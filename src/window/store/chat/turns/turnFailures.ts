@@ -2,6 +2,7 @@
 import { createAppError, createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { AppError, AppErrorSurface } from '../../../../common/types/errors.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
+import { translateAnswerFailure } from '../../../lib/kernel/mainTexts.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
 import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
@@ -18,7 +19,7 @@ export function inferenceFailureHint(message: string): string | undefined {
 }
 
 export function reportStreamFailure(failure: unknown, conversationKey: string): AppError {
-  const message = extractMessage(failure)
+  const message = translateAnswerFailure(extractMessage(failure))
   const hint = inferenceFailureHint(message)
   return useErrors().report(failure, {
     category: 'inference',

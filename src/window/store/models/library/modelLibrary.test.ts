@@ -72,6 +72,14 @@ test('a category resets the filters that it cannot offer, and no action reaches 
   ])
 })
 
+test('a filter ends with the last row that it showed, since its control is locked then', async () => {
+  const { host, library } = await open({}, [service('llamacpp-backend')])
+  library.setFilters({ downloadState: 'downloaded' })
+  host.answer({ scanModelLibrary: () => ({ models: [], failedPathKeys: [] }), getDownloadedGGUFLLMs: () => [] })
+  await library.deleteFromDisk(library.visibleEntries.map(({ id }) => id))
+  expect([library.filters.downloadState, library.visibleEntries.map(({ id }) => id)]).toEqual(['all', [chatId]])
+})
+
 test('ticking all ticks what is visible, and then nothing', async () => {
   const { library } = await open()
   library.setFilters({ search: 'chat' })
@@ -123,6 +131,15 @@ test('models are deleted one by one; one that is in use does not keep the others
     false,
     false,
   ])
+})
+
+test('what is ticked while others are deleted stays ticked', async () => {
+  const { library } = await open()
+  library.toggleSelected(media)
+  const deletion = library.deleteFromDisk([media])
+  library.toggleSelected(chatId)
+  await deletion
+  expect([...library.selection]).toEqual([chatId])
 })
 
 test('nothing is deleted from a read-only folder', async () => {

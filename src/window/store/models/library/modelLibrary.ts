@@ -166,6 +166,8 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     const count = { deleted: 0, failed: 0 }
     if (useGlobalSetup().state.modelFolderReadOnly) return { ...count, failed: ids.length }
     deleting.value = true
+    // What is ticked while this goes on is for the next action.
+    const ticked = shown.selection.value
     try {
       for (const id of ids) {
         const entry = byId(id)
@@ -185,7 +187,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     } finally {
       deleting.value = false
       await refresh()
-      shown.clearSelection()
+      shown.clearSelection(ticked)
     }
     return count
   }

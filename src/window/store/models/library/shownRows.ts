@@ -15,19 +15,34 @@ import {
 import type { ModelEntry } from './rows.ts'
 
 export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, options: FilterOptions) {
-  const filters = shallowRef<Readonly<ModelLibraryFilters>>(DEFAULT_FILTERS)
+  const chosen = shallowRef<Readonly<ModelLibraryFilters>>(DEFAULT_FILTERS)
   const sort = shallowRef<Readonly<ModelSort>>(DEFAULT_SORT)
   /** Ids. Replaced at every change. */
   const selection = shallowRef<ReadonlySet<string>>(new Set())
 
   const categoryEntries = computed(() =>
-    filterEntries(entries.value, { ...DEFAULT_FILTERS, useCase: filters.value.useCase }),
+    filterEntries(entries.value, { ...DEFAULT_FILTERS, useCase: chosen.value.useCase }),
   )
   const backendOptions = computed(() => availableBackends(categoryEntries.value))
   const downloadStateOptions = computed(() => availableDownloadStates(categoryEntries.value))
   const fitFilterAvailable = computed(() =>
     categoryEntries.value.some(({ useCase, serviceBackend }) => useCase === 'llm' && serviceBackend === 'llama_cpp'),
   )
+
+  /**
+   * What the category can't offer counts no longer, also once the last such row is gone: it would hide all others, and
+   * its control is locked.
+   */
+  const filters = computed((): Readonly<ModelLibraryFilters> => {
+    const { backend, downloadState, fitsOnly } = chosen.value
+    return {
+      ...chosen.value,
+      backend: backend !== 'all' && backendOptions.value.includes(backend) ? backend : 'all',
+      downloadState:
+        downloadState !== 'all' && downloadStateOptions.value.includes(downloadState) ? downloadState : 'all',
+      fitsOnly: fitsOnly && fitFilterAvailable.value,
+    }
+  })
 
   /** Sorted first: a search then only has to leave rows out. */
   const sortedEntries = computed(() => sortEntries(entries.value, sort.value))
@@ -43,21 +58,10 @@ export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, opti
   )
 
   function setFilters(patch: Partial<ModelLibraryFilters>): void {
-    filters.value = { ...filters.value, ...patch }
-    if (patch.useCase !== undefined) filters.value = withoutStranded(filters.value)
+    chosen.value = { ...filters.value, ...patch }
+    // What lapses with this category must not come back with the next.
+    chosen.value = filters.value
     pruneSelection()
-  }
-
-  /** What the category can't offer would hide its rows without a control that shows why. */
-  function withoutStranded(wanted: Readonly<ModelLibraryFilters>): ModelLibraryFilters {
-    const { backend, downloadState, fitsOnly } = wanted
-    return {
-      ...wanted,
-      backend: backend !== 'all' && backendOptions.value.includes(backend) ? backend : 'all',
-      downloadState:
-        downloadState !== 'all' && downloadStateOptions.value.includes(downloadState) ? downloadState : 'all',
-      fitsOnly: fitsOnly && fitFilterAvailable.value,
-    }
   }
 
   /** Nothing is done to a row that the user doesn't see. */
@@ -66,7 +70,7 @@ export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, opti
   }
 
   function resetFilters(): void {
-    filters.value = DEFAULT_FILTERS
+    chosen.value = DEFAULT_FILTERS
     pruneSelection()
   }
 
@@ -102,6 +106,8 @@ export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, opti
     toggleSortKey,
     toggleSelected,
     toggleSelectAllVisible,
-    clearSelection: () => void (selection.value = new Set()),
+    clearSelection(ids = selection.value): void {
+      selection.value = new Set([...selection.value].filter((id) => !ids.has(id)))
+    },
   }
 }

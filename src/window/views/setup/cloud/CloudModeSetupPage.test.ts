@@ -57,6 +57,17 @@ test('what is typed reaches the store with the next deed, and the key only the m
   expect(page.emitted('done')).toHaveLength(1)
 })
 
+test('a key that is typed while the one before is being stored stays', async () => {
+  const stored = Promise.withResolvers<{ success: true }>()
+  await open({ 'cloudProvider:saveKey': () => stored.promise })
+  await field('API Key').setValue('old')
+  await press('Save')
+  await field('API Key').setValue('new')
+  stored.resolve({ success: true })
+  await flushPromises()
+  expect(field('API Key').element).toMatchObject({ value: 'new' })
+})
+
 test('a key that is not stored never reads as saved, and stays in its field', async () => {
   await open({ 'cloudProvider:saveKey': () => ({ success: false, error: 'The disk is full.' }) })
   await field('API Key').setValue('secret')
@@ -101,6 +112,18 @@ test('another provider is edited with its own values, and the last one can not b
   await press('Remove provider')
   const remove = page.findAll('button').find((button) => button.text() === 'Remove provider')!
   expect([(field('Name').element as HTMLInputElement).value, remove.attributes('disabled')]).toEqual(['Mine', ''])
+})
+
+test('a double click removes one provider, not the next as well', async () => {
+  await open()
+  await press('Add provider')
+  await press('Add provider')
+  const remove = page.findAll('button').find((button) => button.text() === 'Remove provider')!
+  for (const detail of [1, 2]) {
+    await remove.trigger('click', { detail })
+    await flushPromises()
+  }
+  expect(useCloudMode().providers).toHaveLength(2)
 })
 
 test('while the keyring is slow, each provider keeps its own values', async () => {

@@ -69,7 +69,8 @@ export function useProviderForm() {
         throw new Error(t('CLOUD_KEY_NOT_STORED'))
       const answer = await cloud.saveApiKey(id, key)
       if (!answer.success) throw new Error(answer.error)
-      if (selectedId.value === id) form.apiKey = ''
+      // The keyring may take its time, and another key may stand there by now.
+      if (selectedId.value === id && form.apiKey.trim() === key) form.apiKey = ''
       tell(id, { hasStoredKey: true })
       return true
     } catch (error) {

@@ -1,9 +1,12 @@
+import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { BackendVersion } from '../../../store/backends/launchSettings.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
+import { fakeInstaller } from '../../../testing/installer.ts'
 import { applyForm, checkForm, readForm, type TunableBackend } from './launchForm.ts'
+import TrevaneNimbrelOptions from './TrevaneNimbrelOptions.vue'
 import { versionAction, wantedVersion } from './versions.ts'
 
 const version = (text: string): BackendVersion => {
@@ -57,4 +60,22 @@ test('parameters like the default follow later defaults, all others are kept as 
       { version: 'b1' },
     ])
   }
+})
+
+test('the build for the partner’s drive is removed, installed anew and started', async () => {
+  const installer = fakeInstaller({ 'llamacpp-backend': 'running' })
+  const host = freshWindow({ ...installer.answers, uninstall: (name) => void installer.done.push(`remove ${name}`) })
+  installer.connect(host)
+  await flushPromises()
+  const options = mount(TrevaneNimbrelOptions, { attachTo: document.body })
+  const press = async (selector: string, text: string) => {
+    const found = [...document.querySelectorAll<HTMLElement>(selector)].find((element) => element.textContent === text)
+    found!.click()
+    await flushPromises()
+  }
+  await options.get('button').trigger('click')
+  await press('[role=menuitem]', 'Reinstall')
+  await press('[role=alertdialog] button', 'Continue')
+  expect(installer.done).toEqual(['remove llamacpp-backend', 'install llamacpp-backend', 'start llamacpp-backend'])
+  options.unmount()
 })
