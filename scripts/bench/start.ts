@@ -21,7 +21,9 @@ import {
 import type { BenchRow } from '../bench.ts'
 import { median } from './measure.ts'
 
-const ROUNDS = 9
+const ROUNDS = 10
+/** The programs of the start before are still ending, and would take their share of the next. */
+const PAUSE_MS = 1000
 const REST_MS = 20_000
 
 export async function bench(): Promise<BenchRow[]> {
@@ -36,10 +38,17 @@ export async function bench(): Promise<BenchRow[]> {
   const application: number[] = []
   const bare: number[] = []
   const reference: number[] = []
+  const starts = [
+    async () => reference.push(await timeEmptyPage(emptyProfile, emptyPage)),
+    async () => application.push(await timeApplication(folders, dist)),
+    async () => bare.push(await timeApplication(folders, bareBuild)),
+  ]
   for (let round = 0; round < ROUNDS; round++) {
-    reference.push(await timeEmptyPage(emptyProfile, emptyPage))
-    application.push(await timeApplication(folders, dist))
-    bare.push(await timeApplication(folders, bareBuild))
+    // Whatever follows itself or its like is faster, so each follows the others as often.
+    for (const start of round % 2 ? starts.toReversed() : starts) {
+      await delay(PAUSE_MS)
+      await start()
+    }
   }
   const rest = await measureRest(folders)
   for (const folder of [folders.home, emptyProfile]) await rm(folder, { recursive: true, force: true, maxRetries: 5 })

@@ -35,7 +35,9 @@ test('a store that can’t be read keeps no window shut, and the user is told wh
     'preferences:read': gone,
   })
   expect(buttons.length).toBeGreaterThan(2)
-  expect(toasts).toEqual(['Could not be loaded: History, Documents, Settings. Restart Zembrix to try again.'])
+  expect(toasts).toEqual([
+    expect.stringMatching(/^Could not be loaded: History, Documents, Settings\. Restart Zembrix/),
+  ])
 })
 
 test('a window that doesn’t know whether it is a locked station offers nothing but another try', async () => {

@@ -92,7 +92,8 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   setSharedUse(settings)
   const app = createApp(App).use(createPinia())
   captureErrors(app)
-  reportMainFailures()
+  const language = useI18N().init()
+  reportMainFailures(language)
   refuseStrayDrops()
   keepFocus()
 
@@ -110,7 +111,6 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   startSetup()
   startDemoMode()
 
-  const language = useI18N().init()
   // Asks for running turns before the threads are read, so that no answer falls in between.
   const chat = useOpenAiCompatibleChat()
   // The others depend on the open conversation and on the product mode.

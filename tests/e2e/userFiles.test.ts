@@ -64,7 +64,7 @@ const said = (text: string) =>
     messages: [{ id: text, role: 'user', parts: [{ type: 'text', text }] }],
   })
 
-test('damaged files cost nothing but what is in them, the user is told, and they are kept', async () => {
+test('damaged files cost nothing but what is in them, the user is told in their language, and they are kept', async () => {
   const damaged = {
     'preferences.json': '{"schemaVersion":1,"sections":{"theme":{"sel',
     'conversations/1700000000002.json': said('What was the second?').slice(0, 150),
@@ -76,7 +76,7 @@ test('damaged files cost nothing but what is in them, the user is told, and they
     'media/records/index.json': '[]',
   }
   const tasks = '{"tasks":['
-  const brokenSettings = '{ "productMode": "studio", "huggingfaceEndpoint": 5, "languageOverride": "en-US" }'
+  const brokenSettings = '{ "productMode": "studio", "huggingfaceEndpoint": 5, "languageOverride": "de" }'
   app = await startApp({
     prepare({ userData, resources }) {
       writeTree(userData, {
@@ -88,18 +88,18 @@ test('damaged files cost nothing but what is in them, the user is told, and they
     },
   })
   const { userData, resources } = app.folders
-  const told = await app.page.getByRole('alert').filter({ hasText: 'Documents' }).innerText()
+  const told = await app.page.getByRole('alert').filter({ hasText: 'Dokumente' }).innerText()
   for (const text of [
-    "Some settings in settings.json can't be used and have their defaults: huggingfaceEndpoint.",
-    "The file with your model folders can't be read, so the standard folders are used",
-    "Your preferences can't be read",
-    "One conversation can't be read",
-    'Documents',
+    'Einige Einstellungen in settings.json sind unbrauchbar und haben ihre Standardwerte: huggingfaceEndpoint. Die Datei',
+    'Die Datei mit Ihren Modellordnern ist nicht lesbar, deshalb gelten die Standardordner',
+    'Ihre Vorlieben sind nicht lesbar',
+    'Eine Unterhaltung ist nicht lesbar',
+    'Dokumente',
   ])
     expect(told).toContain(text)
 
-  await button('History').click()
-  await history().getByText('What was the first?').waitFor()
+  await button('Verlauf').click()
+  await app.page.getByText('What was the first?').first().waitFor()
   const { hostApi } = app
   const times = { createdAt: 1, updatedAt: 1 }
   const answers = await Promise.all([
@@ -110,7 +110,7 @@ test('damaged files cost nothing but what is in them, the user is told, and they
     hostApi.agentMode.saveSession({ id: 'a', workspaceDir: '', title: '', messages: [], ...times }),
     hostApi.mediaItems.save([{ id: 'a', type: 'image', state: 'done', mode: 'imageGen', imageUrl: 'a.png' }]),
     hostApi.conversations.save({ id: '1700000000002', meta: null, ragHashes: [], messages: [] }),
-    hostApi.updateLocalSettings({ languageOverride: 'de' }),
+    hostApi.updateLocalSettings({ languageOverride: 'en-US' }),
   ])
   expect(answers.filter(({ success }) => !success)).toEqual([])
   await hostApi.updateModelPaths({ ...(await hostApi.getInitSetting())!.modelPaths, TTS: '/voices' })
@@ -139,7 +139,7 @@ test('damaged files cost nothing but what is in them, the user is told, and they
   })
 
   app = await app.restart()
-  expect(await app.hostApi.getLocalSettings()).toMatchObject({ productMode: 'studio', languageOverride: 'de' })
+  expect(await app.hostApi.getLocalSettings()).toMatchObject({ productMode: 'studio', languageOverride: 'en-US' })
 })
 
 const installModel = ({ resources }: AppFolders) => installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 10 })

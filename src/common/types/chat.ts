@@ -26,7 +26,7 @@ export const ChatReadinessSchema = z.object({
   llmModelName: z.string(),
   embeddingModelName: z.string().optional(),
   contextSize: z.number().optional(),
-  /** The model's own extra flags for the llama.cpp server. */
+  /** The model's own extra flags for the llama.cpp server. `--mmproj` names a projector as the hub does. */
   modelArgs: z.string().optional(),
 })
 export type ChatReadinessArgs = z.infer<typeof ChatReadinessSchema>

@@ -8,6 +8,9 @@ import type { ChatModelConfig } from './chat.ts'
 export const validFileExtensions = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
 export type ValidFileExtension = (typeof validFileExtensions)[number]
 
+/** How requests fail while the process that reads and searches documents is gone; the next one follows a second later. */
+export const RETRIEVAL_IS_DOWN = 'Utility process is not running'
+
 /**
  * Why a document can't be searched, as the retrieval worker begins to say it behind the document's name. The window
  * recognises them and says them in its own language.

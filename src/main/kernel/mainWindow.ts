@@ -50,8 +50,8 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
   'getBackendLaunchSettings',
   'permissions:list',
 ]
-/** A window that opens again has to know which turns are running before it reads the conversations. */
-const OPENING_QUESTIONS: InvokeChannelName[] = ['conversations:bootstrap']
+/** A window that opens again has to know which turns and services are running by then. */
+const OPENING_QUESTIONS: InvokeChannelName[] = ['conversations:bootstrap', 'getServices']
 const LOG_ATTACH_DELAY_MS = 100
 /** A page that crashes again so soon would go on doing so. */
 const REVIVED_FOR_MS = 60_000

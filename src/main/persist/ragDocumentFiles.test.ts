@@ -41,6 +41,14 @@ test.each(['not json', { schemaVersion: 1, documents: 'text' }])(
   },
 )
 
+test('a list whose drive was away while the window read it is kept beside the new one', async () => {
+  expect(await readRagDocumentSection()).toBeNull()
+  await data.put('rag/documents.json', { schemaVersion: 1, documents: both.ragList })
+  await writeRagDocumentSection(first)
+  await writeRagDocumentSection(both)
+  expect(await data.names('rag')).toEqual(['documents.json', 'documents.json.unreadable-TIME'])
+})
+
 test.each([{ wrong: [] }, { ragList: 'text' }])('%j is no document section', async (payload) => {
   await expect(writeRagDocumentSection(payload)).rejects.toThrow(
     'invalid rag document section: expected { ragList: [...] }',

@@ -5,13 +5,14 @@
  */
 import { spawn, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import type {
-  EmbedInquiry,
-  IndexedDocument,
-  RagSourceDocument,
-  TrevaneKmIngestConfig,
-  WarmupWorkerRequest,
-  WarmupWorkerResult,
+import {
+  RETRIEVAL_IS_DOWN,
+  type EmbedInquiry,
+  type IndexedDocument,
+  type RagSourceDocument,
+  type TrevaneKmIngestConfig,
+  type WarmupWorkerRequest,
+  type WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import type { Log } from '../observability/log.ts'
 
@@ -59,7 +60,6 @@ export interface RetrievalWorker {
 }
 
 const RESPAWN_DELAY_MS = 1000
-const NOT_RUNNING = 'Utility process is not running'
 
 export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorker {
   const { entry, embeddingCachePath, isShuttingDown, logger } = deps
@@ -99,7 +99,7 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
 
   function forget(ended: ChildProcess) {
     if (worker === ended) worker = undefined
-    for (const { reject } of waiting.values()) reject(new Error(NOT_RUNNING))
+    for (const { reject } of waiting.values()) reject(new Error(RETRIEVAL_IS_DOWN))
     waiting.clear()
   }
 
@@ -117,7 +117,7 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
       type: Type,
       args: RetrievalRequests[Type]['args'],
     ): Promise<RetrievalRequests[Type]['answer']> {
-      if (!worker?.connected) throw new Error(NOT_RUNNING)
+      if (!worker?.connected) throw new Error(RETRIEVAL_IS_DOWN)
       const { promise, resolve, reject } = Promise.withResolvers<unknown>()
       const id = randomUUID()
       waiting.set(id, { resolve, reject })

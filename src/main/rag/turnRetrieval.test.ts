@@ -34,7 +34,8 @@ function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new Abo
     emitFailure: ({ userMessage }) => void told.push(userMessage),
     ...changes,
   })
-  return { inquiries, warnings, told, answer: retrieveRagForTurn(request, 'Be brief.', signal) }
+  const ask = () => retrieveRagForTurn(request, 'Be brief.', signal)
+  return { inquiries, warnings, told, ask, answer: ask() }
 }
 
 test('a turn searches its own documents, whatever is marked on the screen, and gets passages and sources', async () => {
@@ -61,9 +62,18 @@ test('a turn searches its own documents, whatever is marked on the screen, and g
 
 const failure = 'RAG retrieval failed; continuing without it:'
 
+test.each<[string, Partial<TurnRetrievalCollaborators>]>([
+  ['fits the question', { retrieveChunks: async () => [] }],
+  ['was ever stored', { loadDocuments: async () => null }],
+])('the turn answers from its own prompt when nothing %s, and the user learns of it once', async (_, changes) => {
+  const { answer, ask, warnings, told } = retrieve(changes)
+  expect(await answer).toEqual({ systemPrompt: 'Be brief.', sourceText: null })
+  await ask()
+  const notice = 'Nothing in your documents matches this question, so the answer does without them.'
+  expect([warnings, told]).toEqual([[], [notice]])
+})
+
 test.each<[string, Partial<TurnRetrievalCollaborators>, string[]]>([
-  ['nothing fits', { retrieveChunks: async () => [] }, []],
-  ['nothing was ever stored', { loadDocuments: async () => null, retrieveChunks: async () => [] }, []],
   ['no server came up', { getEmbeddingServerUrl: () => null }, [`${failure} Embedding server not running`]],
   [
     'the worker is gone',

@@ -55,9 +55,15 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
     })
   }
 
+  /** Document sets that were searched before: a "Thanks!" matches nothing either, and nobody wants to read that. */
+  const searched = new Set<string>()
+
   return async (request, systemPrompt, signal) => {
     try {
       const passages = await abortable(findPassages(request), signal, 'Stopped')
+      const documents = request.documentHashes.join()
+      if (passages.length === 0 && !searched.has(documents)) reportNothingFound()
+      searched.add(documents)
       const contents = passages.flatMap(({ pageContent }) => pageContent || [])
       return {
         systemPrompt: augmentSystemPrompt(systemPrompt, contents, request.useGroupRetrieval),
@@ -70,7 +76,17 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
     }
   }
 
-  /** Whoever asks about documents would take the answer for theirs. */
+  /* Whoever asks about documents would take an answer without them for theirs. */
+
+  function reportNothingFound() {
+    collaborators.emitFailure({
+      category: 'inference',
+      code: 'inference/nothing-in-documents',
+      severity: 'info',
+      userMessage: 'Nothing in your documents matches this question, so the answer does without them.',
+    })
+  }
+
   function reportFailure(reason: string) {
     collaborators.warn(`RAG retrieval failed; continuing without it: ${reason}`)
     collaborators.emitFailure({

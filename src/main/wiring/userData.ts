@@ -1,9 +1,10 @@
 /** The folders and stores of the user's data. */
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import { emitStored } from '../kernel/eventBus.ts'
+import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
 import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
 import type { ConversationFileDeps } from '../persist/conversationFiles.ts'
 import { getAudioDir, getMediaDir, setUserDataFallback } from '../persist/userDataPaths.ts'
@@ -13,7 +14,12 @@ export function createUserFolders() {
   setUserDataFallback(() => join(externalResourcesDir(), 'service', 'static'))
   const folders = [getMediaDir(), join(getMediaDir(), 'input'), getAudioDir()]
   // Chats are nobody else's business on this computer.
-  for (const folder of folders) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    for (const folder of folders) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  } catch (error) {
+    const reason = whyNotWritten(error)
+    throw new Error(`Your chats and files belong in ${dirname(getMediaDir())}. ${reason}`, { cause: error })
+  }
 }
 
 /** Under Shared Use the stores may keep nothing; what a crashed run left behind goes before the window can read it. */

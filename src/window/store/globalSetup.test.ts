@@ -33,6 +33,18 @@ test('set-up waits for the required backend, which an event may bring, also when
   vi.useRealTimers()
 })
 
+test('a model folder can be written to again once its drive is back', async () => {
+  const answers = [setup, { ...setup, modelFolderReadOnly: false }]
+  freshWindow({ getInitSetting: () => answers.shift() ?? Promise.reject(new Error('busy')) })
+  const global = useGlobalSetup()
+  const seen: boolean[] = []
+  for (let check = 0; check < 3; check += 1) {
+    await global.checkModelFolder()
+    seen.push(global.state.modelFolderReadOnly)
+  }
+  expect(seen).toEqual([true, false, false])
+})
+
 test('without it set-up fails after fifteen seconds', async () => {
   freshWindow({ getInitSetting: () => setup })
   vi.useFakeTimers()

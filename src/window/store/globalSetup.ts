@@ -28,7 +28,13 @@ export const useGlobalSetup = defineStore('globalSetup', () => {
     apiHost.value = (await waitForAiBackend()).baseUrl
   }
 
-  return { loadingState, errorMessage, state, apiHost, initSetup }
+  /** Its drive may have been connected, or taken away, since the start. Never rejects: then the last answer holds. */
+  async function checkModelFolder(): Promise<void> {
+    const setup = await hostApi.getInitSetting().catch(() => undefined)
+    if (setup) state.modelFolderReadOnly = setup.modelFolderReadOnly
+  }
+
+  return { loadingState, errorMessage, state, apiHost, initSetup, checkModelFolder }
 })
 
 /** A service event may list it at any moment; the main process is asked as well. */

@@ -26,7 +26,7 @@ export function fakeInstaller(states: Partial<Record<BackendServiceName, Backend
 
   function change(name: string, status: BackendStatus, action?: string): BackendStatus {
     if (action) done.push(`${action} ${name}`)
-    services = services.map((info) => (info.serviceName === name ? describe(info.serviceName, status) : info))
+    services = services.map((info) => (info.serviceName === name ? describe(info.serviceName, status, info) : info))
     const info = services.find((candidate) => candidate.serviceName === name)
     if (info) host?.emit({ type: 'service', info })
     return info ? status : 'failed'
@@ -60,8 +60,16 @@ export function fakeInstaller(states: Partial<Record<BackendServiceName, Backend
   return installer
 }
 
-function describe(serviceName: BackendServiceName, status: BackendStatus): ApiServiceInformation {
-  const isSetUp = !['notInstalled', 'installationFailed', 'uninitializedStatus'].includes(status)
+/** A failed installation leaves what was there before. */
+function describe(
+  serviceName: BackendServiceName,
+  status: BackendStatus,
+  before?: ApiServiceInformation,
+): ApiServiceInformation {
+  const isSetUp =
+    status === 'installationFailed'
+      ? before?.isSetUp === true
+      : !['notInstalled', 'uninitializedStatus'].includes(status)
   return service(serviceName, {
     status,
     isSetUp,

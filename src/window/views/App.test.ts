@@ -94,6 +94,13 @@ test('in a narrow window one panel is open at a time', async () => {
     await flushPromises()
     expect(panels.filter((panel) => ui[panel])).toEqual([opened])
   }
+  // Both were opened while there was room.
+  document.documentElement.style.removeProperty('--room')
+  ui.showHistory = true
+  await flushPromises()
+  document.documentElement.style.setProperty('--room', 'narrow')
+  dispatchEvent(new Event('resize'))
+  expect(panels.filter((panel) => ui[panel])).toEqual(['showHistory'])
   document.documentElement.style.removeProperty('--room')
   app.unmount()
 })

@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from '../../observability/log.ts'
+import { measureAwakeTime } from '../install/processes/awakeTime.ts'
 import { hasEnded } from '../install/processes/ownedProcesses.ts'
 import { outputRead, probeHealth } from '../install/processes/processLifecycle.ts'
 
@@ -27,9 +28,9 @@ export async function becomesHealthy(
   { name, url, polling, log, cancelled }: HealthWait,
 ): Promise<boolean> {
   const { everyMs, requestMs, forMs } = polling
-  const startedAt = performance.now()
+  const elapsed = measureAwakeTime(everyMs + requestMs)
   const ended = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
-  while (performance.now() - startedAt < forMs) {
+  while (elapsed() < forMs) {
     const status = await Promise.race([probeHealth(url, requestMs, cancelled), ended])
     cancelled.throwIfAborted()
     if (hasEnded(child)) {
@@ -38,7 +39,7 @@ export async function becomesHealthy(
       return false
     }
     if (status === 200) {
-      const seconds = ((performance.now() - startedAt) / 1000).toFixed(1)
+      const seconds = (elapsed() / 1000).toFixed(1)
       log.info(`${name} server startup complete after ${seconds} seconds`, name)
       return true
     }

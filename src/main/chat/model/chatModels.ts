@@ -4,6 +4,7 @@
  */
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import type { LanguageModel } from 'ai'
+import { ANSWER_FAILURES } from '../../../common/lib/chat/answerFailures.ts'
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
@@ -106,7 +107,9 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
         // The server may have ended with a media run of this very turn.
         await ensureBackendReadiness(config.readiness, { abortSignal: signal })
         signal?.throwIfAborted()
-        return sendLocal(config, request)
+        return sendLocal(config, request).catch((cause) => {
+          throw signal?.aborted ? cause : new Error(ANSWER_FAILURES.serverEnded, { cause })
+        })
       }
     })
   }

@@ -23,21 +23,21 @@ export interface FileChanges<Document> {
 }
 
 /**
- * Files that were found unreadable. Whoever asked has gone on without them, so what is written next doesn't know what
- * they hold, also when they can be read again by then.
+ * Files that could not be read when somebody asked. Whoever did has gone on without them, so what is written next
+ * doesn't know what they hold, also when they can be read by then.
  */
-const unreadableFiles = new Set<string>()
+const unknownFiles = new Set<string>()
 
-export function noteUnreadable(file: Place): void {
-  unreadableFiles.add(file.path)
+export function noteUnknown(file: Place): void {
+  unknownFiles.add(file.path)
 }
 
-/** Writes over what was found, which is set aside first if it was ever taken for unreadable. */
+/** Writes over what was found, which is set aside first if somebody has gone on without it. */
 export async function replaceDocument<Document>(file: Place, before: Found<Document>, document: Document) {
-  const isOwned = before.status !== 'missing' && unreadableFiles.has(file.path)
+  const isOwned = before.status !== 'missing' && unknownFiles.has(file.path)
   if (isOwned && !file.isDemo) await setFileAside(file.path)
   await atomicWriteJson(file.path, document)
-  unreadableFiles.delete(file.path)
+  unknownFiles.delete(file.path)
 }
 
 interface Batch<Document> {

@@ -4,7 +4,7 @@
  */
 import type { z } from 'zod'
 import { readJson } from '../jsonFiles.ts'
-import { makeFileChanges, noteUnreadable, type ChangeRule, type Found } from './fileChanges.ts'
+import { makeFileChanges, noteUnknown, type ChangeRule, type Found } from './fileChanges.ts'
 import { rememberLast } from './fileMemory.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
@@ -26,7 +26,12 @@ interface DocumentKind<Document> {
 
 export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDocument<Document> {
   const { side } = kind
-  const parse = (file: Place) => readDocument(file, kind)
+  async function parse(file: Place) {
+    const found = await readDocument(file, kind)
+    // Its drive may be away, or a service that copies files between computers may still bring it.
+    if (found.status === 'missing') noteUnknown(file)
+    return found
+  }
   const memory = kind.isLarge ? rememberLast(parse) : undefined
   const read = memory?.read ?? parse
   const changes = makeFileChanges(read, { written: memory?.keep, failed: side.notSaved })
@@ -47,7 +52,7 @@ export async function readDocument<Document>(
   const parsed = content.status === 'ok' ? schema.safeParse(content.value) : undefined
   if (parsed?.success) return { status: 'ok', document: parsed.data }
   side.warn(unreadable)
-  noteUnreadable(file)
+  noteUnknown(file)
   return { status: 'unreadable' }
 }
 

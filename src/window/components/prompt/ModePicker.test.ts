@@ -88,6 +88,18 @@ test('presets come when the pointer rests on a mode, and stay while it travels t
   expect(await after(0)).toEqual([])
 })
 
+test('presets that the keyboard has come to are still there when another window has had it', async () => {
+  const { picker, button, after } = await open()
+  await button('chat').trigger('keydown', { key: 'ArrowUp' })
+  await after(0)
+  const tile = picker.get<HTMLElement>('[aria-label="Poet"]')
+  tile.element.focus()
+  await tile.trigger('focusout')
+  expect(await after(500)).toHaveLength(3)
+  tile.element.blur()
+  expect(await after(150)).toEqual([])
+})
+
 test('a preset that can’t be used says why, and no other writes into a thread of the Home Agent', async () => {
   const { picker, rest, after, conversations, presets } = await open()
   const remote = conversations.createConversation({ kind: 'homeAgent' })

@@ -251,6 +251,22 @@ test('a double click on Send sends once and stops nothing', async () => {
   expect([controls(), engine.requests.length]).toEqual([['Stop generating'], 1])
 })
 
+test('a double click on a cross takes one attachment away, not the next as well', async () => {
+  const { bar, chat } = await open()
+  const parts = ['image/png', 'image/png', 'audio/wav', 'audio/wav'].map((mediaType, index) => ({
+    type: 'file' as const,
+    mediaType,
+    url: `${index}`,
+  }))
+  chat.fileInput = parts
+  await flushPromises()
+  // The picture, then the clip that comes first.
+  for (const place of [0, 1]) {
+    for (const detail of [1, 2]) await bar.findAll('.pending button')[place]!.trigger('click', { detail })
+  }
+  expect(chat.fileInput).toEqual([parts[1], parts[3]])
+})
+
 test('image modes keep their prompt, and share it with their panel', async () => {
   const imagePanel = { ...aloneBar().imagePanel, prompt: 'A boat' }
   connectPromptNeighbours({ imagePanel })

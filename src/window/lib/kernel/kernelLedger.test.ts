@@ -30,7 +30,7 @@ test("the main process's steps, failures and loaded model reach the window's sto
   const profiles: unknown[] = []
   const refreshPermissionGrants = vi.fn(async () => {})
   connectUpperStores({ applyInferenceProfile: (loaded) => void profiles.push(loaded), refreshPermissionGrants })
-  reportMainFailures()
+  reportMainFailures(Promise.resolve())
   startKernelLedgerProjection()
   startKernelLedgerProjection()
   await flushPromises()
@@ -43,6 +43,7 @@ test("the main process's steps, failures and loaded model reach the window's sto
 
   const failure = createAppError({ code: 'inference/turn-failed', surface: 'silent', userMessage: 'The turn failed' })
   host.emit({ type: 'error', error: serializeAppError(failure) })
+  await flushPromises()
   expect(useErrors().recentErrors.map(({ code }) => code)).toEqual(['inference/turn-failed'])
 
   host.emit({ type: 'stored', kind: 'inference-profile' })
@@ -61,7 +62,7 @@ test("what the main process says about a question is told in the user's language
     RAG_SEARCH_FAILED: 'Ohne Dokumente. {reason}',
   })
   startKernelLedgerProjection()
-  reportMainFailures()
+  reportMainFailures(Promise.resolve())
   await flushPromises()
   const failure = createAppError({
     code: 'inference/documents-not-searched',
@@ -70,6 +71,7 @@ test("what the main process says about a question is told in the user's language
     technicalMessage: 'No memory',
   })
   host.emit({ type: 'error', error: serializeAppError(failure) })
+  await flushPromises()
   showLanguage(null)
   expect([...useActivities().activeItems.map(({ label }) => label), useErrors().lastError?.userMessage]).toEqual([
     'maker/small.gguf wird geladen',

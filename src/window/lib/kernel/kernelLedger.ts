@@ -25,11 +25,13 @@ export function stopKernelLedgerProjection(): void {
 
 /**
  * Failures are in no snapshot: whoever misses the event never learns of them. So this starts as soon as there is somebody
- * to tell; what went wrong before the window existed comes then.
+ * to tell; what went wrong before the window existed comes then, and waits for the user's language.
  */
-export function reportMainFailures(): void {
+export function reportMainFailures(language: Promise<void>): void {
   hostApi.onKernelEvent((event) => {
-    if (event.type === 'error') useErrors().report(translateFailure(deserializeAppError(event.error)))
+    if (event.type !== 'error') return
+    const { error } = event
+    void language.then(() => useErrors().report(translateFailure(deserializeAppError(error))))
   })
 }
 

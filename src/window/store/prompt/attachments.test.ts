@@ -73,6 +73,15 @@ test('new pictures take the place of what was attached', async () => {
   expect([pending(), errors]).toEqual([['c.png 3.png'], [NO_DOCUMENTS]])
 })
 
+test.each([
+  ['Error: The disk is full.', 'Could not attach a.png. The disk is full.'],
+  ['no picture', 'Could not attach a.png.'],
+])('a picture that cannot be kept is told with what the user can mend: %s', async (reason, told) => {
+  const { attachments, host } = await open()
+  host.answer({ saveImageToMediaInput: () => Promise.reject(new Error(reason)) })
+  await expect(attachments.pick([png('a.png')])).rejects.toMatchObject({ userMessage: told })
+})
+
 test('of two choices of pictures the later one stays, however long the first takes', async () => {
   const { attachments, pending, host } = await open()
   const slow = Promise.withResolvers<string>()
@@ -120,6 +129,27 @@ test('documents that can’t be read are refused with their reasons, and the oth
       'Could not attach gone.pdf.',
       'This file type is not supported, so the file was left out.',
     ],
+    ['notes.md'],
+  ])
+})
+
+test('a document that brings the reader down costs only itself', async () => {
+  const { settings, host } = await open()
+  vi.useFakeTimers()
+  let readerIsBack = 0
+  host.answer({
+    addDocumentToRAGList(document) {
+      if (document.filename === 'huge.txt') readerIsBack = Date.now() + 1000
+      if (Date.now() < readerIsBack) throw new Error('Utility process is not running')
+      return { ...document, hash: document.filename }
+    },
+  })
+  const adding = addDocuments(['/home/user/huge.txt', '/home/user/notes.md'])
+  await vi.runAllTimersAsync()
+  await adding
+  vi.useRealTimers()
+  expect([errors, settings.ragList.map(({ filename }) => filename)]).toEqual([
+    ['Could not attach huge.txt.'],
     ['notes.md'],
   ])
 })

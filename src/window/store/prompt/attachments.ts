@@ -5,7 +5,8 @@
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
 import { computed, shallowReactive } from 'vue'
-import { createAppError } from '../../../common/lib/appErrors.ts'
+import { createAppError, extractMessage } from '../../../common/lib/appErrors.ts'
+import { WRITE_FAILURES } from '../../../common/lib/writeFailures.ts'
 import { validFileExtensions } from '../../../common/types/rag.ts'
 import {
   asModelPicture,
@@ -14,6 +15,7 @@ import {
   saveAudioToMediaInput,
   saveImageToMediaInput,
 } from '../../lib/images/images.ts'
+import { translateReason } from '../../lib/kernel/mainTexts.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { useTextInference } from '../chat/textInference.ts'
@@ -153,7 +155,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
         useErrors().report(error, {
           category: 'inference',
           code: 'inference/audio-attach-failed',
-          userMessage: t('PROMPT_ATTACH_FAILED', { name: clip.name }),
+          userMessage: notAttached(clip, error),
         })
       }
     }
@@ -186,8 +188,15 @@ async function storeImage(image: File): Promise<FileUIPart> {
     throw createAppError({
       category: 'inference',
       code: 'inference/image-attach-failed',
-      userMessage: t('PROMPT_ATTACH_FAILED', { name: image.name }),
+      userMessage: notAttached(image, cause),
       cause,
     })
   }
+}
+
+/** A full disk must not look like a damaged picture. */
+function notAttached({ name }: File, cause: unknown): string {
+  const message = extractMessage(cause)
+  const reason = Object.values(WRITE_FAILURES).find((known) => message.endsWith(known))
+  return [t('PROMPT_ATTACH_FAILED', { name }), translateReason(reason ?? '')].join(' ').trimEnd()
 }

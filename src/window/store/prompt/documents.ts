@@ -1,12 +1,14 @@
 /** Brings documents into the list that chats search, for the prompt bar and for the documents panel. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { documentProblems } from '../../../common/types/rag.ts'
+import { documentProblems, RETRIEVAL_IS_DOWN } from '../../../common/types/rag.ts'
 import { t } from '../../lib/texts.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useErrors } from '../errors.ts'
 import { toast } from '../toast.ts'
 import { documentType, fileNameOf } from './fileKinds.ts'
+
+const NEXT_READER_MS = 1200
 
 /**
  * One after another; one that can't be read doesn't keep the others out. They are for the conversation on screen now.
@@ -27,12 +29,15 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
     try {
       await settings.addDocumentToRagList({ filename, filepath, type, isChecked: true }, conversationKey)
     } catch (error) {
-      complaints.add(describeFailure(extractMessage(error), filename))
+      const message = extractMessage(error)
+      complaints.add(describeFailure(message, filename))
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/rag-add-failed',
         userMessage: [...complaints].join('\n'),
       })
+      // One that took the reader's memory must not take the others along.
+      if (message.includes(RETRIEVAL_IS_DOWN)) await new Promise((resolve) => setTimeout(resolve, NEXT_READER_MS))
     }
   }
 }

@@ -7,6 +7,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
+import { translateReason } from '../../lib/kernel/mainTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { stopsForInstallation } from '../backends/names.ts'
 import { useBackendServices } from '../backendServices.ts'
@@ -26,9 +27,9 @@ export function setUpInstalling() {
   }
 
   /** The most helpful of what is known: advice, the way to the log, the bare fact. */
-  function tell(name: BackendServiceName, withLog: string, otherwise: string): void {
+  function tellFailure(name: BackendServiceName, withLog: string, otherwise: string): void {
     const details = backends.getServiceErrorDetails(name)
-    toast.error(details?.hint ?? (details ? withLog : otherwise))
+    toast.error(details?.hint ? translateReason(details.hint) : details ? withLog : otherwise)
   }
 
   /** Answers false when the user stopped it. */
@@ -36,7 +37,7 @@ export function setUpInstalling() {
     try {
       const { success, stopped } = await backends.setUpService(name)
       if (success) await restartBackend(name)
-      else if (!stopped) tell(name, t('SETUP_FAILED_SEE_LOG'), t('SETUP_FAILED'))
+      else if (!stopped) tellFailure(name, t('SETUP_FAILED_SEE_LOG'), t('SETUP_FAILED'))
       return !stopped
     } catch (error) {
       console.error(`${name} could not be set up:`, error)
@@ -65,13 +66,17 @@ export function setUpInstalling() {
       if (isOnDemandBackend(name)) return
       show(name, t('SETUP_STEP_STARTING'))
       if ((await backends.startService(name)) === 'running') return
-      tell(name, t('SETUP_START_FAILED_SEE_LOG'), t('SETUP_START_FAILED'))
+      tellFailure(name, t('SETUP_START_FAILED_SEE_LOG'), t('SETUP_START_FAILED'))
     } catch (error) {
-      tell(name, t('SETUP_STARTUP_FAILED_SEE_LOG'), t('SETUP_STARTUP_FAILED', { message: extractMessage(error) }))
+      tellFailure(
+        name,
+        t('SETUP_STARTUP_FAILED_SEE_LOG'),
+        t('SETUP_STARTUP_FAILED', { message: extractMessage(error) }),
+      )
     } finally {
       show(name, undefined)
     }
   }
 
-  return { wizardActivity, installBackend, repairBackend, restartBackend }
+  return { wizardActivity, tellFailure, installBackend, repairBackend, restartBackend }
 }

@@ -142,6 +142,14 @@ test('a component that fails keeps the wizard open, and the others are installed
   expect([useGlobalSetup().loadingState, installs().length]).toEqual(['running', 4])
 })
 
+test('set-up can be left again when the required service had been killed', async () => {
+  const wizard = open({ ...all, 'ai-backend': 'failed' }, { productMode: 'studio' })
+  await useBackendServices().hydrateFromMain()
+  await wizard.openWizard()
+  await flushPromises()
+  expect([installer.done, wizard.canClose]).toEqual([['start ai-backend'], true])
+})
+
 test.each<[string, Answers['startService'], string]>([
   ['does not start', () => 'failed', 'Service failed to start'],
   ['can not be started', () => Promise.reject(new Error('no port')), 'Service startup failed: no port'],

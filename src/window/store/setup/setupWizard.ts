@@ -141,8 +141,19 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     stopWaiting()
   }
 
+  /**
+   * The system may have ended it for its memory. There is nothing to repair then, and this page can be left only while it
+   * runs. One that could not start tells why, and waits for its repair.
+   */
+  function resumeRequiredService(): void {
+    const service = backends.find('ai-backend')
+    if (service?.status !== 'failed' || !service.isSetUp || service.errorDetails) return
+    backends.startService('ai-backend').catch((failure) => console.warn(`ai-backend does not start again: ${failure}`))
+  }
+
   /** The main page with fresh choices. */
   async function show(): Promise<void> {
+    resumeRequiredService()
     await proposeMode()
     await device.initPendingPreferredDevice()
     device.overrideExistingDeviceSelection.value = false

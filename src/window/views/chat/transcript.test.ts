@@ -1,5 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import DOMPurify from 'dompurify'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import {
   getMessageTextForCopy,
@@ -150,6 +151,38 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   view.unmount()
   prompt.submitPrompt('Nobody listens')
   expect(prompt.promptSubmitted).toBe(false)
+})
+
+test('an answer that is slow to draw grows in steps, and is whole as soon as it is written', async () => {
+  const { engine, view, key, prompt } = await openView()
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  const { sanitize } = DOMPurify
+  const slow = vi.spyOn(DOMPurify, 'sanitize').mockImplementation((...args: Parameters<typeof sanitize>) => {
+    vi.advanceTimersByTime(100)
+    return sanitize(...args)
+  })
+  onTestFinished(() => {
+    slow.mockRestore()
+    vi.useRealTimers()
+  })
+  const chunks = answerChunks('turn1', 'a', 'b', 'c', 'd')
+  const seen: string[] = []
+  const arrive = async (count: number) => {
+    engine.say(key, ...chunks.splice(0, count))
+    await flushPromises()
+    seen.push(view.get('article .markdown').text())
+  }
+  await arrive(4)
+  await arrive(1)
+  vi.advanceTimersByTime(199)
+  await arrive(1)
+  vi.advanceTimersByTime(1)
+  await arrive(1)
+  await arrive(1)
+  expect(seen).toEqual(['a', 'a', 'a', 'abc', 'abcd'])
+  view.unmount()
 })
 
 test('an answer that broke off isn’t announced as complete', async () => {

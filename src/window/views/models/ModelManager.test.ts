@@ -89,6 +89,19 @@ test.for([
   expect([...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent.trim())).toEqual(items)
 })
 
+test('the menu of a model stays open when the rows are about to move, which wait for it', async () => {
+  await open()
+  const before = rows()
+  await click(named('chat.gguf actions'))
+  useModelLibrary().toggleSortKey('name')
+  await flushPromises()
+  const menu = document.querySelector('[role=menu]')
+  expect([menu !== null, rows()]).toEqual([true, before])
+  menu!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await flushPromises()
+  expect(rows()).not.toEqual(before)
+})
+
 test('of thousands of models only a screenful is drawn', async () => {
   await open({ more: 2000 })
   expect(useModelLibrary().visibleEntries.length).toBeGreaterThan(2000)

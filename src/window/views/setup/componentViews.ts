@@ -25,7 +25,8 @@ export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProduc
     infoTooltip: speechInfo(row.serviceName, pendingProductMode === 'voridu'),
     showRepair: hasFailed && row.availableInCurrentMode,
     repairDisabled: isBusy,
-    showError: hasFailed,
+    // Also of a reinstallation that failed and left the component running as it was.
+    showError: hasFailed || (row.status === 'running' && row.errorDetails !== null),
     accent: row.serviceName === 'sdcpp-backend' ? 'trevane' : undefined,
   }
 }

@@ -196,16 +196,15 @@ describe('serving models', () => {
     expect(service.ownedPids()).toEqual(pids)
   })
 
-  test('a projector from another repository serves the model that names it', async () => {
+  test('a projector from another repository serves the model that names it, as soon as it is there', async () => {
     const service = await installed()
     await placeModel(chatModel)
-    const projector = await placeModel('other/tiny-GGUF/tiny.mmproj-F16.gguf')
-    await service.ensureBackendReadiness(
-      chatModel,
-      undefined,
-      4096,
-      '--spec-default --mmproj other/tiny-GGUF/tiny.mmproj-F16.gguf',
-    )
+    await placeModel('maker/tiny-GGUF/mmproj-of-another.gguf')
+    const load = () =>
+      service.ensureBackendReadiness(chatModel, undefined, 4096, '--spec-default --mmproj other/eyes/tiny.mmproj.gguf')
+    await load()
+    const projector = await placeModel('other/eyes/tiny.mmproj.gguf')
+    await load()
     const args = service.llmServerArgs()!
     expect([args[6], args.filter((arg) => arg === '--mmproj').length, args.at(-1)]).toEqual([
       '--spec-default',

@@ -150,9 +150,8 @@ export class ModelServers {
 
   /** It is downloaded only when the first picture is sent, and then the model runs already. */
   async #lacksProjector(llmFolder: string, wish: { model: string; modelArgs: string }): Promise<boolean> {
-    if (this.#llm.running?.args.includes('--mmproj')) return false
     const projector = await this.#projectorOf(llmFolder, wish).catch(() => undefined)
-    return projector !== undefined
+    return projector !== undefined && !this.#llm.running?.args.includes(projector)
   }
 
   /** The one that the model names, which may come from another repository, else what lies beside the model. */

@@ -119,9 +119,19 @@ test('a server that exits while it is awaited says how it ended', async () => {
   )
 })
 
-test('a server is ready only when its health address answers with success', async () => {
+test.each([
+  ['at once', 0],
+  ['after hours in which the computer slept', 3_600_000],
+])('a server is ready only when its health address answers with success, %s', async (_, sleepMs) => {
   const statuses = [503, 404, 204]
-  const server = createServer((_, response) => void response.writeHead(statuses.shift()!).end()).listen(0, '127.0.0.1')
+  const runningClock = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now')
+  onTestFinished(() => clock.mockRestore())
+  const server = createServer((_request, response) => {
+    const slept = (3 - statuses.length) * sleepMs
+    clock.mockImplementation(() => runningClock() + slept)
+    response.writeHead(statuses.shift()!).end()
+  }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const child = spawnBackend('sleep', ['60'], { owner: 'x' })

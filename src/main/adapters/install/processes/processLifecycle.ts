@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { finished } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Log } from '../../../observability/log.ts'
+import { measureAwakeTime } from './awakeTime.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
 import { hasEnded, signalGroup, taskkillArguments } from './ownedProcesses.ts'
 import { isOwnPort } from './portOwner.ts'
@@ -76,8 +77,7 @@ export async function waitForServerReadyOrThrow(
   if (options.captureExitDiagnostics) child.stderr?.on('data', collect)
   const exited = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
 
-  const startedAt = performance.now()
-  const elapsed = () => performance.now() - startedAt
+  const elapsed = measureAwakeTime(requestTimeoutMs + delayMs)
   let exitMoment = 'exited before server became ready'
   try {
     while (elapsed() < maxAttempts * delayMs) {

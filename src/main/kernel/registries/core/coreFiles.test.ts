@@ -34,6 +34,12 @@ test.each([
   expect(readTree(root)).toEqual({ [`media/${path}`]: 'x' })
 })
 
+test('a folder that is out of reach is told as what the user can mend', async () => {
+  const { handlers } = registry({ media: 'a file in the place of the folder' })
+  const saving = handlers.saveImageToMediaInput(context, `data:image/jpeg;base64,${base64('x')}`)
+  await expect(saving).rejects.toThrow('If it lies on another drive, connect that drive.')
+})
+
 test.each([
   ['saveImageToMediaInput', 'https://example.org/a.png', 'expected a data URI (data:image/...)'],
   ['saveImageToMediaInput', 'data:image/gif;base64,eA==', 'unsupported image type or malformed data URI'],

@@ -9,6 +9,7 @@ import { basename, extname, join, resolve } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
 import { atomicWrite } from '../../../persist/jsonFiles.ts'
 import { pathInside } from '../../files/folderPaths.ts'
+import { whyNotWritten } from '../../files/whyNotWritten.ts'
 import { AUDIO_ATTACHMENT_EXTENSIONS } from '../../files/zmbxMedia.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../../ipc.ts'
 import { demand, mutation, okWith } from '../answers.ts'
@@ -118,7 +119,9 @@ function readAudioUri(dataUri: unknown): InputFile {
 /** Stores an attachment under a name of its own, so that conversations refer to it in place of carrying its bytes. */
 async function saveInput({ getMediaDir }: CoreFilesDeps, { ending, bytes }: InputFile): Promise<string> {
   const name = randomUUID() + ending
-  await atomicWrite(join(getMediaDir(), 'input', name), bytes)
+  await atomicWrite(join(getMediaDir(), 'input', name), bytes).catch((error) => {
+    throw new Error(whyNotWritten(error), { cause: error })
+  })
   return `input/${name}`
 }
 

@@ -251,6 +251,14 @@ test('a lookup that fails ends the question, and never silently', async () => {
   ])
 })
 
+test('a chat whose model is missing hears so when the hub can’t be asked about it', async () => {
+  fakeAiBackend({ '/api/getModelSize': () => Response.json({ message: 'No network' }, { status: 503 }) })
+  await show([open], { mode: 'ask' })
+  expect(heard).toEqual([
+    { type: 'error', error: "Not on this computer, and can't be downloaded now: own/open. No network" },
+  ])
+})
+
 test.for([
   ['vae', 'own/repo/sub/file.gguf', 'https://huggingface.co/own/repo'],
   ['vae', 'own/../a b', 'https://huggingface.co/own/..'],

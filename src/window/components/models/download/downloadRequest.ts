@@ -5,10 +5,12 @@
 import { computed, onUnmounted, ref, shallowRef, watch } from 'vue'
 import { createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import { translateReason } from '../../../lib/kernel/mainTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { useDialogStore, type DownloadDialogRequest } from '../../../store/dialog.ts'
 import { useErrors } from '../../../store/errors.ts'
 import { fetchModelMeta, type ModelDownloadError, type ModelMeta } from '../../../store/models/downloads/client.ts'
+import { describeDownloadFailure } from '../../../store/models/downloads/describeDownloadFailure.ts'
 import { EtaEstimator, parseHumanSize, sumHumanSizes } from '../../../store/models/downloads/figures.ts'
 import { holdOpenDownloadQuestion, modelDownloads } from '../../../store/models/downloads/modelDownloads.ts'
 import type { ModelDownloadWaiter } from '../../../store/models/downloads/queue.ts'
@@ -71,16 +73,20 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
       rows.value = await fetchModelMeta(list, useModels().hfToken)
     } catch (error) {
       if (!isShown() || view.value !== 'confirmation') return
-      const text = extractMessage(error)
-      // Whoever asked for a turn shows it there; here nobody else would.
+      const text = translateReason(extractMessage(error))
       if (progressMode) {
+        // Whoever asked for a turn shows it there; here nobody else would.
         useErrors().report(error, {
           code: 'model/lookup-failed',
           category: 'model',
           userMessage: t('MODEL_DOWNLOAD_LOOKUP_FAILED', { reason: text }),
         })
+        end({ type: 'error', error: text })
+      } else {
+        // A chat whose model is missing would only complain about the hub.
+        const models = list.map(({ repo_id: id }) => id).join(', ')
+        end({ type: 'error', error: t('MODEL_DOWNLOAD_NOT_HERE', { models, reason: text }) })
       }
-      end({ type: 'error', error: text })
     } finally {
       isLoading.value = false
     }
@@ -96,7 +102,7 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
   }
 
   function showFailure(detail: ModelDownloadError | undefined): void {
-    const text = [failureText(detail), detail?.reason].filter(Boolean).join(' ')
+    const text = describeDownloadFailure(detail)
     // Before the yes there is nothing of this request's to go on with.
     const isResumable = detail?.retryable === true && view.value === 'progress'
     failure.value = { text, isResumable }
@@ -163,23 +169,5 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
     cancelDownload,
     decline: () => end(createCancellation({ technicalMessage: 'Download cancelled by user' })),
     close: () => dialogs.closeDownloadDialog(),
-  }
-}
-
-function failureText(detail: ModelDownloadError | undefined): string {
-  switch (detail?.errType) {
-    case 'not_enough_disk_space':
-      return t('ERR_NOT_ENOUGH_DISK_SPACE', {
-        requires_space: detail.requiresSpace ?? '',
-        free_space: detail.freeSpace ?? '',
-      })
-    case 'repositories_not_found':
-      return t('ERROR_REPO_NOT_EXISTS')
-    case 'download_exception':
-      return t('ERR_DOWNLOAD_FAILED')
-    case 'runtime_error':
-      return t('ERROR_RUNTIME_ERROR')
-    default:
-      return t('ERROR_GENERATE_UNKONW_EXCEPTION')
   }
 }

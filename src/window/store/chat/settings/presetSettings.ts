@@ -12,7 +12,9 @@ import {
   type ToolEnablement,
 } from '../../../../common/lib/chat/tools/toolEnablement.ts'
 import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
+import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
+import { llmModelChoices } from '../../../lib/models/modelChoices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
 import {
   DEFAULT_SYSTEM_PROMPT,
@@ -29,6 +31,7 @@ import {
   type ChatInference,
   type ChatWorld,
 } from './inference.ts'
+import { chosenModel } from './models.ts'
 import { readSettingsBag, type SavedSettings } from './savedSettings.ts'
 
 export interface PresetSource {
@@ -79,12 +82,13 @@ export function settingsOfPreset(
     },
   )
   const backend = repaired.backend ?? current.backend
+  const selectedModels = saved.selectedModels
+    ? { ...current.selectedModels, ...saved.selectedModels }
+    : choose(current.selectedModels, backend, repaired.model)
   const models: ChatSettings = {
     ...current,
     backend,
-    selectedModels: saved.selectedModels
-      ? { ...current.selectedModels, ...saved.selectedModels }
-      : choose(current.selectedModels, backend, repaired.model),
+    selectedModels: isPinned ? selectedModels : suitable(selectedModels, backend, preset, world),
   }
   const known = inferChat(models, preset, world)
   const settings = {
@@ -147,6 +151,18 @@ export function defaultSpeakReplies(presetName: string): boolean {
 
 function choose(choices: ModelChoices, backend: keyof ModelChoices, name: string | undefined): ModelChoices {
   return name === undefined ? choices : { ...choices, [backend]: name }
+}
+
+/**
+ * A model that the preset doesn't offer gives way to the first that it does, as in the picker, which may be closed. What
+ * hardware there is takes longer to find out, so that is left to the picker.
+ */
+function suitable(choices: ModelChoices, backend: LlmBackend, preset: ChatPreset, { models }: ChatWorld): ModelChoices {
+  const chosen = chosenModel(models, backend, choices[backend])
+  const onNpu = chosen?.npuSupport === true
+  const offered = llmModelChoices(models, { backend, preset, onNpu, trevaneSsdDetected: true })
+  if (!chosen || offered.includes(chosen)) return choices
+  return choose(choices, backend, offered.find(({ requiresTrevane }) => !requiresTrevane)?.name)
 }
 
 function embeddingModels(

@@ -11,6 +11,7 @@ import { HYBRID_CLOUD_NAME } from '../../../../common/lib/chat/openAiApi.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ReadinessOptions } from '../../../../common/types/services.ts'
+import { translateReason } from '../../../lib/kernel/mainTexts.ts'
 import { demoAwareStorage } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { useActivities } from '../../activities.ts'
@@ -278,7 +279,7 @@ async function withToast(work: () => Promise<void>): Promise<void> {
   try {
     await work()
   } catch (error) {
-    toast.error(extractMessage(error))
+    toast.error(translateReason(extractMessage(error)))
     throw error
   }
 }

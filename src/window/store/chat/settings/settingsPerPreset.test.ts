@@ -64,6 +64,25 @@ test('a preset without settings of its own brings what it declares; the rest sta
   ])
 })
 
+test('a preset that demands more of its model gets one that can do it, also while no picker is open', async () => {
+  const model = (name: string, supportsVision: boolean) => ({
+    name,
+    type: 'llamaCPP',
+    isPredefined: true,
+    supportsVision,
+  })
+  const { chat, activate } = await open(
+    {},
+    {
+      presets: [chatPreset('Assistant', { displayPriority: 9 }), chatPreset('Eyes', { requiresVision: true })],
+      models: [model('blind', false), model('seeing', true)],
+    },
+  )
+  const before = chat.activeModel
+  await activate('Eyes')
+  expect([before, chat.activeModel]).toEqual(['blind', 'seeing'])
+})
+
 test('every change goes to the preset and variant that is active, beside what other stores keep there', async () => {
   const { chat, activate } = await open({ 'Writer:Long': { agentCapabilities: ['media'] } })
   await activate('Writer', 'Long')

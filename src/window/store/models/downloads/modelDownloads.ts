@@ -4,6 +4,7 @@
  * download.
  */
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import { describeDownloadFailure } from './describeDownloadFailure.ts'
 import {
   createModelDownloadQueue,
   type ModelDownloader,
@@ -50,8 +51,10 @@ function closeCoveredQuestions(label: string, starter: string): void {
   }
 }
 
-/** Throws what the caller makes of a cancelled download, and the error of a failed one. */
+/** Throws what the caller makes of a cancelled download, and why a failed one has failed. */
 export function throwUnlessDone(outcome: ModelDownloadOutcome, cancellation: () => unknown): void {
   if (outcome.state === 'cancelled') throw cancellation()
-  if (outcome.state === 'failed') throw outcome.error
+  if (outcome.state !== 'failed') return
+  const { error, detail } = outcome
+  throw detail ? new Error(describeDownloadFailure(detail), { cause: error }) : error
 }

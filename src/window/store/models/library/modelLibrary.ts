@@ -102,6 +102,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
   async function refresh(): Promise<void> {
     const run = (lastStarted += 1)
     refreshes.value += 1
+    void useGlobalSetup().checkModelFolder()
     try {
       const scan = await hostApi.scanModelLibrary()
       // One that started later has seen more.

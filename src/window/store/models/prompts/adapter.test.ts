@@ -322,3 +322,21 @@ test('a prompt that takes long says that it is still being worked on', async () 
     vi.useRealTimers()
   }
 })
+
+test('a turn is told why its download failed in the words of the dialog', async () => {
+  const full = { errType: 'not_enough_disk_space', retryable: false, message: 'full' } as const
+  registerModelDownloader({
+    async download(_models, { onError }) {
+      onError?.({ ...full, requiresSpace: '5.00G', freeSpace: '1.00G' })
+      throw new Error('full')
+    },
+    stop: async () => {},
+  })
+  const id = await download([X], 'chat')
+  await confirm()
+  await flushPromises()
+  expect(answers(id).at(-1)).toEqual({
+    error: 'Not enough disk space: 5.00G needed, only 1.00G free.',
+    cancelled: false,
+  })
+})

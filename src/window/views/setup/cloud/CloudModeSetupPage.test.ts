@@ -26,7 +26,7 @@ async function open(answers: Answers = {}) {
     'safeStorage:isEncryptionAvailable': () => true,
     ...answers,
   })
-  page = mount(CloudModeSetupPage)
+  page = mount(CloudModeSetupPage, { attachTo: document.body })
   await flushPromises()
 }
 

@@ -1,10 +1,13 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { BackendVersion } from '../../../store/backends/launchSettings.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
+import { toast } from '../../../store/toast.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { fakeInstaller } from '../../../testing/installer.ts'
+import { service } from '../../../testing/services.ts'
+import BackendOptions from './BackendOptions.vue'
 import { applyForm, checkForm, readForm, type TunableBackend } from './launchForm.ts'
 import TrevaneNimbrelOptions from './TrevaneNimbrelOptions.vue'
 import { versionAction, wantedVersion } from './versions.ts'
@@ -62,17 +65,53 @@ test('parameters like the default follow later defaults, all others are kept as 
   }
 })
 
+async function press(selector: string, text: string) {
+  const found = [...document.querySelectorAll<HTMLElement>(selector)].find((element) => element.textContent === text)
+  found!.click()
+  await flushPromises()
+}
+
+test('a question that an installation has taken away doesn’t come back after it', async () => {
+  const installer = fakeInstaller({ 'llamacpp-backend': 'running' })
+  const host = freshWindow(installer.answers)
+  const options = mount(BackendOptions, { props: { backend: 'llamacpp-backend' }, attachTo: document.body })
+  await flushPromises()
+  await options.get('button').trigger('click')
+  const entries = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')]
+  entries.find(({ textContent }) => textContent === 'Reinstall')!.click()
+  await flushPromises()
+  const asks = () => document.querySelector('[role=alertdialog]') !== null
+  const seen = [asks()]
+  for (const status of ['installing', 'running'] as const) {
+    host.emit({ type: 'service', info: service('llamacpp-backend', { status, isSetUp: true }) })
+    await flushPromises()
+    seen.push(asks())
+  }
+  expect(seen).toEqual([true, false, false])
+  options.unmount()
+})
+
+test('a service that can’t be reinstalled goes on as it was, and the user learns of it', async () => {
+  const told = vi.spyOn(toast, 'error').mockReturnValue({ hide: () => {} })
+  const installer = fakeInstaller({ 'ai-backend': 'running' })
+  installer.connect(freshWindow(installer.answers))
+  await useBackendServices().hydrateFromMain()
+  installer.broken.add('ai-backend')
+  const options = mount(BackendOptions, { props: { backend: 'ai-backend' }, attachTo: document.body })
+  await flushPromises()
+  await options.get('button').trigger('click')
+  await press('[role=menuitem]', 'Reinstall')
+  await press('[role=alertdialog] button', 'Continue')
+  expect([useBackendServices().find('ai-backend')?.status, told.mock.calls]).toEqual(['running', [['Setup failed']]])
+  options.unmount()
+})
+
 test('the build for the partner’s drive is removed, installed anew and started', async () => {
   const installer = fakeInstaller({ 'llamacpp-backend': 'running' })
   const host = freshWindow({ ...installer.answers, uninstall: (name) => void installer.done.push(`remove ${name}`) })
   installer.connect(host)
   await flushPromises()
   const options = mount(TrevaneNimbrelOptions, { attachTo: document.body })
-  const press = async (selector: string, text: string) => {
-    const found = [...document.querySelectorAll<HTMLElement>(selector)].find((element) => element.textContent === text)
-    found!.click()
-    await flushPromises()
-  }
   await options.get('button').trigger('click')
   await press('[role=menuitem]', 'Reinstall')
   await press('[role=alertdialog] button', 'Continue')

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import type { ApiServiceInformation } from '../../../common/types/services.ts'
+import { useBackendServices } from '../../store/backendServices.ts'
+import { useSetupWizard } from '../../store/setup/setupWizard.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { kernelSnapshot } from '../../testing/hostApi.ts'
+import { service } from '../../testing/services.ts'
+import { backendRowView } from './componentViews.ts'
+
+const errorDetails = { stderr: 'No space left on device' }
+
+test.each<[string, Partial<ApiServiceInformation>, boolean]>([
+  ['runs', { status: 'running' }, false],
+  ['runs on after a failed reinstallation', { status: 'running', errorDetails }, true],
+  ['has failed', { status: 'installationFailed' }, true],
+  ['is installed again', { status: 'installing', errorDetails }, false],
+])('a component that %s leads to its error log when there is one to read', async (_, info, showError) => {
+  const services = [service('ai-backend', info)]
+  freshWindow({ getServices: () => services, 'kernel:getSnapshot': () => kernelSnapshot({ services }) })
+  await useBackendServices().hydrateFromMain()
+  const wizard = useSetupWizard()
+  expect(wizard.backendRows.map((row) => backendRowView(row, wizard).showError)).toEqual([showError])
+})
