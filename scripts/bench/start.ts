@@ -44,7 +44,7 @@ export async function bench(): Promise<BenchRow[]> {
     async () => bare.push(await timeApplication(folders, bareBuild)),
   ]
   for (let round = 0; round < ROUNDS; round++) {
-    // Whatever follows itself or its like is faster, so each follows the others as often.
+    // What ran just before has a share in the figure, so each follows its like every other time.
     for (const start of round % 2 ? starts.toReversed() : starts) {
       await delay(PAUSE_MS)
       await start()
