@@ -140,7 +140,8 @@ test('a new build takes its place when the answer that is being written has ende
   await writeFile(mayEnd, '')
   expect(await answer).toEqual({ success: true, data: 'Not cut off' })
   await expect.poll(serviceStates).toMatchObject({ 'llamacpp-backend': 'running' })
-  expect(running('LlamaCPP')).toEqual([])
+  // The new build may still be telling its version.
+  await expect.poll(() => running('LlamaCPP')).toEqual([])
 })
 
 test.each<[string, () => Promise<unknown>]>([
