@@ -29,7 +29,7 @@ const failedTools = [
   tool('oxlint', fix ? ['--quiet', '--fix'] : ['--quiet']),
 ].filter((passed) => !passed)
 
-const { pendingChannels } = await import('../src/main/kernel/registries/pending.ts')
+const { pendingChannels } = await import('../src/main/kernel/wire/pending.ts')
 console.log(`${pendingChannels.length} of the wire's rows wait for their subsystem`)
 process.exitCode = problems.length + failedTools.length > 0 ? 1 : 0
 

@@ -4,7 +4,7 @@ import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { scanGGUFLLMModels, scanModelLibrary } from '../../src/main/kernel/models/modelScans.ts'
+import { scanGGUFLLMModels, scanModelLibrary } from '../../src/main/models/modelScans.ts'
 import type { BenchRow } from '../bench.ts'
 import { medianOf, ms, timeOf } from './measure.ts'
 

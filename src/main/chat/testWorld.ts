@@ -2,7 +2,7 @@
 import type { ChatModelConfig, ChatTurnRequest, ConversationSaveRequest } from '../../common/types/chat.ts'
 import type { KernelEvent } from '../../common/types/kernel.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
-import * as eventBus from '../kernel/eventBus.ts'
+import * as eventBus from '../kernel/events/eventBus.ts'
 import { createOrchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import { createChatEngine, type ChatEngineCollaborators } from './engine.ts'
 import { createChatModels, type ChatModelCollaborators } from './model/chatModels.ts'

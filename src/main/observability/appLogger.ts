@@ -8,7 +8,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } 
 import { join } from 'node:path'
 import type { LogLine } from '../../common/types/channels/media.ts'
 import type { ShellWindow } from '../../shell/types.ts'
-import { typedSend } from '../kernel/ipc.ts'
+import { typedSend } from '../kernel/wire/ipc.ts'
 import { redact } from './redact.ts'
 
 type LogPage = Pick<ShellWindow, 'push'>

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PermissionsPromptBody, PermissionsPromptResponse } from '../../common/types/permissions.ts'
 import type { ShellWindow } from '../../shell/types.ts'
-import { typedSend } from '../kernel/ipc.ts'
+import { typedSend } from '../kernel/wire/ipc.ts'
 
 export interface PromptOptions {
   /** The conversation whose turn the question holds up. */

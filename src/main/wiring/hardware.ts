@@ -11,17 +11,13 @@ import { createOemDetection } from '../adapters/hardware/oem/oemDetection.ts'
 import { oskirCamvaleRunning } from '../adapters/hardware/oem/oskirCamvale.ts'
 import { readLlamaCppVramInputs } from '../adapters/vram/localInputs.ts'
 import { createRemoteInputs } from '../adapters/vram/remoteInputs.ts'
-import { getKernelEventWindow } from '../kernel/eventBus.ts'
+import { getKernelEventWindow } from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
-import { typedSend } from '../kernel/ipc.ts'
-import { getSharedModelDir } from '../kernel/models/modelFolders.ts'
-import {
-  buildCameraCaptureRegistry,
-  buildScreenshotRegistry,
-  buildScreenshotSendRegistry,
-} from '../kernel/registries/capture.ts'
-import { buildHardwareRegistry } from '../kernel/registries/hardware.ts'
+import { typedSend } from '../kernel/wire/ipc.ts'
+import { getSharedModelDir } from '../models/modelFolders.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from '../rows/capture.ts'
+import { buildHardwareRegistry } from '../rows/hardware.ts'
 
 const sampler = createComputeMetricsSampler({ vexmonPath: getVexmonExePath() })
 const desktop = openDesktop()

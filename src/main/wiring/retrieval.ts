@@ -1,10 +1,9 @@
 /** Document retrieval: the worker that reads and searches, and who asks it. */
 import { join } from 'node:path'
-import { isPackaged } from '../kernel/buildInfo.ts'
-import { builtFiles } from '../kernel/builtFiles.ts'
-import { emitFailure } from '../kernel/eventBus.ts'
+import { isPackaged } from '../kernel/build/buildInfo.ts'
+import { builtFiles } from '../kernel/build/builtFiles.ts'
+import { emitFailure } from '../kernel/events/eventBus.ts'
 import { appShutdown } from '../kernel/lifecycle/shutdown.ts'
-import { buildRetrievalRegistry } from '../kernel/registries/retrieval.ts'
 import { writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { readRagDocumentSection } from '../persist/ragDocumentFiles.ts'
@@ -12,6 +11,7 @@ import { createDocumentIndex } from '../rag/documentIndex.ts'
 import { createEmbeddingServers } from '../rag/embeddingServers.ts'
 import { createRetrievalWorker } from '../rag/retrievalWorker.ts'
 import { createTurnRetrieval } from '../rag/turnRetrieval.ts'
+import { buildRetrievalRegistry } from '../rows/retrieval.ts'
 import { services } from './backends.ts'
 
 /** Started last, once the window shows something, and ended by `kill`. */

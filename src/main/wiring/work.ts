@@ -5,7 +5,12 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ShellWindow } from '../../shell/types.ts'
-import { emitArtifactPhase, emitQueueEvent, getKernelEventWindow, setKernelEventWindow } from '../kernel/eventBus.ts'
+import {
+  emitArtifactPhase,
+  emitQueueEvent,
+  getKernelEventWindow,
+  setKernelEventWindow,
+} from '../kernel/events/eventBus.ts'
 import { createCloseAsk } from '../kernel/lifecycle/closeAsk.ts'
 import { createCloseCoordinator } from '../kernel/lifecycle/closeCoordinator.ts'
 import { createInFlightWork } from '../kernel/lifecycle/inFlightWork.ts'

@@ -14,7 +14,7 @@ import {
   type BackendVersionWire,
 } from '../../../common/types/services.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
-import { buildInfo } from '../../kernel/buildInfo.ts'
+import { buildInfo } from '../../kernel/build/buildInfo.ts'
 import { externalResourcesDir } from '../../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'

@@ -7,7 +7,7 @@ import { bytesReader, parseGgufMetadata, type GgufMetadata } from '../../../comm
 import { archFromMetadata, archIsSettled } from '../../../common/lib/vram/modelArch.ts'
 import { MIB } from '../../../common/lib/vram/units.ts'
 import type { GgufArch, LlamaCppVramInputs } from '../../../common/types/models.ts'
-import { parseShardName, shardName } from '../../kernel/models/shards.ts'
+import { parseShardName, shardName } from '../../models/shards.ts'
 import { openInputsCache } from './inputsCache.ts'
 
 /** Both are names of the catalogue, "owner/repository/path". */

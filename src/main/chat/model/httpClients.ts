@@ -3,7 +3,7 @@
  * connection up after five. Here nothing ends one but the server, the network or the turn's signal.
  */
 import type { Agent, Dispatcher } from 'undici'
-import { readProxyFromEnv } from '../../kernel/proxy.ts'
+import { readProxyFromEnv } from '../../kernel/start/proxy.ts'
 
 type Client = Awaited<ReturnType<typeof loadClient>>
 

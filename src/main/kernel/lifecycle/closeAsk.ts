@@ -11,7 +11,7 @@ import type {
   InFlightWorkItem,
 } from '../../../common/types/lifecycle.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
-import { typedSend } from '../ipc.ts'
+import { typedSend } from '../wire/ipc.ts'
 
 interface OpenQuestion {
   requestId: string

@@ -8,7 +8,7 @@ import { copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { withPatienceSync } from '../../../common/lib/patience.ts'
-import { buildInfo, isPackaged } from '../buildInfo.ts'
+import { buildInfo, isPackaged } from '../build/buildInfo.ts'
 import { grantUsersModifySync, installConfigAppliesTo, readInstallConfig, type InstallConfig } from './installConfig.ts'
 import { seedResources } from './seeding.ts'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
-import { loadDemoProfile, loadModeDemoProfile } from '../sharedUse/demoProfile.ts'
+import { loadDemoProfile, loadModeDemoProfile } from '../../sharedUse/demoProfile.ts'
 import { createProductModes } from './productModes.ts'
 
 const ui = { i18n: { titleOne: 'a', titleTwo: 'b', description: 'c', supportedHardware: 'd' } }

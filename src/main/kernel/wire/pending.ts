@@ -1,0 +1,117 @@
+/**
+ * Answers for the channels whose subsystem isn't there yet, so that the window starts and works with the rest. Each row
+ * answers what it would before its service exists, or an empty value; a row without any such answer rejects.
+ *
+ * A channel stands either here or in a registry, never in both: registerAll demands a handler for every channel that is
+ * missing here. So building a domain means writing its registry, removing its lines here and adding the registry in
+ * wiring/handlers.ts. This table only shrinks.
+ */
+import type { InvokeChannelName } from '../../../common/types/channels.ts'
+import type { IpcFail } from '../../../common/types/rows.ts'
+import type { WebBrowserState } from '../../../common/types/webBrowser.ts'
+import type { InvokeHandlerMap, MainSendChannelName, SendHandlerMap } from './ipc.ts'
+
+const notYet: IpcFail = { success: false, error: "This isn't available yet." }
+const homeAgentStopped: IpcFail = { success: false, error: 'Home Agent not running' }
+const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, currentUrl: '', title: '' }
+
+/** Handlers that reject the window's call. */
+function unavailable<Name extends InvokeChannelName>(...channels: Name[]): Record<Name, () => never> {
+  const reject = (channel: Name) => (): never => {
+    throw new Error(`${channel} isn't available yet`)
+  }
+  return Object.fromEntries(channels.map((channel) => [channel, reject(channel)])) as Record<Name, () => never>
+}
+
+function nothing(): void {}
+
+export const pendingInvokes = {
+  /* reading documents ahead */
+  ...unavailable('warmupKVCacheForDocument'),
+  cancelKmWarmup: () => ({ success: true }),
+
+  /* files, window and dialogs */
+  getLaminarConfig: () => null,
+
+  /* chat and media runs */
+  'artifact:run': () => ({ state: 'failed', items: [], error: notYet.error }),
+  'artifact:cancel': nothing,
+  'artifact:respond': nothing,
+
+  /* agents, tools and games */
+  'agentMode:startTurn': () => notYet,
+  'agentMode:cancel': nothing,
+  'agentMode:deleteSession': () => notYet,
+  'agentMode:resetSession': nothing,
+  'agentMode:toolResult': nothing,
+  'agentMode:importAttachment': () => notYet,
+  'agentMode:mediaFileAction': () => notYet,
+  'agentMode:openWorkspaceFolder': () => notYet,
+  'agentMode:listCapabilities': () => [],
+  'mcp:listServers': () => [],
+  'mcp:startServer': () => ({ state: 'error', lastError: notYet.error }),
+  'mcp:stopServer': () => ({ state: 'stopped' }),
+  'mcp:getServerStatus': () => ({ state: 'stopped' }),
+  'mcp:listServerTools': () => [],
+  'mcp:invokeServerTool': () => ({ isError: true, content: [{ type: 'text', text: notYet.error }] }),
+  'mcp:reloadConfig': () => [],
+  ...unavailable('mcp:addServer', 'mcp:getServerConfig', 'mcp:updateServer', 'mcp:removeServer'),
+  'games:list': () => [],
+  'games:read': () => null,
+  ...unavailable('games:create'),
+  'games:publish': () => notYet,
+  'games:openFolder': nothing,
+  'games:play': () => notYet,
+  'games:openArcade': () => notYet,
+  'games:arcadeCatalog': () => [],
+  'games:setArcadeShown': () => notYet,
+  ...unavailable(
+    'webBrowser:navigate',
+    'webBrowser:readPage',
+    'webBrowser:search',
+    'webBrowser:interact',
+    'webBrowser:screenshot',
+  ),
+  'webBrowser:show': () => closedBrowser,
+  'webBrowser:hide': () => closedBrowser,
+  'webBrowser:close': () => closedBrowser,
+  'webBrowser:getState': () => closedBrowser,
+
+  /* ComfyUI */
+  'comfyui:isGitInstalled': () => false,
+  'comfyui:isComfyUIInstalled': () => false,
+  'comfyui:getGitRef': () => undefined,
+  'comfyui:isPackageInstalled': () => false,
+  ...unavailable('comfyui:installPypiPackage'),
+  'comfyui:isCustomNodeInstalled': () => false,
+  'comfyui:downloadCustomNode': () => false,
+  'comfyui:uninstallCustomNode': () => false,
+  'comfyui:listInstalledCustomNodes': () => [],
+  'comfyui:openInBrowser': () => notYet,
+
+  /* the Home Agent's own rows, until its service registers them */
+  'homeAgent:localWeb:getUrls': () => [],
+  'channel:saveConfig': () => homeAgentStopped,
+  'channel:loadConfig': () => null,
+  'channel:clearConfig': nothing,
+  'channel:savePrefs': () => homeAgentStopped,
+  'channel:loadPrefs': () => null,
+  'channel:test': () => homeAgentStopped,
+  'channel:inject': () => ({ status: 'not_running' }),
+  'channel:detectIdentity': () => ({ error: homeAgentStopped.error }),
+  'channel:detectIdentityFromSaved': () => ({ error: homeAgentStopped.error }),
+  'channel:poll': () => [],
+  'channel:flushPending': nothing,
+  'channel:send': () => homeAgentStopped,
+} satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
+
+export const pendingSends = {
+  laminarTelemetryEvent: nothing,
+  setVerboseAgentLogging: nothing,
+  'mcp:openConfig': nothing,
+  'mcp:openConfigInFolder': nothing,
+  'notifications:setConfig': nothing,
+} satisfies Partial<SendHandlerMap<MainSendChannelName>>
+
+/** Counted by the lint step: the number may only fall. */
+export const pendingChannels: string[] = [...Object.keys(pendingInvokes), ...Object.keys(pendingSends)]

@@ -1,0 +1,99 @@
+/** Running agents: their turns, the files in their workspaces, and the tools that only the window can run. */
+import {
+  AgentModeTurnConfigSchema,
+  type AgentCapabilityInfo,
+  type AgentCapabilityListingOptions,
+  type AgentModeTurnConfig,
+} from '../../common/types/agent.ts'
+import type { AgentMediaFileAction, AgentMediaFileRef } from '../../common/types/media.ts'
+import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { ShellWindow } from '../../shell/types.ts'
+import { ipcErrorText, ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { Log } from '../observability/log.ts'
+import type { AgentStoreInvokeName } from './agentStores.ts'
+import { answered, demand, mutation, okWith, parseArgument } from './answers.ts'
+
+export interface AgentModeDeps {
+  /** False while Shared Use forbids it; an agent turn is tool calling throughout. */
+  toolCallingAllowed(): boolean
+  /** Answers when the turn is over. */
+  startAgentTurn(turnId: string, prompt: string, config: AgentModeTurnConfig): Promise<IpcMutationResult>
+  cancelAgentTurn(sessionId: string, turnId?: string): void
+  resetAgentSession(): Promise<void>
+  /** The session's record and index entry; throws for an unusable id. */
+  deleteAgentSessionRecord(sessionId: string): Promise<IpcMutationResult>
+  /** The session's runtime state: its open turn, the runtime's files, its preview. */
+  deleteAgentSession(sessionId: string): Promise<IpcMutationResult>
+  /** A later reply to one of the session's channel messages is told that the session is gone. */
+  forgetSessionMessages(sessionId: string): Promise<void>
+  /** Answers the copy's path, relative to the workspace. */
+  importAttachment(workspaceDir: string, name: string, bytes: Uint8Array): string | Promise<string>
+  mediaFileAction(ref: AgentMediaFileRef, action: AgentMediaFileAction, window: ShellWindow): Promise<IpcMutationResult>
+  openWorkspaceFolder(dir: string): Promise<void>
+  listAgentCapabilities(options: AgentCapabilityListingOptions): Promise<AgentCapabilityInfo[]>
+  submitAgentToolResult(requestId: string, result: unknown, error?: string): void
+  warn: Log['warn']
+}
+
+const FILE_ACTIONS: readonly AgentMediaFileAction[] = ['open', 'reveal', 'drag', 'saveAs']
+
+export function buildAgentModeRegistry(
+  deps: AgentModeDeps,
+): InvokeHandlerMap<Exclude<DomainInvokeName<'agentMode'>, AgentStoreInvokeName>> {
+  return {
+    'agentMode:startTurn': (_context, turnId, prompt, config) =>
+      answered(() => {
+        demand(deps.toolCallingAllowed(), 'Agent presets are not available in this mode')
+        return deps.startAgentTurn(turnId, prompt, parseArgument(AgentModeTurnConfigSchema, config))
+      }),
+    'agentMode:cancel': (_context, sessionId, turnId) => {
+      if (typeof sessionId !== 'string') return
+      deps.cancelAgentTurn(sessionId, typeof turnId === 'string' ? turnId : undefined)
+    },
+    'agentMode:resetSession': () => deps.resetAgentSession(),
+    'agentMode:deleteSession': (_context, sessionId) => deleteSession(deps, sessionId),
+    'agentMode:importAttachment': (_context, workspaceDir, name, bytes) =>
+      okWith(async () => ({ path: await deps.importAttachment(workspaceDir, name, bytes) })),
+    'agentMode:mediaFileAction': (context, ref, action) =>
+      answered(() => {
+        demand(isMediaFileRef(ref) && FILE_ACTIONS.includes(action), 'invalid media file request')
+        return deps.mediaFileAction(ref, action, context.sender)
+      }),
+    'agentMode:openWorkspaceFolder': (_context, dir) =>
+      mutation(() => {
+        demand(typeof dir === 'string' && dir !== '', 'invalid folder')
+        return deps.openWorkspaceFolder(dir)
+      }),
+    'agentMode:listCapabilities': (_context, options) => deps.listAgentCapabilities(options ?? {}),
+    'agentMode:toolResult': (_context, requestId, result, error) =>
+      deps.submitAgentToolResult(requestId, result, error),
+  }
+}
+
+/** Both halves are tried; the channel messages keep their owner unless both succeed. */
+async function deleteSession(deps: AgentModeDeps, sessionId: string): Promise<IpcMutationResult> {
+  try {
+    demand(typeof sessionId === 'string', 'session id must be a string')
+    const record = await deps.deleteAgentSessionRecord(sessionId)
+    const runtime = await deps.deleteAgentSession(sessionId)
+    if (!record.success) return record
+    if (!runtime.success) return runtime
+  } catch (error) {
+    return ipcFail(error)
+  }
+  try {
+    await deps.forgetSessionMessages(sessionId)
+  } catch (error) {
+    const reason = ipcErrorText(error)
+    deps.warn(`channel messages of deleted session ${sessionId} not forgotten: ${reason}`, 'agent-mode')
+  }
+  return { success: true }
+}
+
+function isMediaFileRef(ref: AgentMediaFileRef | undefined): boolean {
+  return (
+    typeof ref?.sessionId === 'string' &&
+    typeof ref.appCopy === 'string' &&
+    (ref.workspacePath === undefined || typeof ref.workspacePath === 'string')
+  )
+}

@@ -1,0 +1,38 @@
+/** Media runs from the window's panels. The window names no owner: what it submits belongs to the panel. */
+import { z } from 'zod'
+import type { MediaResponsePayload } from '../../common/types/asks.ts'
+import {
+  ArtifactRunRequestSchema,
+  type ArtifactRunOptions,
+  type ArtifactRunPayload,
+  type ArtifactRunResult,
+} from '../../common/types/media.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { Log } from '../observability/log.ts'
+
+export interface ArtifactDeps {
+  /** Answers when the run has settled; never rejects. */
+  submitArtifactRun(run: ArtifactRunPayload, options: ArtifactRunOptions): Promise<ArtifactRunResult>
+  /** Wherever the run stands. */
+  cancelArtifactRun(runId: string): void
+  cancelActiveArtifactRun(): void
+  handleMediaResponse(payload: MediaResponsePayload): void
+  warn: Log['warn']
+}
+
+export function buildArtifactRegistry(deps: ArtifactDeps): InvokeHandlerMap<DomainInvokeName<'artifact'>> {
+  return {
+    'artifact:run': async (_context, request, options) => {
+      const run = ArtifactRunRequestSchema.safeParse(request)
+      if (!run.success) {
+        deps.warn(`artifact:run rejected a malformed request: ${z.prettifyError(run.error)}`, 'host-backend')
+        return { state: 'failed', items: [], error: 'Malformed artifact run request' }
+      }
+      const queue = options?.queue === 'queue' ? 'queue' : 'turn'
+      return deps.submitArtifactRun({ ...run.data, owner: { kind: 'panel' } }, { queue })
+    },
+    'artifact:cancel': (_context, runId) =>
+      typeof runId === 'string' && runId !== '' ? deps.cancelArtifactRun(runId) : deps.cancelActiveArtifactRun(),
+    'artifact:respond': (_context, payload) => deps.handleMediaResponse(payload),
+  }
+}

@@ -1,0 +1,59 @@
+/** Pictures of other programs' windows, and what the camera dialog asks of the system. */
+import type {
+  OemInfo,
+  ScreenCapturePermission,
+  ScreenshotWindow,
+  ScreenshotWindowSource,
+} from '../../common/types/hardware.ts'
+import type { LocalSettings } from '../../common/types/settings.ts'
+import type { ShellWindow } from '../../shell/types.ts'
+import type { DomainInvokeName, DomainSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
+
+export interface ScreenshotDeps {
+  getScreenCaptureStatus(): ScreenCapturePermission['status']
+  openScreenCaptureSettings(): void
+  listCaptureWindows(): Promise<ScreenshotWindowSource[]>
+  captureWindow(target: ScreenshotWindow): Promise<string>
+}
+
+/** Failed captures reject: their messages are written for the user. */
+export function buildScreenshotRegistry(deps: ScreenshotDeps): InvokeHandlerMap<DomainInvokeName<'screenshot'>> {
+  return {
+    'screenshot:getPermissionStatus': () => ({ platform: process.platform, status: deps.getScreenCaptureStatus() }),
+    'screenshot:listWindows': () => deps.listCaptureWindows(),
+    'screenshot:captureWindow': (_context, target) => deps.captureWindow(target),
+  }
+}
+
+export function buildScreenshotSendRegistry(deps: ScreenshotDeps): SendHandlerMap<DomainSendName<'screenshot'>> {
+  return { 'screenshot:openPermissionSettings': () => deps.openScreenCaptureSettings() }
+}
+
+export interface CameraCaptureDeps {
+  /** The live record. */
+  settings: Pick<LocalSettings, 'oemVendorOverride'>
+  detectOem(override: string | null): Promise<OemInfo>
+  oskirCamvaleRunning(): Promise<boolean>
+  registerCameraCaptureShortcut(window: ShellWindow): Promise<boolean>
+  unregisterCameraCaptureShortcut(): Promise<void>
+  warn(message: string): void
+}
+
+/** None of these rows rejects. */
+export function buildCameraCaptureRegistry(
+  deps: CameraCaptureDeps,
+): InvokeHandlerMap<DomainInvokeName<'cameraCapture'>> {
+  return {
+    async 'cameraCapture:isDirectRunning'() {
+      try {
+        const { vendor } = await deps.detectOem(deps.settings.oemVendorOverride)
+        return vendor === 'oskir' && (await deps.oskirCamvaleRunning())
+      } catch (error) {
+        deps.warn(`Unable to inspect Oskir camera services: ${error}`)
+        return false
+      }
+    },
+    'cameraCapture:registerShortcut': ({ sender }) => deps.registerCameraCaptureShortcut(sender),
+    'cameraCapture:unregisterShortcut': () => deps.unregisterCameraCaptureShortcut(),
+  }
+}

@@ -1,0 +1,40 @@
+/** Conversation threads, of which the main process is the one writer. */
+import {
+  ConversationLegacyStateSchema,
+  ConversationSaveRequestSchema,
+  type ConversationBootstrap,
+  type ConversationLegacyState,
+  type ConversationSaveRequest,
+} from '../../common/types/chat.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { demand, mutation, parseArgument, wholeStore } from './answers.ts'
+
+export interface ConversationsDeps {
+  bootstrapConversations(): Promise<ConversationBootstrap>
+  migrateLegacyConversations(legacy: ConversationLegacyState): Promise<ConversationBootstrap>
+  saveConversation(request: ConversationSaveRequest): Promise<void>
+  deleteConversation(id: string): Promise<void>
+  saveConversationLastMainKey(key: string | null): Promise<void>
+}
+
+export function buildConversationsRegistry(
+  deps: ConversationsDeps,
+): InvokeHandlerMap<DomainInvokeName<'conversations'>> {
+  return {
+    'conversations:bootstrap': () => wholeStore(() => deps.bootstrapConversations()),
+    'conversations:migrate': (_context, payload) =>
+      wholeStore(async () => deps.migrateLegacyConversations(parseArgument(ConversationLegacyStateSchema, payload))),
+    'conversations:save': (_context, request) =>
+      mutation(() => deps.saveConversation(parseArgument(ConversationSaveRequestSchema, request))),
+    'conversations:delete': (_context, id) =>
+      mutation(() => {
+        demand(typeof id === 'string', 'conversation id must be a string')
+        return deps.deleteConversation(id)
+      }),
+    'conversations:saveLastMainKey': (_context, key) =>
+      mutation(() => {
+        demand(key === null || typeof key === 'string', 'lastMainKey must be a string or null')
+        return deps.saveConversationLastMainKey(key)
+      }),
+  }
+}

@@ -1,0 +1,134 @@
+/**
+ * Files that the window hands over or wants back: attached pictures and sounds, speech clips, documents from a chat
+ * channel. Every name and path comes from outside and is held to the folder it is meant for.
+ */
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
+import { basename, extname, join, resolve } from 'node:path'
+import { pathInside } from '../kernel/files/folderPaths.ts'
+import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
+import { AUDIO_ATTACHMENT_EXTENSIONS } from '../kernel/files/zmbxMedia.ts'
+import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { Log } from '../observability/log.ts'
+import { atomicWrite } from '../persist/jsonFiles.ts'
+import { demand, mutation, okWith } from './answers.ts'
+
+export interface CoreFilesDeps {
+  getMediaDir(): string
+  getAudioDir(): string
+  saveGeneratedAudioFile(base64: string, name: string, options?: { overwrite?: boolean }): Promise<string>
+  getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined
+  log: Pick<Log, 'error'>
+}
+
+type CoreFileName =
+  | 'saveImageToMediaInput'
+  | 'saveAudioToMediaInput'
+  | 'saveGeneratedAudio'
+  | 'readLocalAudioAsDataUri'
+  | 'deleteGeneratedAudio'
+  | 'readZmbxMediaAsBase64'
+  | 'saveHomeAgentDocument'
+  | 'existsPath'
+  | 'getPlatform'
+
+const DOCUMENT_TYPES = ['txt', 'md', 'doc', 'docx', 'pdf']
+
+export function buildCoreFilesRegistry(deps: CoreFilesDeps): InvokeHandlerMap<CoreFileName> {
+  const logged = async <Answer>(what: string, work: () => Promise<Answer>): Promise<Answer> => {
+    try {
+      return await work()
+    } catch (error) {
+      deps.log.error(`Failed to ${what}: ${ipcErrorText(error)}`, 'host-backend')
+      throw error
+    }
+  }
+
+  return {
+    saveImageToMediaInput: (_context, dataUri) => saveInput(deps, readImageUri(dataUri)),
+    saveAudioToMediaInput: (_context, dataUri) => saveInput(deps, readAudioUri(dataUri)),
+
+    saveGeneratedAudio: (_context, audioBase64, filename, options) => {
+      if (typeof audioBase64 !== 'string' || typeof filename !== 'string') return ipcFail('invalid arguments')
+      return okWith(async () => ({
+        filePath: await logged('save generated audio', () =>
+          deps.saveGeneratedAudioFile(audioBase64, filename, options),
+        ),
+      }))
+    },
+    readLocalAudioAsDataUri: (_context, filePath) =>
+      okWith(async () => {
+        const path = audioPath(deps.getAudioDir(), filePath)
+        const mediaType = extname(path).toLowerCase() === '.mp3' ? 'audio/mpeg' : 'audio/wav'
+        return { dataUri: `data:${mediaType};base64,${await readFile(path, 'base64')}` }
+      }),
+    deleteGeneratedAudio: (_context, filePath) =>
+      mutation(async () => {
+        const path = audioPath(deps.getAudioDir(), filePath)
+        await logged('delete generated audio', () => rm(path, { force: true }))
+      }),
+
+    readZmbxMediaAsBase64: (_context, url) =>
+      okWith(async () => {
+        const path = deps.getLocalPathFromZmbxMediaUrl(url)
+        if (!path) throw new Error('invalid or unsafe zmbx-media URL')
+        demand(existsSync(path), `file not found (${basename(path)})`)
+        return { data: await readFile(path, 'base64') }
+      }),
+    saveHomeAgentDocument: (_context, filename, base64) =>
+      okWith(async () => {
+        demand(typeof filename === 'string' && typeof base64 === 'string', 'invalid arguments')
+        const name = basename(filename.replaceAll('\\', '/')).replace(/[^A-Za-z0-9_.-]+/g, '_')
+        const type = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
+        demand(DOCUMENT_TYPES.includes(type), `unsupported document type (.${type})`)
+        const filepath = join(deps.getMediaDir(), 'rag-documents', `${randomUUID()}-${name}`)
+        await atomicWrite(filepath, Buffer.from(base64, 'base64'))
+        return { filepath }
+      }),
+
+    existsPath: ({ sender }, path) => (sender.destroyed ? undefined : existsSync(path)),
+    getPlatform: () => process.platform,
+  }
+}
+
+interface InputFile {
+  ending: string
+  bytes: Buffer
+}
+
+function readImageUri(dataUri: unknown): InputFile {
+  const complaint = 'saveImageToMediaInput: '
+  if (typeof dataUri !== 'string' || !dataUri.startsWith('data:image/')) {
+    throw new Error(`${complaint}expected a data URI (data:image/...)`)
+  }
+  const [, type, data] = /^data:image\/(png|jpeg|webp);base64,(.+)$/.exec(dataUri) ?? []
+  if (!type || !data) throw new Error(`${complaint}unsupported image type or malformed data URI`)
+  return { ending: type === 'jpeg' ? '.jpg' : `.${type}`, bytes: Buffer.from(data, 'base64') }
+}
+
+function readAudioUri(dataUri: unknown): InputFile {
+  const complaint = 'saveAudioToMediaInput: '
+  const [, type, data] = /^data:(audio\/[A-Za-z0-9.+-]+);base64,(.+)$/s.exec(String(dataUri)) ?? []
+  if (!type || !data) throw new Error(`${complaint}expected a data URI (data:audio/...;base64,...)`)
+  const known = type.toLowerCase()
+  if (!Object.hasOwn(AUDIO_ATTACHMENT_EXTENSIONS, known)) throw new Error(`${complaint}unsupported audio type ${type}`)
+  return { ending: AUDIO_ATTACHMENT_EXTENSIONS[known] ?? '', bytes: Buffer.from(data, 'base64') }
+}
+
+/** Stores an attachment under a name of its own, so that conversations refer to it in place of carrying its bytes. */
+async function saveInput({ getMediaDir }: CoreFilesDeps, { ending, bytes }: InputFile): Promise<string> {
+  const name = randomUUID() + ending
+  await atomicWrite(join(getMediaDir(), 'input', name), bytes).catch((error) => {
+    throw new Error(whyNotWritten(error), { cause: error })
+  })
+  return `input/${name}`
+}
+
+function audioPath(audioDir: string, filePath: unknown): string {
+  if (typeof filePath !== 'string' || !filePath.trim()) throw new Error('invalid path')
+  const root = resolve(audioDir)
+  const path = resolve(root, filePath)
+  demand(path === root || pathInside(root, path) !== undefined, 'path outside audio directory')
+  return path
+}

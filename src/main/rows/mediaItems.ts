@@ -1,0 +1,34 @@
+/** The records of the gallery. */
+import type { MediaItemsBootstrap } from '../../common/types/media.ts'
+import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { answered, demand, mutation, wholeStore } from './answers.ts'
+
+export interface MediaItemsDeps {
+  bootstrapMediaItems(): Promise<MediaItemsBootstrap>
+  migrateLegacyMediaItems(items: unknown[]): Promise<MediaItemsBootstrap>
+  saveMediaItems(items: unknown[]): Promise<void>
+  deleteMediaItemRecords(ids: string[]): Promise<IpcMutationResult>
+}
+
+export function buildMediaItemsRegistry(deps: MediaItemsDeps): InvokeHandlerMap<DomainInvokeName<'mediaItems'>> {
+  return {
+    'mediaItems:bootstrap': () => wholeStore(() => deps.bootstrapMediaItems()),
+    'mediaItems:migrate': (_context, items) =>
+      wholeStore(async () => {
+        demand(Array.isArray(items), 'legacy media items payload must be an array')
+        return deps.migrateLegacyMediaItems(items)
+      }),
+    'mediaItems:save': (_context, items) =>
+      mutation(() => {
+        demand(Array.isArray(items), 'media items payload must be an array')
+        return deps.saveMediaItems(items)
+      }),
+    'mediaItems:delete': (_context, ids) =>
+      answered(() => {
+        const areTexts = Array.isArray(ids) && ids.every((id) => typeof id === 'string')
+        demand(areTexts, 'media item ids payload must be an array of strings')
+        return deps.deleteMediaItemRecords(ids)
+      }),
+  }
+}

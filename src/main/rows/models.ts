@@ -1,0 +1,74 @@
+/** The model catalogue, the model folders, and revealing and deleting what lies in them. */
+import type { Model } from '../../common/types/models.ts'
+import type { LocalSettings, SetupData } from '../../common/types/settings.ts'
+import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { deleteModel, resolveModelPath } from '../models/modelDeletion.ts'
+import type { PathsManager } from '../models/modelFolders.ts'
+import {
+  scanComfyUIModels,
+  scanEmbedding,
+  scanGGUFLLMModels,
+  scanKarvexModels,
+  scanModelLibrary,
+} from '../models/modelScans.ts'
+import type { Log } from '../observability/log.ts'
+import { answered, mutation } from './answers.ts'
+
+export interface CoreModelsDeps {
+  settings: LocalSettings
+  folders: PathsManager
+  resolveModels(settings: LocalSettings): Promise<Model[]>
+  version: string
+  revealInFolder(path: string): void
+  /** ComfyUI's own model tree, once ComfyUI is known; it keeps second copies of some models. */
+  comfyUiModels(): string | undefined
+  log: Pick<Log, 'warn'>
+}
+
+type CoreModelName =
+  | 'getInitSetting'
+  | 'loadModels'
+  | 'updateModelPaths'
+  | 'restorePathsSettings'
+  | 'getDownloadedGGUFLLMs'
+  | 'getDownloadedKarvexLLMModels'
+  | 'getDownloadedEmbeddingModels'
+  | 'getComfyUIModels'
+  | 'scanModelLibrary'
+  | 'showModelInFolder'
+  | 'deleteModelPath'
+
+export function buildCoreModelsRegistry(deps: CoreModelsDeps): InvokeHandlerMap<CoreModelName> {
+  const { folders, log } = deps
+  const paths = folders.modelPaths
+  return {
+    getInitSetting: () => setupData(deps),
+    loadModels: () => deps.resolveModels(deps.settings),
+    updateModelPaths(_context, modelPaths) {
+      folders.updateModelPaths(modelPaths)
+      return folders.scanAll()
+    },
+    restorePathsSettings: () => void folders.restoreDefaultModelPaths(),
+    getDownloadedGGUFLLMs: () => scanGGUFLLMModels(paths, log),
+    getDownloadedKarvexLLMModels: () => scanKarvexModels(paths),
+    getDownloadedEmbeddingModels: () => scanEmbedding(paths, log),
+    getComfyUIModels: (_context, modelType) => scanComfyUIModels(paths, modelType, log),
+    scanModelLibrary: () => scanModelLibrary(paths, log),
+    showModelInFolder: (_context, modelPath) =>
+      mutation(() => {
+        const resolved = resolveModelPath(paths, modelPath)
+        if ('error' in resolved) throw new Error(resolved.error)
+        deps.revealInFolder(resolved.path)
+      }),
+    deleteModelPath: (_context, modelPath) => answered(() => deleteModel(paths, modelPath, deps.comfyUiModels(), log)),
+  }
+}
+
+function setupData({ folders, version }: CoreModelsDeps): SetupData {
+  return {
+    modelLists: folders.scanAll(),
+    modelPaths: folders.modelPaths,
+    version,
+    modelFolderReadOnly: !folders.isModelDirWritable(),
+  }
+}

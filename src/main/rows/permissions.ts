@@ -1,0 +1,106 @@
+/** Consent: what the window asks for, the grants that settle a question in advance, and the answers to questions. */
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { PauseReason, PauseReasonKind } from '../../common/types/lifecycle.ts'
+import {
+  PermissionGrantOriginSchema,
+  type DownloadConsentOptions,
+  type PermissionGrant,
+  type PermissionGrantOrigin,
+  type PermissionsPromptResponse,
+  type VramWarningRequest,
+} from '../../common/types/permissions.ts'
+import {
+  ipcErrorText,
+  type DomainInvokeName,
+  type DomainSendName,
+  type InvokeHandlerMap,
+  type SendHandlerMap,
+} from '../kernel/wire/ipc.ts'
+import { demand, mutation, okWith } from './answers.ts'
+
+export interface PermissionsDeps {
+  /** Rejects with an error whose `cancelled` is true when the user declined. */
+  requestDownloadConsent(models: unknown[], options: DownloadConsentOptions): Promise<unknown>
+  requestVramWarningConsent(request: VramWarningRequest): Promise<boolean>
+  listGrants(): Promise<PermissionGrant[]>
+  grant(key: string, origin: PermissionGrantOrigin): Promise<PermissionGrant>
+  revoke(key: string): Promise<void>
+  restore(previous: PermissionGrant): Promise<PermissionGrant>
+  migrateGrants(incoming: Record<string, PermissionGrant>): Promise<unknown>
+  handlePermissionsPromptResponse(response: PermissionsPromptResponse): void
+}
+
+export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlerMap<DomainInvokeName<'permissions'>> {
+  return {
+    'permissions:requestDownload': async (_context, models, options) => {
+      try {
+        demand(Array.isArray(models), 'download models must be an array')
+        // Without a key the question is charged to the turn whose request the window is handling.
+        await deps.requestDownloadConsent(
+          models,
+          options?.conversationKey ? { conversationKey: options.conversationKey } : {},
+        )
+        return { success: true }
+      } catch (error) {
+        return { success: false, error: ipcErrorText(error), cancelled: isRecord(error) && error.cancelled === true }
+      }
+    },
+    'permissions:requestVramWarning': (_context, request) =>
+      okWith(async () => {
+        const { presetName, message } = request ?? {}
+        const areTexts = typeof presetName === 'string' && typeof message === 'string'
+        demand(areTexts, 'vram warning request needs presetName and message')
+        return { confirmed: await deps.requestVramWarningConsent({ presetName, message }) }
+      }),
+    'permissions:list': () => okWith(async () => ({ grants: await deps.listGrants() })),
+    'permissions:grant': (_context, key, origin) =>
+      okWith(async () => {
+        demand(typeof key === 'string', 'grant key must be a string')
+        demand(PermissionGrantOriginSchema.safeParse(origin).success, 'grant origin must be remember or pre-grant')
+        return { grant: await deps.grant(key, origin) }
+      }),
+    'permissions:revoke': (_context, key) =>
+      mutation(() => {
+        demand(typeof key === 'string', 'grant key must be a string')
+        return deps.revoke(key)
+      }),
+    'permissions:restore': (_context, previous) =>
+      okWith(async () => {
+        demand(isRecord(previous) && typeof previous.key === 'string', 'restore payload must be a grant')
+        return { grant: await deps.restore(previous) }
+      }),
+    'permissions:migrate': (_context, incoming) =>
+      mutation(() => {
+        demand(isRecord(incoming), 'migrate payload must be an object')
+        return deps.migrateGrants(incoming)
+      }),
+    'permissions:respond': (_context, payload) => deps.handlePermissionsPromptResponse(payload),
+  }
+}
+
+/** Keyed by the kind, so that none can be missed. */
+const PAUSE_KINDS: Record<PauseReasonKind, true> = {
+  download: true,
+  'vram-warning': true,
+  confirmation: true,
+  question: true,
+}
+const LONGEST_SUMMARY = 200
+
+export function buildPermissionsSendRegistry(deps: {
+  setAwaitingUser(conversationKey: string, waiting: boolean, reason?: PauseReason): void
+}): SendHandlerMap<DomainSendName<'permissions'>> {
+  return {
+    'permissions:awaitingUser': (_context, conversationKey, waiting, reason) => {
+      if (typeof conversationKey !== 'string' || typeof waiting !== 'boolean') return
+      deps.setAwaitingUser(conversationKey, waiting, waiting ? validPauseReason(reason) : undefined)
+    },
+  }
+}
+
+/** A reason that can't be used doesn't undo the wait. */
+function validPauseReason(reason?: PauseReason): PauseReason | undefined {
+  const { kind, summary } = reason ?? {}
+  if (kind === undefined || !Object.hasOwn(PAUSE_KINDS, kind)) return undefined
+  return typeof summary === 'string' && summary !== '' ? { kind, summary: summary.slice(0, LONGEST_SUMMARY) } : { kind }
+}

@@ -1,0 +1,25 @@
+/** The user's preferences: one file, with a section for each store of the window. */
+import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { demand, mutation, okWith } from './answers.ts'
+
+export interface PreferencesDeps {
+  readAllPreferences(): Promise<Record<string, unknown>>
+  migratePreferenceSection(section: string, payload: unknown): Promise<boolean>
+  writePreferenceSection(section: string, value: unknown): Promise<void>
+}
+
+export function buildPreferencesRegistry(deps: PreferencesDeps): InvokeHandlerMap<DomainInvokeName<'preferences'>> {
+  return {
+    'preferences:read': () => okWith(async () => ({ sections: await deps.readAllPreferences() })),
+    'preferences:migrate': (_context, section, payload) =>
+      mutation(() => {
+        demand(typeof section === 'string', 'preference section must be a string')
+        return deps.migratePreferenceSection(section, payload)
+      }),
+    'preferences:write': (_context, section, value) =>
+      mutation(() => {
+        demand(typeof section === 'string', 'preference section must be a string')
+        return deps.writePreferenceSection(section, value)
+      }),
+  }
+}

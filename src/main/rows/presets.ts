@@ -1,0 +1,97 @@
+/** Presets for the window: the shipped ones of the product mode, and the user's own. */
+import { mkdir } from 'node:fs/promises'
+import type { PresetFile, UpdatePresetsFromDravixResult } from '../../common/types/preset.ts'
+import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
+import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
+import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { Log } from '../observability/log.ts'
+
+export interface CorePresetsDeps {
+  settings: LocalSettings
+  getPresetLoadConfig(settings: LocalSettings): PresetLoadConfig
+  /** Files as Shared Use lets the window see them. */
+  filesForWindow(files: PresetFile[]): PresetFile[]
+  loadPresetFiles(config: PresetLoadConfig): Promise<PresetFile[]>
+  userPresets: {
+    folder(): string
+    load(folder: string): Promise<PresetFile[]>
+    save(folder: string, presetContent: string): Promise<string>
+    delete(folder: string, name: string): Promise<string[]>
+  }
+  invalidatePresetCatalog(): void
+  /** Removes the presets of partners that this machine has nothing of. */
+  filterPartnerPresets(baseDir: string): Promise<void>
+  updateDravixPresets(
+    repository: string,
+    mode: string,
+    variant: string,
+    baseDir: string,
+    modeDir: string,
+  ): Promise<UpdatePresetsFromDravixResult>
+  log: Pick<Log, 'info' | 'error'>
+}
+
+type CorePresetName =
+  | 'updatePresetsFromDravixRepo'
+  | 'reloadPresets'
+  | 'getUserPresetsPath'
+  | 'loadUserPresets'
+  | 'saveUserPreset'
+  | 'deleteUserPreset'
+
+const SOURCE = 'host-backend'
+
+export function buildCorePresetsRegistry(deps: CorePresetsDeps): InvokeHandlerMap<CorePresetName> {
+  const { settings, userPresets, log } = deps
+
+  /** The answer of the work, or the fallback with a line that says what failed. */
+  async function orElse<Answer>(fallback: Answer, what: string, work: () => Promise<Answer>): Promise<Answer> {
+    try {
+      return await work()
+    } catch (error) {
+      log.error(`Failed to ${what}: ${error}`, SOURCE)
+      return fallback
+    }
+  }
+
+  return {
+    async updatePresetsFromDravixRepo() {
+      if (!settings.remoteRepository) return { result: 'noUpdate' }
+      const { baseDir, modeDir } = deps.getPresetLoadConfig(settings)
+      const mode = resolveProductMode(settings)
+      try {
+        return await deps.updateDravixPresets(settings.remoteRepository, mode, 'presets', baseDir, modeDir)
+      } finally {
+        deps.invalidatePresetCatalog()
+      }
+    },
+
+    async reloadPresets() {
+      const config = deps.getPresetLoadConfig(settings)
+      await orElse(undefined, 'filter partner presets', () => deps.filterPartnerPresets(config.baseDir))
+      deps.invalidatePresetCatalog()
+      return orElse([], 'load presets', async () => deps.filesForWindow(await deps.loadPresetFiles(config)))
+    },
+
+    async getUserPresetsPath() {
+      await mkdir(userPresets.folder(), { recursive: true })
+      return userPresets.folder()
+    },
+    loadUserPresets: () =>
+      orElse([], 'load user presets', async () => deps.filesForWindow(await userPresets.load(userPresets.folder()))),
+    saveUserPreset: (_context, presetContent) =>
+      orElse(false, 'save user preset', async () => {
+        const path = await userPresets.save(userPresets.folder(), presetContent)
+        log.info(`Saved user preset to ${path}`, SOURCE)
+        deps.invalidatePresetCatalog()
+        return true
+      }),
+    deleteUserPreset: (_context, name) =>
+      orElse(false, 'delete user preset', async () => {
+        const files = await userPresets.delete(userPresets.folder(), name)
+        log.info(`Deleted user preset ${files.join(', ') || name}`, SOURCE)
+        deps.invalidatePresetCatalog()
+        return true
+      }),
+  }
+}

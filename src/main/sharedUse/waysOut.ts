@@ -1,0 +1,30 @@
+/**
+ * What leads out of the window: links, files and folders open in the programs of the computer's owner, and a dialog that
+ * asks where to save is half a file manager. In a kiosk they all stay shut.
+ */
+import type { SaveDialogOptions, SaveDialogResult } from '../../common/types/rows.ts'
+
+export interface WaysOut {
+  openExternal(url: string): void
+  /** Answers the failure's text, empty when the file opened. */
+  openFileWithSystem(path: string): Promise<string>
+  revealFileInFolder(path: string): void
+  showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogResult>
+}
+
+/** `isKiosk` is asked at each try; `explain` tells the visitor why nothing opens. */
+export function closeInKiosk(ways: WaysOut, isKiosk: () => boolean, explain: () => void): WaysOut {
+  const guard =
+    <Args extends unknown[], Answer>(open: (...args: Args) => Answer, refusal: Answer) =>
+    (...args: Args): Answer => {
+      if (!isKiosk()) return open(...args)
+      explain()
+      return refusal
+    }
+  return {
+    openExternal: guard(ways.openExternal, undefined),
+    openFileWithSystem: guard(ways.openFileWithSystem, Promise.resolve('')),
+    revealFileInFolder: guard(ways.revealFileInFolder, undefined),
+    showSaveDialog: guard(ways.showSaveDialog, Promise.resolve({ canceled: true })),
+  }
+}
