@@ -1,26 +1,23 @@
 /**
- * The composition root: the one module that knows every subsystem. It builds them, wires them and ends them, in an
- * order that matters, and owns no rule. The window's document loads last, because its stores call the main process the
- * moment they are created.
+ * Starts the application and ends it, in an order that matters: what it consists of stands in subsystems.ts. The window's
+ * document loads last, because its stores call the main process the moment they are created.
  */
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
 import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
-import { createSecrets } from '../shell/system/secrets.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
 import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import { isPackaged } from './kernel/build/buildInfo.ts'
 import { setDeveloperModeSettings } from './kernel/build/developerMode.ts'
-import { emitFailure } from './kernel/events/eventBus.ts'
-import { createHeldFailures } from './kernel/events/heldFailures.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
+import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
+import { createCloseCoordinator } from './kernel/lifecycle/closeCoordinator.ts'
 import { closeWindows } from './kernel/lifecycle/closeWindows.ts'
 import { createQuitPaths } from './kernel/lifecycle/quitPaths.ts'
 import { appShutdown } from './kernel/lifecycle/shutdown.ts'
 import { externalResourcesDir, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
-import { MachineSettings } from './kernel/settings/machineSettings.ts'
 import { applyLinuxPlaintextStorageOptIn } from './kernel/start/plainTextSecrets.ts'
 import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
@@ -28,32 +25,29 @@ import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
 import { removeLeftovers } from './persist/leftovers.ts'
 import { readPreferenceSection } from './persist/preferencesFile.ts'
+import { createUserFolders, wireStores } from './persist/userData.ts'
 import { demoWipeSteps, finishUserDataWrites } from './persist/userDataStores.ts'
-import { startBackends, startServices, stopBackends } from './wiring/backends.ts'
-import { cancelConversationTurn } from './wiring/chat.ts'
-import { registerHandlers } from './wiring/handlers.ts'
-import { releaseCameraShortcut, startSampling } from './wiring/hardware.ts'
-import { retrievalWorker } from './wiring/retrieval.ts'
-import { createSharedUse } from './wiring/sharedUse.ts'
-import { createUserFolders, wireStores } from './wiring/userData.ts'
-import { betweenTurns, createClose, endWork, followWindow } from './wiring/work.ts'
+import { buildSubsystems, registerRows } from './subsystems.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
 const OPENING_MS = 500
 /** An answer that is cut off is stored in a moment. What takes longer must not keep the backends from being stopped. */
 const WORK_ENDS_MS = 1000
 
-export async function startApplication(started: Shell, shellOptions: ShellOptions, instance: InstanceLock) {
+export async function startApplication(
+  started: Shell,
+  shellOptions: ShellOptions,
+  instance: InstanceLock,
+  zmbxMedia: ZmbxMedia,
+) {
   log.writeTo(writableConfigRoot(), appDataFolder())
 
   announce('loading settings')
-  const startFailures = createHeldFailures(emitFailure)
-  const machineSettings = new MachineSettings({ log, tellUser: startFailures.tell, sharedUse: () => sharedUse.config })
-  const sharedUse = createSharedUse(machineSettings)
+  const subsystems = buildSubsystems(zmbxMedia)
+  const { machineSettings, sharedUse, secrets, hardware, backends, retrieval, chat, work } = subsystems
   const settings = machineSettings.loadSettings()
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
   setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
-  const secrets = createSecrets(appDataFolder())
 
   let shell = started
   if (isKioskWindow(settings)) {
@@ -64,7 +58,11 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   /** Whoever loses the window learns why before the application is gone, too. */
   let crashRead = Promise.resolve()
-  const { requestClose } = createClose(() => quit.quitApp())
+  const { requestClose } = createCloseCoordinator({
+    listInFlightWork: subsystems.inFlightWork.list,
+    closeAsk: subsystems.closeAsk,
+    quit: () => quit.quitApp(),
+  })
   const quit = createQuitPaths({
     shutdown: appShutdown.shutdown,
     requestClose,
@@ -73,11 +71,11 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   })
   const teardown = [
     { name: 'task runs', run: settleTaskRunsOnQuit },
-    { name: 'running work', run: () => endWork('The application ends', WORK_ENDS_MS) },
-    { name: 'backend services', run: stopBackends },
-    { name: 'retrievalWorker', run: retrievalWorker.kill },
+    { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },
+    { name: 'backend services', run: backends.stop },
+    { name: 'retrievalWorker', run: retrieval.worker.kill },
     ...demoWipeSteps,
-    { name: 'camera capture shortcut', run: releaseCameraShortcut },
+    { name: 'camera capture shortcut', run: hardware.camera.unregisterCameraCaptureShortcut },
     { name: 'helper windows', run: () => closeWindows(shell) },
     { name: 'user data', run: finishUserDataWrites },
   ]
@@ -85,18 +83,14 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
 
   announce('initializing event handlers')
   // It waits for other programs most of the time.
-  const backendsStarted = startBackends(machineSettings, betweenTurns)
+  const backendsStarted = backends.start()
   backendsStarted.catch(() => {})
   createUserFolders()
-  await wireStores(settings, { tellUser: startFailures.tell, cancelConversationTurn })
-  registerHandlers(shell, {
-    machineSettings,
-    startFailures,
-    sharedUse,
-    secrets,
-    requestClose,
-    relaunchApp: quit.relaunchApp,
+  await wireStores(settings, {
+    tellUser: subsystems.startFailures.tell,
+    cancelConversationTurn: chat.cancelConversationTurn,
   })
+  registerRows(shell, subsystems, { requestClose, relaunchApp: quit.relaunchApp })
 
   announce('initializing service registry')
   await backendsStarted
@@ -111,7 +105,7 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
     createShellWindow: shell.createWindow,
     icon: join(externalResourcesDir(), 'app-ico.svg'),
     documentUrl: shell.documentUrl,
-    onCreated: followWindow,
+    onCreated: work.followWindow,
     mayClose: quit.mayClose,
     async readDeveloperSettings() {
       // They would be the way around every lock of a Shared Use station.
@@ -139,12 +133,12 @@ export async function startApplication(started: Shell, shellOptions: ShellOption
   // The document is there, and its stores still ask: starting programs would hold up their answers.
   await delay(OPENING_MS)
   if (appShutdown.isShuttingDown()) return
-  startServices()
+  backends.startServices()
   if (!settings.allowPlaintextSecretStorage) void chooseSecretStorage()
-  startSampling()
+  hardware.startSampling()
   onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')
-  retrievalWorker.spawnRetrievalUtilityProcess()
+  retrieval.worker.spawnRetrievalUtilityProcess()
   void removeLeftovers()
   announce('ready')
 }

@@ -11,6 +11,7 @@ import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
 import { builtFiles } from './kernel/build/builtFiles.ts'
 import { getKernelEventWindow } from './kernel/events/stream.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
+import { createZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { listenToSignals } from './kernel/lifecycle/quitPaths.ts'
 import { appShutdown } from './kernel/lifecycle/shutdown.ts'
 import { isAdministrator } from './kernel/start/administrator.ts'
@@ -19,8 +20,7 @@ import { configureProxyFromEnv } from './kernel/start/proxy.ts'
 import { isThemeDark } from './kernel/window/documentTheme.ts'
 import { webRequestPolicy } from './kernel/window/webRequestPolicy.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
-import { getPreferencesFile } from './persist/userDataPaths.ts'
-import { zmbxMedia } from './wiring/media.ts'
+import { getGamesDir, getMediaDir, getPreferencesFile } from './persist/userDataPaths.ts'
 
 const SOURCE = 'host-backend'
 const ADMINISTRATOR_TEXT =
@@ -50,6 +50,7 @@ async function start() {
   const instance = await requestSingleInstance(appDataFolder(), showAgain)
   if (!instance) return refuse('error', secondInstanceText())
 
+  const zmbxMedia = createZmbxMedia({ media: getMediaDir, games: getGamesDir })
   const options: ShellOptions = {
     profileFolder: join(appDataFolder(), 'browser'),
     documentFolder: join(builtFiles, 'window'),
@@ -68,7 +69,7 @@ async function start() {
   // What was compiled at an earlier start is taken from there: it halves the time that the next line takes.
   process.getBuiltinModule('node:module').enableCompileCache(join(appDataFolder(), 'compiled'))
   const { startApplication } = await import('./application.ts')
-  await startApplication(shell, options, instance)
+  await startApplication(shell, options, instance, zmbxMedia)
 }
 
 /** For a user who starts the application although it runs. */

@@ -8,7 +8,9 @@ export interface EmbeddingHost {
   getEmbeddingServerUrl?(): string | null
 }
 
-export function createEmbeddingServers(getService: (id: string) => EmbeddingHost | undefined) {
+export type FindEmbeddingHost = (serviceId: string) => EmbeddingHost | undefined
+
+export function createEmbeddingServers(getService: FindEmbeddingHost) {
   return {
     /* For chat turns */
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { LocalSettingsSchema, ProductModeFileSchema } from '../../common/types/settings.ts'
 import type { RequestContext } from '../../shell/types.ts'
-import { buildCoreHardwareRegistry, type CoreHardwareDeps } from './devices.ts'
+import { buildDevicesRegistry, type DevicesDeps } from './devices.ts'
 
 const context = {} as RequestContext
 const ui = { i18n: { titleOne: '', titleTwo: '', description: '', supportedHardware: '' } }
@@ -12,8 +12,8 @@ const modes = [
   mode({ mode: 'voridu', displayOrder: 3, priority: 9, recommendForVoridu: true }),
 ]
 
-function probes(changes: Partial<CoreHardwareDeps>) {
-  return buildCoreHardwareRegistry({
+function probes(changes: Partial<DevicesDeps>) {
+  return buildDevicesRegistry({
     settings: LocalSettingsSchema.parse({}),
     loadProductModeConfigs: () => modes,
     log: { info: () => {}, warn: () => {} },

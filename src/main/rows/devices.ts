@@ -8,7 +8,7 @@ import { recommendMode } from '../kernel/settings/modeRecommendation.ts'
 import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface CoreHardwareDeps {
+export interface DevicesDeps {
   settings: LocalSettings
   detectGpuHardwareDevices(): Promise<{ detected: GpuHardwareDevice[]; hasVoridu: boolean }>
   classifyDetectedDevices(devices: GpuHardwareDevice[]): ClassifiedGpuHardwareDevice[]
@@ -19,14 +19,14 @@ export interface CoreHardwareDeps {
   log: Pick<Log, 'info' | 'warn'>
 }
 
-type CoreHardwareName = 'detectHardwareForModeRecommendation' | 'detectTrevaneSsd'
+type DevicesName = 'detectHardwareForModeRecommendation' | 'detectTrevaneSsd'
 
 const SOURCE = 'host-backend'
 const TREVANE_FIRMWARE_PREFIX = 'KPLZ'
 const DiskSchema = z.object({ FirmwareVersion: z.string().nullish() })
 const DiskListSchema = z.union([z.array(DiskSchema), DiskSchema.transform((disk) => [disk])])
 
-export function buildCoreHardwareRegistry(deps: CoreHardwareDeps): InvokeHandlerMap<CoreHardwareName> {
+export function buildDevicesRegistry(deps: DevicesDeps): InvokeHandlerMap<DevicesName> {
   const { listDisks = listWindowsDisks } = deps
   let listing: Promise<string> | undefined
   // The window asks several times while it opens, and each look at the disks takes seconds.
@@ -37,7 +37,7 @@ export function buildCoreHardwareRegistry(deps: CoreHardwareDeps): InvokeHandler
   }
 }
 
-async function recommendByHardware(deps: CoreHardwareDeps) {
+async function recommendByHardware(deps: DevicesDeps) {
   const { log } = deps
   const gpus = await deps.detectGpuHardwareDevices().catch((error: unknown) => {
     log.warn(`GPU detection failed: ${error}`, SOURCE)
@@ -62,7 +62,7 @@ async function hasTrevaneSsd({
   log,
   listDisks,
   platform = process.platform,
-}: CoreHardwareDeps & Required<Pick<CoreHardwareDeps, 'listDisks'>>) {
+}: DevicesDeps & Required<Pick<DevicesDeps, 'listDisks'>>) {
   if (settings.TrevaneSSDdetected) {
     log.info('detectTrevaneSsd: returning true (TrevaneSSDdetected in local settings)', SOURCE)
     return true

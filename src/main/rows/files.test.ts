@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import type { RequestContext, ShellWindow } from '../../shell/types.ts'
-import { buildCoreFilesRegistry } from './files.ts'
+import { buildFilesRegistry } from './files.ts'
 
 const context: RequestContext = { sender: { destroyed: false } as ShellWindow }
 const base64 = (text: string) => Buffer.from(text).toString('base64')
@@ -10,7 +10,7 @@ const base64 = (text: string) => Buffer.from(text).toString('base64')
 function registry(files: Record<string, string> = {}) {
   const root = writeTree(temporaryFolder(), files)
   const [media, audio] = [join(root, 'media'), join(root, 'audio')]
-  const handlers = buildCoreFilesRegistry({
+  const handlers = buildFilesRegistry({
     getMediaDir: () => media,
     getAudioDir: () => audio,
     log: { error: () => {} },

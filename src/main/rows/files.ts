@@ -14,7 +14,7 @@ import type { Log } from '../observability/log.ts'
 import { atomicWrite } from '../persist/jsonFiles.ts'
 import { demand, mutation, okWith } from './answers.ts'
 
-export interface CoreFilesDeps {
+export interface FilesDeps {
   getMediaDir(): string
   getAudioDir(): string
   saveGeneratedAudioFile(base64: string, name: string, options?: { overwrite?: boolean }): Promise<string>
@@ -22,7 +22,7 @@ export interface CoreFilesDeps {
   log: Pick<Log, 'error'>
 }
 
-type CoreFileName =
+type FilesName =
   | 'saveImageToMediaInput'
   | 'saveAudioToMediaInput'
   | 'saveGeneratedAudio'
@@ -35,7 +35,7 @@ type CoreFileName =
 
 const DOCUMENT_TYPES = ['txt', 'md', 'doc', 'docx', 'pdf']
 
-export function buildCoreFilesRegistry(deps: CoreFilesDeps): InvokeHandlerMap<CoreFileName> {
+export function buildFilesRegistry(deps: FilesDeps): InvokeHandlerMap<FilesName> {
   const logged = async <Answer>(what: string, work: () => Promise<Answer>): Promise<Answer> => {
     try {
       return await work()
@@ -117,7 +117,7 @@ function readAudioUri(dataUri: unknown): InputFile {
 }
 
 /** Stores an attachment under a name of its own, so that conversations refer to it in place of carrying its bytes. */
-async function saveInput({ getMediaDir }: CoreFilesDeps, { ending, bytes }: InputFile): Promise<string> {
+async function saveInput({ getMediaDir }: FilesDeps, { ending, bytes }: InputFile): Promise<string> {
   const name = randomUUID() + ending
   await atomicWrite(join(getMediaDir(), 'input', name), bytes).catch((error) => {
     throw new Error(whyNotWritten(error), { cause: error })

@@ -14,7 +14,7 @@ import {
 import type { Log } from '../observability/log.ts'
 import { answered, mutation } from './answers.ts'
 
-export interface CoreModelsDeps {
+export interface ModelsDeps {
   settings: LocalSettings
   folders: PathsManager
   resolveModels(settings: LocalSettings): Promise<Model[]>
@@ -25,7 +25,7 @@ export interface CoreModelsDeps {
   log: Pick<Log, 'warn'>
 }
 
-type CoreModelName =
+type ModelsName =
   | 'getInitSetting'
   | 'loadModels'
   | 'updateModelPaths'
@@ -38,7 +38,7 @@ type CoreModelName =
   | 'showModelInFolder'
   | 'deleteModelPath'
 
-export function buildCoreModelsRegistry(deps: CoreModelsDeps): InvokeHandlerMap<CoreModelName> {
+export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlerMap<ModelsName> {
   const { folders, log } = deps
   const paths = folders.modelPaths
   return {
@@ -64,7 +64,7 @@ export function buildCoreModelsRegistry(deps: CoreModelsDeps): InvokeHandlerMap<
   }
 }
 
-function setupData({ folders, version }: CoreModelsDeps): SetupData {
+function setupData({ folders, version }: ModelsDeps): SetupData {
   return {
     modelLists: folders.scanAll(),
     modelPaths: folders.modelPaths,

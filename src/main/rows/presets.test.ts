@@ -5,7 +5,7 @@ import { readTree, temporaryFolder } from '../../../tests/fakes/tree.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import type { RequestContext } from '../../shell/types.ts'
 import { deleteUserPreset, saveUserPreset } from '../presets/userPresets.ts'
-import { buildCorePresetsRegistry } from './presets.ts'
+import { buildPresetsRegistry } from './presets.ts'
 
 const context = {} as RequestContext
 
@@ -13,7 +13,7 @@ test('a preset counts as saved or deleted only when it is, and the main process 
   const home = temporaryFolder()
   let folder = join(home, 'presets')
   let news = 0
-  const registry = buildCorePresetsRegistry({
+  const registry = buildPresetsRegistry({
     settings: LocalSettingsSchema.parse({}),
     getPresetLoadConfig: () => ({ baseDir: '', modeDir: '', imageFallbackDirs: [], excludePresets: [] }),
     filesForWindow: (files) => files,

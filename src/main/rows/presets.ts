@@ -6,7 +6,7 @@ import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface CorePresetsDeps {
+export interface PresetsDeps {
   settings: LocalSettings
   getPresetLoadConfig(settings: LocalSettings): PresetLoadConfig
   /** Files as Shared Use lets the window see them. */
@@ -31,7 +31,7 @@ export interface CorePresetsDeps {
   log: Pick<Log, 'info' | 'error'>
 }
 
-type CorePresetName =
+type PresetsName =
   | 'updatePresetsFromDravixRepo'
   | 'reloadPresets'
   | 'getUserPresetsPath'
@@ -41,7 +41,7 @@ type CorePresetName =
 
 const SOURCE = 'host-backend'
 
-export function buildCorePresetsRegistry(deps: CorePresetsDeps): InvokeHandlerMap<CorePresetName> {
+export function buildPresetsRegistry(deps: PresetsDeps): InvokeHandlerMap<PresetsName> {
   const { settings, userPresets, log } = deps
 
   /** The answer of the work, or the fallback with a line that says what failed. */

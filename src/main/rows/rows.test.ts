@@ -13,24 +13,24 @@ import { buildChatLoadRegistry, buildChatRegistry } from './chat.ts'
 import { buildCloudProviderRegistry } from './cloudProvider.ts'
 import { buildConversationsRegistry } from './conversations.ts'
 import { buildDemoModeRegistry } from './demoMode.ts'
-import { buildCoreHardwareRegistry } from './devices.ts'
-import { buildCoreFilesRegistry } from './files.ts'
+import { buildDevicesRegistry } from './devices.ts'
+import { buildFilesRegistry } from './files.ts'
 import { buildHardwareRegistry } from './hardware.ts'
 import { buildKernelRegistry } from './kernel.ts'
 import { buildLifecycleSendRegistry } from './lifecycle.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
-import { buildCoreModelsRegistry } from './models.ts'
+import { buildModelsRegistry } from './models.ts'
 import { buildModelServersRegistry } from './modelServers.ts'
 import { buildNotificationsRegistry } from './notifications.ts'
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permissions.ts'
 import { buildPreferencesRegistry } from './preferences.ts'
-import { buildCorePresetsRegistry } from './presets.ts'
+import { buildPresetsRegistry } from './presets.ts'
 import { buildRagDocumentsRegistry } from './ragDocuments.ts'
 import { buildRetrievalRegistry } from './retrieval.ts'
 import { buildSafeStorageRegistry } from './safeStorage.ts'
-import { buildCoreServicesRegistry } from './services.ts'
+import { buildServicesRegistry } from './services.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
-import { buildCoreSendRegistry, buildCoreWindowRegistry } from './window.ts'
+import { buildWindowSendRegistry, buildWindowRegistry } from './window.ts'
 
 const window = { id: 1 } as ShellWindow
 const context: RequestContext = { sender: window }
@@ -65,15 +65,15 @@ test('each channel has one answer', () => {
         ...buildKernelRegistry(deps),
         ...buildSettingsRegistry(deps),
         ...buildSafeStorageRegistry(deps),
-        ...buildCoreServicesRegistry(deps),
-        ...buildCoreFilesRegistry(deps),
-        ...buildCoreHardwareRegistry(deps),
+        ...buildServicesRegistry(deps),
+        ...buildFilesRegistry(deps),
+        ...buildDevicesRegistry(deps),
         ...buildHardwareRegistry(deps),
         ...buildScreenshotRegistry(deps),
         ...buildCameraCaptureRegistry(deps),
-        ...buildCoreModelsRegistry(deps),
-        ...buildCorePresetsRegistry(deps),
-        ...buildCoreWindowRegistry(deps),
+        ...buildModelsRegistry(deps),
+        ...buildPresetsRegistry(deps),
+        ...buildWindowRegistry(deps),
         ...buildModelServersRegistry(deps),
         ...buildChatRegistry(deps),
         ...buildChatLoadRegistry(deps),
@@ -91,7 +91,7 @@ test('each channel has one answer', () => {
       sends: {
         ...buildLifecycleSendRegistry(deps),
         ...buildPermissionsSendRegistry(deps),
-        ...buildCoreSendRegistry(deps),
+        ...buildWindowSendRegistry(deps),
         ...buildScreenshotSendRegistry(deps),
       },
     },
@@ -142,7 +142,7 @@ test('arguments of the wrong kind are answered in the shape of their row, and re
 
 test('a model that the system holds on to is answered with the reason', async () => {
   const modelPaths = { ggufLLM: '/proc/self', karvexLLM: '', embedding: '' }
-  const registry = buildCoreModelsRegistry({ folders: { modelPaths }, comfyUiModels: () => undefined } as never)
+  const registry = buildModelsRegistry({ folders: { modelPaths }, comfyUiModels: () => undefined } as never)
   expect(await registry.deleteModelPath(context, '/proc/self/comm')).toEqual({
     success: false,
     error: expect.stringContaining('/comm') as string,

@@ -7,7 +7,7 @@ import type { RequestContext } from '../../shell/types.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
 import { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
 import { buildModelServersRegistry } from './modelServers.ts'
-import { buildCoreServicesRegistry, type CoreServicesDeps } from './services.ts'
+import { buildServicesRegistry, type ServicesDeps } from './services.ts'
 
 const lines: string[] = []
 const note = (message: string) => void lines.push(message)
@@ -22,13 +22,13 @@ beforeEach(() => {
   pushed.length = 0
 })
 
-function build(service?: Partial<ApiService>, more: Partial<CoreServicesDeps> = {}) {
+function build(service?: Partial<ApiService>, more: Partial<ServicesDeps> = {}) {
   const registry = new ApiServiceRegistryImpl(log)
   if (service) registry.register({ name: 'llamacpp-backend', ...service } as ApiService)
   const services = () => (service ? registry : undefined)
   const settings = LocalSettingsSchema.parse({})
   const persistSettings = vi.fn()
-  const rows = buildCoreServicesRegistry({
+  const rows = buildServicesRegistry({
     services,
     unfinishedServices: () => undefined,
     settings,

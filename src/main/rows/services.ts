@@ -18,7 +18,7 @@ import { hintFromError } from '../adapters/backends/applicationControl.ts'
 import { ipcErrorText, ipcFail, typedSend, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface CoreServicesDeps {
+export interface ServicesDeps {
   /** The finished registry. */
   services(): ApiServiceRegistryImpl | undefined
   /** The registry as soon as it is being built. */
@@ -37,7 +37,7 @@ export interface CoreServicesDeps {
 
 const SOURCE = 'host-backend'
 
-type CoreServicesInvokeName =
+type ServicesName =
   | 'getServices'
   | 'getBackendAuthToken'
   | 'startService'
@@ -55,7 +55,7 @@ type CoreServicesInvokeName =
   | 'getComfyUiDefaultParameters'
   | 'getLlamaCppDefaultParameters'
 
-export function buildCoreServicesRegistry(deps: CoreServicesDeps): InvokeHandlerMap<CoreServicesInvokeName> {
+export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlerMap<ServicesName> {
   const { services, settings, log } = deps
   const warn = (message: string) => log.warn(message, SOURCE)
   /** Those that run; to stop such a service is to stop its installation. */

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import type { Rectangle, RequestContext, ShellWindow, WindowOptions } from '../../shell/types.ts'
-import { buildCoreSendRegistry, buildCoreWindowRegistry, type CoreSendDeps } from './window.ts'
+import { buildWindowSendRegistry, buildWindowRegistry, type WindowSendDeps } from './window.ts'
 
 const log = { info: () => {}, error: () => {} }
 
@@ -25,7 +25,7 @@ function fakeWindow(bounds: Rectangle = { x: 5, y: 100, width: 800, height: 600 
 
 test('a resize keeps the bottom edge, and the same size changes nothing', async () => {
   const { calls, context } = fakeWindow()
-  const handlers = buildCoreWindowRegistry({ log, dialogs: {} as never })
+  const handlers = buildWindowRegistry({ log, dialogs: {} as never })
   await handlers.setWinSize(context, 800, 600)
   await handlers.setWinSize(context, 700, 500)
   expect(calls).toEqual([['bounds', { x: 5, y: 200, width: 700, height: 500 }]])
@@ -33,18 +33,18 @@ test('a resize keeps the bottom edge, and the same size changes nothing', async 
 
 test('zooming in and out again comes back to the exact size', async () => {
   const { calls, context } = fakeWindow()
-  const handlers = buildCoreWindowRegistry({ log, dialogs: {} as never })
+  const handlers = buildWindowRegistry({ log, dialogs: {} as never })
   for (const step of ['zoomIn', 'zoomIn', 'zoomOut', 'zoomOut'] as const) await handlers[step](context)
   expect(calls.at(-1)).toEqual(['zoom', 1])
 })
 
-function sends(changes: Partial<CoreSendDeps> = {}) {
+function sends(changes: Partial<WindowSendDeps> = {}) {
   const root = writeTree(temporaryFolder(), { 'media/sub/x.png': 'picture', 'secret.txt': '' })
   const media = join(root, 'media')
   const used: unknown[] = []
   const note = (value: unknown) => void used.push(value)
   const errors: string[] = []
-  const handlers = buildCoreSendRegistry({
+  const handlers = buildWindowSendRegistry({
     getMediaDir: () => media,
     comfyUiBaseUrl: () => 'http://127.0.0.1:8188',
     getLocalPathFromZmbxMediaUrl: (url) => join(media, String(url).slice('zmbx-media://media/'.length)),
@@ -54,7 +54,7 @@ function sends(changes: Partial<CoreSendDeps> = {}) {
     externalRes: '/res',
     log: { info: () => {}, error: (line) => void errors.push(line) },
     ...changes,
-  } as CoreSendDeps)
+  } as WindowSendDeps)
   return { root, media, handlers, used, errors, context: fakeWindow().context }
 }
 

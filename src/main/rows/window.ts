@@ -10,12 +10,12 @@ import type { pendingSends } from '../kernel/wire/pending.ts'
 import type { Log } from '../observability/log.ts'
 import { atomicWrite } from '../persist/jsonFiles.ts'
 
-export interface CoreWindowDeps {
+export interface WindowDeps {
   dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'>
   log: Pick<Log, 'info' | 'error'>
 }
 
-export interface CoreSendDeps extends AssetFolders {
+export interface WindowSendDeps extends AssetFolders {
   getWin(): ShellWindow | undefined
   dialogs: Pick<Dialogs, 'showSaveDialog'>
   /** Opens an image viewer, without the bridge, and loads the address in it. */
@@ -30,7 +30,7 @@ export interface CoreSendDeps extends AssetFolders {
   log: Pick<Log, 'info' | 'error'>
 }
 
-type CoreWindowName =
+type WindowName =
   | 'getWinSize'
   | 'setWinSize'
   | 'zoomIn'
@@ -44,7 +44,7 @@ const SOURCE = 'host-backend'
 const ZOOM_STEP = 1.2
 const MAX_ZOOM_STEPS = 8
 
-export function buildCoreWindowRegistry({ dialogs, log }: CoreWindowDeps): InvokeHandlerMap<CoreWindowName> {
+export function buildWindowRegistry({ dialogs, log }: WindowDeps): InvokeHandlerMap<WindowName> {
   const zoomSteps = new WeakMap<ShellWindow, number>()
 
   async function zoom({ sender }: RequestContext, by: number) {
@@ -77,8 +77,8 @@ export function buildCoreWindowRegistry({ dialogs, log }: CoreWindowDeps): Invok
   }
 }
 
-export function buildCoreSendRegistry(
-  deps: CoreSendDeps,
+export function buildWindowSendRegistry(
+  deps: WindowSendDeps,
 ): SendHandlerMap<Exclude<CoreSendName, keyof typeof pendingSends>> {
   const { getWin, log } = deps
   const withFile = (url: string, use: (path: string) => void) => {
@@ -107,7 +107,7 @@ export function buildCoreSendRegistry(
   }
 }
 
-async function saveImage(deps: CoreSendDeps, sender: ShellWindow, url: string) {
+async function saveImage(deps: WindowSendDeps, sender: ShellWindow, url: string) {
   if (sender.destroyed) return
   const { canceled, filePath } = await deps.dialogs.showSaveDialog({
     title: 'Save Image',
@@ -132,7 +132,7 @@ async function readImage(url: string, folders: AssetFolders): Promise<Uint8Array
 
 /** The picture with room for a frame and a title bar, as far as the screen goes. */
 async function openImageWindow(
-  deps: CoreSendDeps,
+  deps: WindowSendDeps,
   url: string,
   image: { title: string; width: number; height: number },
 ) {

@@ -3,8 +3,8 @@
  * answers what it would before its service exists, or an empty value; a row without any such answer rejects.
  *
  * A channel stands either here or in a registry, never in both: registerAll demands a handler for every channel that is
- * missing here. So building a domain means writing its registry, removing its lines here and adding the registry in
- * wiring/handlers.ts. This table only shrinks.
+ * missing here. So building a domain means writing its rows, removing its lines here and adding the rows in
+ * subsystems.ts. This table only shrinks.
  */
 import type { InvokeChannelName } from '../../../common/types/channels.ts'
 import type { IpcFail } from '../../../common/types/rows.ts'

@@ -1,6 +1,6 @@
 /**
- * Registers an answer for every channel, once, before the window's document loads: the registries of the wiring,
- * and the pending answers for the rest. The types refuse a channel without a handler and one with two.
+ * Registers an answer for every channel, once, before the window's document loads: those of the
+ * subsystems, and the pending answers for the rest. The types refuse a channel without a handler and one with two.
  */
 import type { Ipc } from '../../../shell/types.ts'
 import {

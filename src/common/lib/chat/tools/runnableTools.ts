@@ -1,6 +1,6 @@
 /**
  * The built-in tools that the main process can run. Models are offered no other, and the settings show no other. A name that
- * is added here doesn't compile until the tool has its body in main/wiring/chat.ts.
+ * is added here doesn't compile until the tool has its body in main/chat/chat.ts.
  */
 import type { ZmbxToolName } from '../../../types/message.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
-import { useTestUserData } from '../persist/kit/testUserData.ts'
+import { useTestUserData } from './kit/testUserData.ts'
 import { wireStores } from './userData.ts'
 
 const data = useTestUserData()

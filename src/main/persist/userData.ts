@@ -6,9 +6,9 @@ import type { LocalSettings } from '../../common/types/settings.ts'
 import { emitStored } from '../kernel/events/eventBus.ts'
 import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
 import { externalResourcesDir } from '../kernel/resources/resourcesRoot.ts'
-import type { ConversationFileDeps } from '../persist/conversationFiles.ts'
-import { getAudioDir, getMediaDir, setUserDataFallback } from '../persist/userDataPaths.ts'
-import { wipeDemoStores, wireUserDataStores } from '../persist/userDataStores.ts'
+import type { ConversationFileDeps } from './conversationFiles.ts'
+import { getAudioDir, getMediaDir, setUserDataFallback } from './userDataPaths.ts'
+import { wipeDemoStores, wireUserDataStores } from './userDataStores.ts'
 
 export function createUserFolders() {
   setUserDataFallback(() => join(externalResourcesDir(), 'service', 'static'))

@@ -1,0 +1,73 @@
+/** The backend services of this installation: how they start together, make room for each other, and end. */
+import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
+import type { LocalSettings } from '../../../common/types/settings.ts'
+import { emitServiceUpdate } from '../../kernel/events/eventBus.ts'
+import { isSharedAllUsersInstall, packagedResourcesRoot } from '../../kernel/resources/resourcesRoot.ts'
+import { appLoggerInstance as log } from '../../observability/appLogger.ts'
+import { registerSettingsPersist } from '../hardware/defaultDeviceSelection.ts'
+import { refuseNewBackends } from '../install/processes/ownedProcesses.ts'
+import type { BackendHost } from './apiService.ts'
+import { peekApiServiceRegistry, zembrixApiServiceRegistry, type ApiServiceRegistryImpl } from './apiServiceRegistry.ts'
+import { serviceRecipes } from './services.ts'
+
+export interface BackendsOptions extends Pick<BackendHost, 'betweenTurns' | 'modelFolder'> {
+  /** The live record. */
+  settings: LocalSettings
+  persistSettings(): void
+}
+
+export type Backends = ReturnType<typeof createBackends>
+
+export function createBackends({ settings, persistSettings, ...host }: BackendsOptions) {
+  let finished: ApiServiceRegistryImpl | undefined
+  /** The finished registry; look a service up in it at every use. */
+  const services = () => finished
+
+  return {
+    services,
+    service: (id: string) => finished?.getService(id),
+    unfinishedServices: peekApiServiceRegistry,
+
+    /** Before the window's document loads: its stores ask for services as soon as they live. */
+    async start() {
+      const root = packagedResourcesRoot()
+      registerSettingsPersist(persistSettings)
+      finished = await zembrixApiServiceRegistry(
+        {
+          installRoot: root,
+          toolsDir: root,
+          settings,
+          isSharedInstall: isSharedAllUsersInstall,
+          publish: emitServiceUpdate,
+          log,
+          ...host,
+        },
+        serviceRecipes,
+      )
+    },
+
+    /** Each goes on by itself; the registry logs what fails. */
+    startServices() {
+      void finished?.startAllSetUpServices()
+    },
+
+    /** An application that ends while it starts has no services yet, and gets none. */
+    async stop() {
+      refuseNewBackends()
+      await peekApiServiceRegistry()?.stopAllServices()
+    },
+
+    /** Gives the GPU to a media run: ends also a model that still loads, and one that only makes embeddings. Never fails. */
+    async stopChatServicesForMedia() {
+      for (const name of Object.values(LOCAL_LLM_SERVICES)) {
+        const service = finished?.getService(name)
+        if (!service || (service.currentStatus !== 'running' && !service.ownedPids?.().length)) continue
+        try {
+          await (service.stopChatServers?.() ?? service.stop())
+        } catch (error) {
+          log.warn(`Failed to stop ${name} before media: ${error}`, 'host-backend')
+        }
+      }
+    },
+  }
+}

@@ -1,0 +1,98 @@
+/** The chat: the engine that runs turns, with the models, keys, questions and tools that it works with. */
+import type { RunnableTool } from '../../common/lib/chat/tools/runnableTools.ts'
+import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
+import type { LocalSettings } from '../../common/types/settings.ts'
+import type { Secrets } from '../../shell/system/secrets.ts'
+import * as eventBus from '../kernel/events/eventBus.ts'
+import { appDataFolder } from '../kernel/files/appDataFolder.ts'
+import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
+import { typedSend } from '../kernel/wire/ipc.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { createChatAsks } from './asks.ts'
+import type { ChatTurnCollaborators } from './collaborators.ts'
+import { createChatEngine } from './engine.ts'
+import { createChatModels, type ChatModelCollaborators } from './model/chatModels.ts'
+import { fetchCloudUpstream } from './model/cloudUpstream.ts'
+import { createProviderKeys } from './model/providerKeys.ts'
+import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
+import { createSummaries } from './summaries.ts'
+import { createChatToolActivities } from './tools/activities.ts'
+import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
+import type { ChatToolBody } from './tools/toolSet.ts'
+
+export interface ChatOptions
+  extends
+    Pick<ChatTurnCollaborators, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation'>,
+    Pick<ChatModelCollaborators, 'llmApiBase' | 'llmServerMtpArmed'>,
+    Pick<ScreenshotCollaborators, 'captureWindow'> {
+  /** The live record. */
+  settings: LocalSettings
+  secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
+  service(id: string): ChatNeighbour | undefined
+  queue: ChatTurnCollaborators['queue'] & { awaitChatWindow(signal?: AbortSignal): Promise<void> }
+  userWaits: Pick<UserWaits, 'whileRendererAnswers'>
+  /** Nothing when the address leads to no file. */
+  readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
+}
+
+/** A backend service, with what only some of them offer. */
+interface ChatNeighbour extends ChatBackendHandle {
+  start(): Promise<unknown>
+  stop(): Promise<unknown>
+  stopImageServer?(): Promise<void>
+  getLoopbackAuthToken?(): string
+  notifyUpstreamReady?(baseUrl: string): void
+}
+
+export type Chat = ReturnType<typeof createChat>
+
+export function createChat({ settings, secrets, service, queue, userWaits, ...options }: ChatOptions) {
+  const keys = createProviderKeys(appDataFolder(), secrets, () => isEphemeralSession(settings))
+  const readiness = createChatReadiness({
+    ...eventBus,
+    getService: service,
+    awaitChatWindow: queue.awaitChatWindow,
+    turnQueueHolder: queue.turnQueueHolder,
+    stopKsrvImageServer: async () => service('karvex-backend')?.stopImageServer?.(),
+    stopSdCppImageServer: async () => service('sdcpp-backend')?.stopImageServer?.(),
+    notifyHomeAgentUpstreamReady: (baseUrl) => service('home-agent-backend')?.notifyUpstreamReady?.(baseUrl),
+    async resetIdleChatBackend(id) {
+      await service(id)?.stop()
+      await service(id)?.start()
+    },
+    warn: (message) => log.warn(message, 'chat'),
+  })
+  const models = createChatModels({
+    ...options,
+    awaitChatWindow: queue.awaitChatWindow,
+    ensureBackendReadiness: readiness.ensureChatBackendReady,
+    homeAgentAuthToken: () => service('home-agent-backend')?.getLoopbackAuthToken?.() ?? '',
+    readCloudProviderKey: keys.readCloudProviderKey,
+  })
+  const asks = createChatAsks({
+    getWindow: eventBus.getKernelEventWindow,
+    send: (window, payload) => typedSend(window, 'chat:ask', payload),
+    whileRendererAnswers: userWaits.whileRendererAnswers,
+  })
+  const { trackChatToolActivity } = createChatToolActivities(eventBus.emitActivity)
+  const byName: Record<RunnableTool, ChatToolBody> = {
+    captureScreenshot: createScreenshotTool({ captureWindow: options.captureWindow, trackChatToolActivity }),
+  }
+  const engine = createChatEngine({
+    ...options,
+    models,
+    readiness,
+    queue,
+    events: eventBus,
+    async readMediaAsDataUri(url) {
+      const media = await options.readZmbxMediaAsDataUri(url)
+      if (media === undefined) throw new Error(`Could not read media ${url}`)
+      return media
+    },
+    tools: { byName },
+    mcpInstructionsPrompt: async () => '',
+    toolCallingAllowed: () => allowsToolCalling(settings),
+  })
+  const summarizeConversationText = createSummaries({ models, readiness, queue })
+  return { ...engine, ...asks, ...readiness, ...models, summarizeConversationText, keys, fetchCloudUpstream }
+}

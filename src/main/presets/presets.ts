@@ -1,0 +1,40 @@
+/** The presets: those that the application ships for its product mode, and the user's own. */
+import type { PresetFile } from '../../common/types/preset.ts'
+import type { LocalSettings } from '../../common/types/settings.ts'
+import type { DemoProfile } from '../../common/types/sharedUse.ts'
+import { isDeveloperMode } from '../kernel/build/developerMode.ts'
+import type { PresetLoadConfig, ProductModes } from '../kernel/settings/productModes.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { createPresetCatalog } from './presetCatalog.ts'
+import { loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
+import { listSharedUsePresets, presetFilesForWindow, withPreset } from './presetPolicy.ts'
+import { deleteUserPreset, saveUserPreset, userPresetsDir } from './userPresets.ts'
+
+export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'> {
+  /** The live record. */
+  settings: LocalSettings
+  getDemoProfile(): DemoProfile | null
+}
+
+export type Presets = ReturnType<typeof createPresets>
+
+export function createPresets({ settings, getPresetLoadConfig, getDemoProfile }: PresetsOptions) {
+  const catalog = createPresetCatalog({ userPresetsDir, devPresets: [], log })
+  /** What the main process itself runs. Whoever changes what it is made from invalidates it. */
+  const getPresetCatalog = () => catalog.getPresetCatalog(getPresetLoadConfig(settings), isDeveloperMode())
+
+  return {
+    getPresetCatalog,
+    invalidatePresetCatalog: catalog.invalidatePresetCatalog,
+    listSharedUsePresets: async () => listSharedUsePresets(await getPresetCatalog()),
+    getPresetLoadConfig,
+    filesForWindow: (files: PresetFile[]) => presetFilesForWindow(files, settings, getDemoProfile()).map(withPreset),
+    loadPresetFiles: (config: PresetLoadConfig) => loadPresetFiles(config, log),
+    userPresets: {
+      folder: userPresetsDir,
+      load: async (folder: string) => [...(await readPresetsFromDir(folder, log)).values()],
+      save: saveUserPreset,
+      delete: deleteUserPreset,
+    },
+  }
+}

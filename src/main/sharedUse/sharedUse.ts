@@ -1,0 +1,79 @@
+/** Shared Use: the configuration in force, the profile that a station opens with, and what rests while it is switched. */
+import { join } from 'node:path'
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import { isKioskWindow } from '../../common/lib/sharedUse/options.ts'
+import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
+import type { DemoProfile } from '../../common/types/sharedUse.ts'
+import { emitFailure } from '../kernel/events/eventBus.ts'
+import { modesDir } from '../kernel/resources/resourcesRoot.ts'
+import type { ProductModes } from '../kernel/settings/productModes.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import { createDemoModeConfig } from './demoModeConfig.ts'
+import { createDemoModeSwitch, type DemoModeSwitchOptions } from './demoModeSwitch.ts'
+import { loadDemoProfile, loadModeDemoProfile } from './demoProfile.ts'
+import { closeInKiosk, type WaysOut } from './waysOut.ts'
+
+export interface SharedUseOptions
+  extends
+    Pick<ProductModes, 'getModeDemoDir'>,
+    Pick<DemoModeSwitchOptions, 'holdUserDataWrites' | 'resumeUserDataWrites' | 'wipeDemoStores'> {
+  /** The live record. */
+  settings: LocalSettings
+  writeUserSettings(settings: LocalSettings): void
+  invalidatePresetCatalog(): void
+  endWork(reason: string): Promise<void>
+  waysOut: WaysOut
+}
+
+export type SharedUse = ReturnType<typeof createSharedUse>
+
+export function createSharedUse({ settings, ...options }: SharedUseOptions) {
+  let demoProfile: DemoProfile | null = null
+
+  const loadProfile = () => {
+    demoProfile = loadModeDemoProfile(modesDir(), resolveProductMode(settings), log)
+  }
+  const config = createDemoModeConfig({
+    settings,
+    writeUserSettings: options.writeUserSettings,
+    onDemoModeChanged(isEnabled) {
+      options.invalidatePresetCatalog()
+      if (isEnabled) loadProfile()
+    },
+  })
+  const demoMode = createDemoModeSwitch({
+    ...options,
+    settings,
+    config,
+    endWork: () => options.endWork('Shared Use is being switched'),
+  })
+
+  return {
+    config,
+    demoMode,
+    currentDemoConfig: demoMode.currentDemoConfig,
+    documentGone: demoMode.documentGone,
+    getDemoProfile: () => demoProfile,
+    loadDemoProfile: loadProfile,
+    waysOut: closeInKiosk(options.waysOut, () => isKioskWindow(settings), explainKiosk),
+
+    /** For another product mode. A profile that can't be used leaves the old one in place. */
+    reloadDemoProfile() {
+      try {
+        demoProfile = loadDemoProfile(options.getModeDemoDir(settings), join(modesDir(), 'base', 'demo'), log)
+      } catch (error) {
+        log.error(`Failed to reload demo profile after settings change: ${extractMessage(error)}`, 'demo-profile')
+      }
+    },
+  }
+}
+
+function explainKiosk() {
+  emitFailure({
+    code: 'demo-mode/no-way-out',
+    category: 'setup',
+    severity: 'info',
+    surface: 'toast',
+    userMessage: 'Clicking this feature is disabled during demo.',
+  })
+}

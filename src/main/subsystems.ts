@@ -1,0 +1,347 @@
+/**
+ * The subsystems, built from top to bottom. Each is a folder with one function that takes what it needs and returns what
+ * it gives; none knows another. A new one is such a folder, the line that builds it here, and its rows at the end.
+ */
+import type { Shell } from '../shell/index.ts'
+import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/dialogs.ts'
+import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../shell/system/open.ts'
+import { createSecrets } from '../shell/system/secrets.ts'
+import { createBackends } from './adapters/backends/backends.ts'
+import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parameters.ts'
+import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
+import { createHardware } from './adapters/hardware/hardware.ts'
+import { classifyDetectedDevices, detectGpuHardwareDevices } from './adapters/hardware/hardwareDiscovery.ts'
+import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapters/install/versionCatalog.ts'
+import { createChat, type Chat } from './chat/chat.ts'
+import { buildInfo } from './kernel/build/buildInfo.ts'
+import {
+  emitArtifactPhase,
+  emitFailure,
+  emitQueueEvent,
+  getKernelEventWindow,
+  getKernelSnapshot,
+} from './kernel/events/eventBus.ts'
+import { createHeldFailures } from './kernel/events/heldFailures.ts'
+import { appDataFolder } from './kernel/files/appDataFolder.ts'
+import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
+import { createCloseAsk } from './kernel/lifecycle/closeAsk.ts'
+import { createInFlightWork } from './kernel/lifecycle/inFlightWork.ts'
+import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
+import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
+import { createUserWaits } from './kernel/orchestrator/userWaits.ts'
+import { externalResourcesDir, modesDir } from './kernel/resources/resourcesRoot.ts'
+import { MachineSettings } from './kernel/settings/machineSettings.ts'
+import { createProductModes } from './kernel/settings/productModes.ts'
+import { ipcErrorText } from './kernel/wire/ipc.ts'
+import { registerAll } from './kernel/wire/registerAll.ts'
+import { getSharedModelDir, openModelFolders } from './models/modelFolders.ts'
+import { appLoggerInstance as log } from './observability/appLogger.ts'
+import { createPermissions } from './permissions/permissions.ts'
+import { createPermissionPrompts } from './permissions/prompts.ts'
+import * as agentSessionFiles from './persist/agentSessionFiles.ts'
+import * as agentTaskFiles from './persist/agentTaskFiles.ts'
+import { saveGeneratedAudioFile } from './persist/audioFiles.ts'
+import { channelMessageOwner } from './persist/channelMessageMap.ts'
+import * as conversationFiles from './persist/conversationFiles.ts'
+import * as grants from './persist/grantsStore.ts'
+import * as mediaItemFiles from './persist/mediaItemFiles.ts'
+import * as preferencesFile from './persist/preferencesFile.ts'
+import * as ragDocumentFiles from './persist/ragDocumentFiles.ts'
+import { getAudioDir, getMediaDir } from './persist/userDataPaths.ts'
+import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './persist/userDataStores.ts'
+import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
+import { createPresets } from './presets/presets.ts'
+import { createRetrieval } from './rag/retrieval.ts'
+import { buildAgentStoresRegistry } from './rows/agentStores.ts'
+import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './rows/capture.ts'
+import { buildChatLoadRegistry, buildChatRegistry } from './rows/chat.ts'
+import { buildCloudProviderRegistry } from './rows/cloudProvider.ts'
+import { buildConversationsRegistry } from './rows/conversations.ts'
+import { buildDemoModeRegistry } from './rows/demoMode.ts'
+import { buildDevicesRegistry } from './rows/devices.ts'
+import { buildFilesRegistry } from './rows/files.ts'
+import { buildHardwareRegistry } from './rows/hardware.ts'
+import { buildKernelRegistry } from './rows/kernel.ts'
+import { buildLifecycleSendRegistry } from './rows/lifecycle.ts'
+import { buildMediaItemsRegistry } from './rows/mediaItems.ts'
+import { buildModelsRegistry } from './rows/models.ts'
+import { buildModelServersRegistry } from './rows/modelServers.ts'
+import { buildNotificationsRegistry } from './rows/notifications.ts'
+import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './rows/permissions.ts'
+import { buildPreferencesRegistry } from './rows/preferences.ts'
+import { buildPresetsRegistry } from './rows/presets.ts'
+import { buildRagDocumentsRegistry } from './rows/ragDocuments.ts'
+import { buildRetrievalRegistry } from './rows/retrieval.ts'
+import { buildSafeStorageRegistry } from './rows/safeStorage.ts'
+import { buildServicesRegistry } from './rows/services.ts'
+import { buildSettingsRegistry } from './rows/settings.ts'
+import { buildWindowRegistry, buildWindowSendRegistry } from './rows/window.ts'
+import { createSharedUse } from './sharedUse/sharedUse.ts'
+
+const SOURCE = 'host-backend'
+const warn = (message: string) => log.warn(message, SOURCE)
+
+export type Subsystems = ReturnType<typeof buildSubsystems>
+
+/** `zmbxMedia` is older: the browser was told of it at its start. */
+export function buildSubsystems(zmbxMedia: ZmbxMedia) {
+  const startFailures = createHeldFailures(emitFailure)
+  const machineSettings = new MachineSettings({
+    log,
+    tellUser: startFailures.tell,
+    // The policy of Shared Use lies over the settings that it reads itself.
+    sharedUse: () => sharedUse.config,
+  })
+  const { settings } = machineSettings
+  const secrets = createSecrets(appDataFolder())
+  const productModes = createProductModes({ modesDir: modesDir(), log })
+
+  const hardware = createHardware({ settings, modelFolder: getSharedModelDir })
+  const backends = createBackends({
+    settings,
+    persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
+    modelFolder: getSharedModelDir,
+    // A change to a backend waits in the queue, which stops backends for media runs.
+    betweenTurns: (change, stopped) => work.betweenTurns(change, stopped),
+  })
+
+  const orchestrator = createOrchestrator({
+    gpu: {
+      stopChatForMedia: backends.stopChatServicesForMedia,
+      freeComfyMemory: async () => {},
+      // The chat queues here, and its model comes back from here after media runs.
+      restartChatBackend: () => chat.reloadLastChatBackend(),
+      chatRequestsOpen: () => chat.chatInferenceStreamsActive(),
+    },
+    // There is no media runner yet, and no row that submits a run.
+    runner: {
+      startArtifactRun: async () => ({ state: 'failed', items: [] }),
+      cancelActiveArtifactRun: () => {},
+      artifactRunTag: ({ runId, origin, owner }) => ({ runId, origin, owner }),
+      prepareRunModels: async () => ({ state: 'ready' }),
+    },
+    events: { emitQueueEvent, emitArtifactPhase },
+    warn,
+  })
+  const userWaits = createUserWaits(orchestrator)
+  const prompts = createPermissionPrompts(getKernelEventWindow)
+  const permissions = createPermissions({ userWaits, prompts, grants, warn })
+
+  const retrieval = createRetrieval({
+    service: backends.service,
+    loadDocuments: ragDocumentFiles.readRagDocumentSection,
+  })
+  const chat: Chat = createChat({
+    settings,
+    secrets,
+    service: backends.service,
+    queue: orchestrator,
+    userWaits,
+    llmApiBase: llmServerBaseUrl,
+    llmServerMtpArmed,
+    retrieveRagForTurn: retrieval.retrieveRagForTurn,
+    saveChatTurnConversation: conversationFiles.saveChatTurnConversation,
+    readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
+    captureWindow: hardware.screenshots.captureWindow,
+    figures: hardware,
+  })
+
+  const inFlightWork = createInFlightWork({
+    openAgentTurnSessionIds: () => [],
+    readAgentSessionTitle: agentSessionFiles.readAgentSessionTitle,
+    openChatTurns: chat.openChatTurns,
+    openTextRequests: orchestrator.openTextRequests,
+    openArtifactRuns: orchestrator.openArtifactRuns,
+    readAgentTasks: agentTaskFiles.readAgentTasks,
+  })
+  const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
+  const work = createRunningWork({
+    queue: orchestrator,
+    openChatTurns: chat.openChatTurns,
+    cancelConversationTurn: chat.cancelConversationTurn,
+    rejectQuestions(reason) {
+      permissions.rejectAllPermissionPrompts(reason)
+      chat.rejectAllChatAsks(reason)
+      userWaits.clearRendererWaits()
+    },
+    closeAsk,
+    warn,
+  })
+
+  const presets = createPresets({
+    settings,
+    getPresetLoadConfig: productModes.getPresetLoadConfig,
+    getDemoProfile: () => sharedUse.getDemoProfile(),
+  })
+  const sharedUse = createSharedUse({
+    settings,
+    writeUserSettings: (record) => machineSettings.writeUserSettings(record),
+    getModeDemoDir: productModes.getModeDemoDir,
+    invalidatePresetCatalog: presets.invalidatePresetCatalog,
+    endWork: work.endWork,
+    holdUserDataWrites,
+    resumeUserDataWrites,
+    async wipeDemoStores() {
+      chat.keys.forgetVisitor()
+      // What somebody has copied, the next one could paste.
+      await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
+    },
+    waysOut: { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog },
+  })
+
+  return {
+    startFailures,
+    machineSettings,
+    secrets,
+    productModes,
+    zmbxMedia,
+    hardware,
+    backends,
+    orchestrator,
+    userWaits,
+    permissions,
+    retrieval,
+    chat,
+    inFlightWork,
+    closeAsk,
+    work,
+    presets,
+    sharedUse,
+  }
+}
+
+interface QuitPaths {
+  requestClose(): void
+  relaunchApp(): void
+}
+
+/** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
+export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPaths) {
+  const { machineSettings, startFailures, secrets, zmbxMedia, hardware, backends, chat, sharedUse, presets } =
+    subsystems
+  const { settings } = machineSettings
+  const { services } = backends
+  const { waysOut } = sharedUse
+  const dialogs = { showOpenDialog, showSaveDialog: waysOut.showSaveDialog, showMessageBox }
+  const updateSettings = machineSettings.update.bind(machineSettings)
+  const folders = openModelFolders({ log, tellUser: startFailures.tell })
+  const assets = {
+    getMediaDir,
+    getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
+    comfyUiBaseUrl: () => backends.service('comfyui-backend')?.baseUrl,
+  }
+  // The first question after it takes 10 ms, which the browser still needs for itself now.
+  const { locale } = Intl.DateTimeFormat().resolvedOptions()
+
+  registerAll(shell.ipc, {
+    invokes: {
+      ...buildKernelRegistry({
+        getKernelSnapshot() {
+          const snapshot = getKernelSnapshot()
+          // The window listens now, and applies what comes after this snapshot: also what went wrong before it existed.
+          startFailures.release()
+          return snapshot
+        },
+      }),
+      ...buildSettingsRegistry({
+        settings,
+        updateSettings,
+        locale: () => locale,
+        commandLine: process.argv,
+        ...sharedUse,
+        invalidatePresetCatalog: presets.invalidatePresetCatalog,
+        setDisabledBackends: (names) => services()?.setDisabledBackends(names),
+        log,
+      }),
+      ...buildDevicesRegistry({
+        settings,
+        detectGpuHardwareDevices: () => detectGpuHardwareDevices(),
+        classifyDetectedDevices,
+        loadProductModeConfigs: subsystems.productModes.loadProductModeConfigs,
+        log,
+      }),
+      ...buildModelsRegistry({
+        settings,
+        folders,
+        resolveModels,
+        version: buildInfo().productVersion,
+        revealInFolder: waysOut.revealFileInFolder,
+        comfyUiModels: () => undefined,
+        log,
+      }),
+      ...buildPresetsRegistry({
+        ...presets,
+        settings,
+        filterPartnerPresets: async () => {},
+        // Nothing fetches them yet, and `noUpdate` would say that somebody had looked.
+        updateDravixPresets: async () => ({ result: 'error' }),
+        log,
+      }),
+      ...buildDemoModeRegistry({ ...sharedUse, ...quit, listPresets: presets.listSharedUsePresets }),
+      ...buildHardwareRegistry({ ...hardware, settings }),
+      ...buildScreenshotRegistry(hardware.screenshots),
+      ...buildCameraCaptureRegistry({ ...hardware, ...hardware.camera, settings }),
+      ...buildServicesRegistry({
+        ...backends,
+        settings,
+        log,
+        persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
+        ensureChatBackendReady: chat.ensureChatBackendReady,
+        resolveBackendVersion: (name) => resolveBackendVersion(name, settings),
+        getGitHubRepoUrl: () => getGitHubRepoUrl(settings),
+        defaultParameters: { comfyUi: '--lowvram --reserve-vram 6.0', llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
+      }),
+      ...buildModelServersRegistry({ services, log }),
+      ...buildChatRegistry(chat),
+      ...buildChatLoadRegistry(chat),
+      ...buildCloudProviderRegistry({ ...chat, ...chat.keys }),
+      ...buildSafeStorageRegistry({
+        settings,
+        secrets,
+        updateSettings,
+        warn: (message) => log.warn(message, SOURCE, true),
+      }),
+      ...buildRetrievalRegistry(subsystems.retrieval.documentIndex),
+      ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
+      ...buildWindowRegistry({ dialogs, log }),
+      ...buildConversationsRegistry(conversationFiles),
+      ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
+      ...buildMediaItemsRegistry(mediaItemFiles),
+      ...buildPreferencesRegistry(preferencesFile),
+      ...buildRagDocumentsRegistry(ragDocumentFiles),
+      ...buildPermissionsRegistry(subsystems.permissions),
+      ...buildNotificationsRegistry({ channelMessageOwner, warn: log.warn.bind(log) }),
+    },
+    sends: {
+      ...buildLifecycleSendRegistry({
+        setRendererWork: subsystems.inFlightWork.setRendererWork,
+        requestClose: quit.requestClose,
+        answerClose: subsystems.closeAsk.handleCloseAnswer,
+        closeBridgeReady: subsystems.closeAsk.handleCloseBridgeReady,
+      }),
+      ...buildPermissionsSendRegistry(subsystems.userWaits),
+      ...buildScreenshotSendRegistry(hardware.screenshots),
+      ...buildWindowSendRegistry({
+        ...assets,
+        ...shell,
+        openExternal: waysOut.openExternal,
+        revealFileInFolder: waysOut.revealFileInFolder,
+        openFileWithSystem: (path) => inBackground(waysOut.openFileWithSystem(path).then(failOn)),
+        startFileDrag: (_window, path) => inBackground(startFileDrag(path)),
+        dialogs,
+        getWin: getKernelEventWindow,
+        externalRes: externalResourcesDir(),
+        log,
+      }),
+    },
+  })
+}
+
+function failOn(failure: string) {
+  if (failure) throw new Error(failure)
+}
+
+/** For what the window starts without waiting for an answer. */
+function inBackground(work: Promise<unknown>) {
+  work.catch((error) => warn(ipcErrorText(error)))
+}
