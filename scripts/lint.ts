@@ -17,6 +17,17 @@ const mayImport: Record<string, string[]> = {
   main: ['main', 'shell', 'common'],
 }
 
+/**
+ * In `main` every folder is a subsystem, and none knows another: what it needs of one is handed to it. All may use the
+ * kernel and the log; these lists name what else. Only the composition and the rows see everything.
+ */
+const mainMayImport: Record<string, string[]> = {
+  adapters: ['models'],
+  // A machine's policy stands in the registry of Windows.
+  sharedUse: ['adapters'],
+}
+const seesEverything = ['rows', 'main.ts', 'application.ts', 'subsystems.ts']
+
 /** Their callers show English words of their own: nobody translates them. */
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
@@ -52,15 +63,22 @@ function sourceFiles(folder: string): string[] {
 
 function importProblems(): string[] {
   return sourceFiles(source).flatMap((file) => {
-    const area = relative(source, file).split(sep)[0]
+    const [area, room] = relative(source, file).split(sep)
     const imports = readFileSync(file, 'utf8').matchAll(/(?:from|import)\s*\(?\s*['"](\.[^'"]+)['"]/g)
     return [...imports].flatMap(([, path]) => {
-      const target = relative(source, join(dirname(file), path)).split(sep)[0]
-      return target in mayImport && !mayImport[area].includes(target)
-        ? [`${relative(root, file)}: ${area} must not import from ${target} (${path})`]
-        : []
+      const [target, targetRoom] = relative(source, join(dirname(file), path)).split(sep)
+      const fits =
+        !(target in mayImport) ||
+        (mayImport[area].includes(target) &&
+          (area !== 'main' || target !== 'main' || fitsInMain(file, room, targetRoom)))
+      return fits ? [] : [`${relative(root, file)}: ${area}/${room} must not import ${path}`]
     })
   })
+}
+
+function fitsInMain(file: string, room: string, target: string): boolean {
+  if (room === target || seesEverything.includes(room) || file.endsWith('.test.ts')) return true
+  return ['kernel', 'observability', ...(mainMayImport[room] ?? [])].includes(target)
 }
 
 /**

@@ -1,9 +1,8 @@
 /** What a chat turn needs of the rest of the application. */
-import type { ChatModelConfig, ConversationSaveRequest } from '../../common/types/chat.ts'
+import type { ChatModelConfig, ChatRagRequest, ConversationSaveRequest } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { LlamaCppTimings, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
-import type { RetrieveRagForTurn } from '../rag/turnRetrieval.ts'
 import type { ComputeFigures } from './answerMetadata.ts'
 import type { ChatModels } from './model/chatModels.ts'
 import type { ChatReadiness } from './readiness.ts'
@@ -33,7 +32,8 @@ export interface ChatTurnCollaborators {
   saveChatTurnConversation(request: ConversationSaveRequest, turn: { isAnswered: boolean }): Promise<void>
   /** Fails when the picture can't be read. */
   readMediaAsDataUri(url: string): Promise<string>
-  retrieveRagForTurn: RetrieveRagForTurn
+  /** Fails only when the signal fires: a turn goes on without its documents. */
+  retrieveRagForTurn(request: ChatRagRequest, systemPrompt: string, signal: AbortSignal): Promise<PreparedRag>
   tools: ChatToolBodies
   /** What the running MCP servers want the model to know; may be empty. */
   mcpInstructionsPrompt(): Promise<string>
@@ -43,6 +43,13 @@ export interface ChatTurnCollaborators {
     /** Called before the end of the model call is reported. */
     noteTimings(timings: LlamaCppTimings | undefined): void
   }
+}
+
+/** What retrieval makes of a turn's prompt. */
+export interface PreparedRag {
+  systemPrompt: string
+  /** null: the turn answers without documents. */
+  sourceText: string | null
 }
 
 export interface RunningTurn {

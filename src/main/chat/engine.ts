@@ -11,7 +11,7 @@ import {
   type ChatTurnSubmitResult,
 } from '../../common/types/chat.ts'
 import type { OpenChatTurn } from '../kernel/lifecycle/inFlightWork.ts'
-import { parseArgument } from '../rows/answers.ts'
+import { parseArgument } from '../kernel/wire/answers.ts'
 import type { ChatTurnCollaborators } from './collaborators.ts'
 import { createTurnRunner } from './runTurn.ts'
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { streamText } from 'ai'
 import { ChatSummarizeRequestSchema, type ChatModelConfig } from '../../common/types/chat.ts'
-import { parseArgument } from '../rows/answers.ts'
+import { parseArgument } from '../kernel/wire/answers.ts'
 import type { ChatTurnCollaborators } from './collaborators.ts'
 import { describeChatError } from './describeChatError.ts'
 

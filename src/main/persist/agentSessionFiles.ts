@@ -13,8 +13,8 @@ import {
   type LegacyAgentSessionState,
 } from '../../common/types/agent.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
+import { assertSafeFileId, isSafeFileId } from '../kernel/files/jsonFiles.ts'
 import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
-import { assertSafeFileId, isSafeFileId } from './jsonFiles.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'

@@ -2,7 +2,7 @@
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import { succeeds } from '../../common/lib/succeeds.ts'
-import { atomicWrite, makeWriteChains } from './jsonFiles.ts'
+import { atomicWrite, makeWriteChains } from '../kernel/files/jsonFiles.ts'
 import { getAudioDir } from './userDataPaths.ts'
 
 /** One clip at a time, from the choice of its name to the finished file: two of one name stay apart. */

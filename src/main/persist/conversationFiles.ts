@@ -18,8 +18,8 @@ import {
   type ConversationLegacyState,
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
+import { isSafeFileId } from '../kernel/files/jsonFiles.ts'
 import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
-import { isSafeFileId } from './jsonFiles.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'

@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
-import { atomicWrite, makeWriteChains } from '../persist/jsonFiles.ts'
+import { atomicWrite, makeWriteChains } from '../kernel/files/jsonFiles.ts'
 
 /** One change at a time, from the choice of a file to its end: two new presets must not get the same one. */
 const changes = makeWriteChains()

@@ -18,7 +18,7 @@ export interface TurnRetrievalCollaborators {
 }
 
 /** What retrieval makes of a turn's prompt. */
-export interface PreparedRag {
+interface PreparedRag {
   systemPrompt: string
   /** null: the turn answers without documents. */
   sourceText: string | null

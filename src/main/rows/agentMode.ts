@@ -8,10 +8,10 @@ import {
 import type { AgentMediaFileAction, AgentMediaFileRef } from '../../common/types/media.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { ShellWindow } from '../../shell/types.ts'
+import { answered, demand, mutation, okWith, parseArgument } from '../kernel/wire/answers.ts'
 import { ipcErrorText, ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 import type { AgentStoreInvokeName } from './agentStores.ts'
-import { answered, demand, mutation, okWith, parseArgument } from './answers.ts'
 
 export interface AgentModeDeps {
   /** False while Shared Use forbids it; an agent turn is tool calling throughout. */

@@ -8,8 +8,8 @@ import {
   type AgentWorkspaceState,
   type LegacyAgentSessionState,
 } from '../../common/types/agent.ts'
+import { demand, mutation, okWith, parseArgument, wholeStore } from '../kernel/wire/answers.ts'
 import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
-import { demand, mutation, okWith, parseArgument, wholeStore } from './answers.ts'
 
 export interface AgentStoresDeps {
   bootstrapAgentSessions(): Promise<AgentSessionBootstrap>

@@ -8,8 +8,8 @@ import {
   type ChatTurnResume,
   type ChatTurnSubmitResult,
 } from '../../common/types/chat.ts'
+import { mutation, okWith } from '../kernel/wire/answers.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
-import { mutation, okWith } from './answers.ts'
 
 export interface ChatDeps {
   /** Validates the request, starts the turn and answers before it runs. */

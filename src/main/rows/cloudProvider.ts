@@ -3,9 +3,9 @@ import { openAiApiBase } from '../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import { withoutKey, type CloudUpstreamRequest } from '../chat/model/cloudUpstream.ts'
 import type { ProviderKeys } from '../chat/model/providerKeys.ts'
+import { mutation } from '../kernel/wire/answers.ts'
 import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
-import { mutation } from './answers.ts'
 
 /** The longest lists, of providers that sell everybody's models, have a few million letters. */
 const LONGEST_ANSWER = 50_000_000

@@ -6,8 +6,8 @@ import {
   type ConversationLegacyState,
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
+import { demand, mutation, parseArgument, wholeStore } from '../kernel/wire/answers.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
-import { demand, mutation, parseArgument, wholeStore } from './answers.ts'
 
 export interface ConversationsDeps {
   bootstrapConversations(): Promise<ConversationBootstrap>

@@ -1,8 +1,8 @@
 /** Shared Use: entering, leaving, and the administrator's set-up. */
 import type { SharedUsePresetEntry } from '../../common/types/sharedUse.ts'
+import { answered } from '../kernel/wire/answers.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { DemoModeSwitch } from '../sharedUse/demoModeSwitch.ts'
-import { answered } from './answers.ts'
 
 export interface DemoModeDeps {
   demoMode: Pick<DemoModeSwitch, 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>

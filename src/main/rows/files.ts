@@ -7,12 +7,12 @@ import { existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import { pathInside } from '../kernel/files/folderPaths.ts'
+import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
 import { AUDIO_ATTACHMENT_EXTENSIONS } from '../kernel/files/zmbxMedia.ts'
+import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
-import { atomicWrite } from '../persist/jsonFiles.ts'
-import { demand, mutation, okWith } from './answers.ts'
 
 export interface FilesDeps {
   getMediaDir(): string

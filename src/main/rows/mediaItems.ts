@@ -1,8 +1,8 @@
 /** The records of the gallery. */
 import type { MediaItemsBootstrap } from '../../common/types/media.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
+import { answered, demand, mutation, wholeStore } from '../kernel/wire/answers.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
-import { answered, demand, mutation, wholeStore } from './answers.ts'
 
 export interface MediaItemsDeps {
   bootstrapMediaItems(): Promise<MediaItemsBootstrap>

@@ -1,6 +1,7 @@
 /** The model catalogue, the model folders, and revealing and deleting what lies in them. */
 import type { Model } from '../../common/types/models.ts'
 import type { LocalSettings, SetupData } from '../../common/types/settings.ts'
+import { answered, mutation } from '../kernel/wire/answers.ts'
 import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import { deleteModel, resolveModelPath } from '../models/modelDeletion.ts'
 import type { PathsManager } from '../models/modelFolders.ts'
@@ -12,7 +13,6 @@ import {
   scanModelLibrary,
 } from '../models/modelScans.ts'
 import type { Log } from '../observability/log.ts'
-import { answered, mutation } from './answers.ts'
 
 export interface ModelsDeps {
   settings: LocalSettings

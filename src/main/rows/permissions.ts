@@ -9,6 +9,7 @@ import {
   type PermissionsPromptResponse,
   type VramWarningRequest,
 } from '../../common/types/permissions.ts'
+import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import {
   ipcErrorText,
   type DomainInvokeName,
@@ -16,7 +17,6 @@ import {
   type InvokeHandlerMap,
   type SendHandlerMap,
 } from '../kernel/wire/ipc.ts'
-import { demand, mutation, okWith } from './answers.ts'
 
 export interface PermissionsDeps {
   /** Rejects with an error whose `cancelled` is true when the user declined. */

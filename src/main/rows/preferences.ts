@@ -1,6 +1,6 @@
+import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 /** The user's preferences: one file, with a section for each store of the window. */
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
-import { demand, mutation, okWith } from './answers.ts'
 
 export interface PreferencesDeps {
   readAllPreferences(): Promise<Record<string, unknown>>

@@ -1,7 +1,7 @@
 /** The documents that are indexed for retrieval. */
 import type { RagDocumentSection } from '../../common/types/rag.ts'
+import { mutation, okWith } from '../kernel/wire/answers.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
-import { mutation, okWith } from './answers.ts'
 
 export interface RagDocumentsDeps {
   /** null: never written. Throws when the file can't be read. */

@@ -5,10 +5,10 @@ import type { Dialogs } from '../../shell/system/dialogs.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../../shell/types.ts'
 import { getAssetPathFromUrl, type AssetFolders } from '../kernel/files/assetPath.ts'
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
+import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
 import type { pendingSends } from '../kernel/wire/pending.ts'
 import type { Log } from '../observability/log.ts'
-import { atomicWrite } from '../persist/jsonFiles.ts'
 
 export interface WindowDeps {
   dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'>

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import type { Secrets } from '../../../shell/system/secrets.ts'
 import { replaceFileSync } from '../../kernel/files/atomicFile.ts'
-import { assertSafeFileId, isSafeFileId } from '../../persist/jsonFiles.ts'
+import { assertSafeFileId, isSafeFileId } from '../../kernel/files/jsonFiles.ts'
 
 export type ProviderKeys = ReturnType<typeof createProviderKeys>
 

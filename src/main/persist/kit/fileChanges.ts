@@ -3,7 +3,7 @@
  * applied one after another in memory and written once, so they share one read, one write and one flush, and a stream
  * of saves costs no more than the disk can take. Each caller is answered after that flush.
  */
-import { atomicWriteJson, removeFile, setFileAside } from '../jsonFiles.ts'
+import { atomicWriteJson, removeFile, setFileAside } from '../../kernel/files/jsonFiles.ts'
 import { fileChains, unwritten, writeUnwritten, type Place } from './storeSide.ts'
 
 /** What a file holds. `unreadable`: it exists, but can't be read or isn't what it should be. */

@@ -3,7 +3,7 @@
  * told apart. An unreadable file is never written over; it is set aside first.
  */
 import type { z } from 'zod'
-import { readJson } from '../jsonFiles.ts'
+import { readJson } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, noteUnknown, type ChangeRule, type Found } from './fileChanges.ts'
 import { rememberLast } from './fileMemory.ts'
 import type { Place, StoreSide } from './storeSide.ts'

@@ -3,7 +3,7 @@
  * can't be a file's name or it has an unknown shape, is kept in a file beside the store. Uploading it again adds
  * nothing.
  */
-import { atomicWriteJson, readJson, setFileAside } from '../jsonFiles.ts'
+import { atomicWriteJson, readJson, setFileAside } from '../../kernel/files/jsonFiles.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
 export async function keepLeftovers(side: StoreSide, store: Place, leftovers: unknown[]): Promise<void> {

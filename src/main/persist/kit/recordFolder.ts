@@ -6,7 +6,7 @@
  */
 import { dirname, join } from 'node:path'
 import type { z } from 'zod'
-import { assertSafeFileId, atomicWriteJson, listFileIds } from '../jsonFiles.ts'
+import { assertSafeFileId, atomicWriteJson, listFileIds } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
 import { fileChains, type Place, type StoreSide } from './storeSide.ts'

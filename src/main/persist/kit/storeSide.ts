@@ -8,11 +8,11 @@ import { basename, dirname, join, sep } from 'node:path'
 import { withPatience } from '../../../common/lib/patience.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
+import { makeWriteChains } from '../../kernel/files/jsonFiles.ts'
 import { whyNotWritten } from '../../kernel/files/whyNotWritten.ts'
 import type { ShutdownCause } from '../../kernel/lifecycle/shutdown.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
-import { makeWriteChains } from '../jsonFiles.ts'
 
 export interface StoreDeps {
   /** Whether this is a Shared Use run whose data isn't kept; asked anew for every operation. */

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
+import { useTestUserData } from '../../persist/kit/testUserData.ts'
 import { atomicWriteJson, isSafeFileId, listFileIds, makeWriteChains, readJson, removeFile } from './jsonFiles.ts'
-import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
 

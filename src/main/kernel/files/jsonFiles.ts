@@ -7,11 +7,11 @@ import { closeSync, open as openCallback, readFileSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
-import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
-import { READING, withPatience } from '../../common/lib/patience.ts'
-import { appLoggerInstance } from '../observability/appLogger.ts'
-import type { Log } from '../observability/log.ts'
+import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
+import { READING, withPatience } from '../../../common/lib/patience.ts'
+import { appLoggerInstance } from '../../observability/appLogger.ts'
+import type { Log } from '../../observability/log.ts'
 
 export type JsonRead = { status: 'missing' } | { status: 'corrupt' } | { status: 'ok'; value: unknown }
 

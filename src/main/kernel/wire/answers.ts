@@ -1,7 +1,7 @@
 /** The answer shapes that registries share: each runs the work and turns what it throws into the row's failure. */
 import { z } from 'zod'
-import type { IpcFail, IpcMutationResult, IpcOkWith, IpcStatusError } from '../../common/types/rows.ts'
-import { ipcErrorText, ipcFail } from '../kernel/wire/ipc.ts'
+import type { IpcFail, IpcMutationResult, IpcOkWith, IpcStatusError } from '../../../common/types/rows.ts'
+import { ipcErrorText, ipcFail } from './ipc.ts'
 
 /** Of work that has an answer of its own, also for most of its failures. */
 export async function answered<Answer>(work: () => Answer | Promise<Answer>): Promise<Answer | IpcFail> {
