@@ -7,7 +7,7 @@ import { defineConfig, type Plugin, type Rolldown } from 'vite'
  */
 const firstScripts: Rolldown.CodeSplittingGroup[] = [
   { name: 'framework', tags: ['$initial'], test: /node_modules/, priority: 3 },
-  { name: 'stores', tags: ['$initial'], test: /src.(common|window.(store|lib|i18n))/, priority: 2 },
+  { name: 'stores', tags: ['$initial'], test: /src.(common|window.(store|lib|i18n|parts))/, priority: 2 },
   { name: 'window', tags: ['$initial'], priority: 1 },
 ]
 /** What nearly every later part needs. */

@@ -23,7 +23,13 @@ export default defineConfig({
       },
       {
         plugins: [vue()],
-        test: { name: 'window', environment: 'happy-dom', include: ['src/window/**/*.test.ts'], ...patience },
+        test: {
+          name: 'window',
+          environment: 'happy-dom',
+          include: ['src/window/**/*.test.ts'],
+          ...patience,
+          setupFiles: ['src/window/testing/partTexts.ts'],
+        },
       },
       {
         test: {

@@ -83,21 +83,34 @@ function fitsInMain(file: string, room: string, target: string): boolean {
 
 /**
  * Interface texts that are asked for (`t('KEY')`, `findText('KEY')`, the product modes' `ui` records) and not written in
- * English, and language files with unknown keys or other placeholders than the English text.
+ * English, keys that two parts of the window have, and language files with unknown keys or other placeholders than the English
+ * text beside them.
  */
 async function textProblems(): Promise<string[]> {
   const languages = join(source, 'window', 'i18n')
-  const english = readTexts(join(languages, 'en-US.json'))
+  const parts = readdirSync(languages, { withFileTypes: true }).filter((entry) => entry.isDirectory())
+  const folders = [languages, ...parts.map(({ name }) => join(languages, name))]
+  const owners = new Map<string, string>()
+  const problems: string[] = []
+  for (const folder of folders) {
+    const english = readTexts(join(folder, 'en-US.json'))
+    for (const key of Object.keys(english)) {
+      if (owners.has(key)) problems.push(`${relative(root, folder)}: ${key} is also in ${owners.get(key)}`)
+      owners.set(key, relative(root, folder))
+    }
+    for (const name of readdirSync(folder).filter((file) => file.endsWith('.json'))) {
+      for (const [key, text] of Object.entries(readTexts(join(folder, name)))) {
+        if (Object.hasOwn(english, key) && placeholders(text) === placeholders(english[key])) continue
+        problems.push(
+          `${relative(root, join(folder, name))}: ${key} is unknown or has other placeholders than in en-US`,
+        )
+      }
+    }
+  }
   const missing = [...askedTexts(), ...productModeTexts()]
-    .filter(({ key }) => !Object.hasOwn(english, key) && !keysWithoutText.has(key))
+    .filter(({ key }) => !owners.has(key) && !keysWithoutText.has(key))
     .map(({ key, file }) => `${relative(root, file)}: en-US has no text for ${key}`)
-  const files = readdirSync(languages).filter((name) => name.endsWith('.json'))
-  const translations = files.flatMap((name) =>
-    Object.entries(readTexts(join(languages, name)))
-      .filter(([key, text]) => !Object.hasOwn(english, key) || placeholders(text) !== placeholders(english[key]))
-      .map(([key]) => `src/window/i18n/${name}: ${key} is unknown or has other placeholders than in en-US`),
-  )
-  return [...missing, ...translations]
+  return [...missing, ...problems]
 }
 
 function askedTexts(): { key: string; file: string }[] {

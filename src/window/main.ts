@@ -22,6 +22,7 @@ import { setOpening } from './lib/openingReads.ts'
 import { keepFocus } from './lib/page/keepFocus.ts'
 import { refuseStrayDrops } from './lib/page/strayDrops.ts'
 import { t, type MessageKey } from './lib/texts.ts'
+import { loadAllParts } from './parts/loadParts.ts'
 import { useBackendServices } from './store/backendServices.ts'
 import { useConversations } from './store/chat/conversations.ts'
 import { useTextInference } from './store/chat/textInference.ts'
@@ -46,7 +47,7 @@ import { toast } from './store/toast.ts'
 import { connectUpperStores } from './store/upperStores.ts'
 import App from './views/App.vue'
 import { loadTranscript } from './views/chat/loadTranscript.ts'
-import { modeViews } from './views/modeViews.ts'
+import { hasView } from './views/modeViews.ts'
 import SharedUseUnknown from './views/SharedUseUnknown.vue'
 
 const ROOT = '#app'
@@ -97,7 +98,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   refuseStrayDrops()
   keepFocus()
 
-  connectUpperStores({ hasView: (mode) => mode in modeViews })
+  connectUpperStores({ hasView })
   // The first use of the presets store starts the loading of the catalogue, which goes on beside the rest.
   const prompt = usePromptStore()
   if (startPage) prompt.setCurrentMode(startPage)
@@ -147,6 +148,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   tellWhatWentWrong(
     useErrors().recentErrors.filter((error) => wentWrong.has(error) || error.code === DOCUMENTS_FAILURE),
   )
+  await loadAllParts()
 }
 
 /** A store starts from its defaults when it can't be read, and has reported that; one that throws all the same is caught. */

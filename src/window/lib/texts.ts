@@ -1,20 +1,24 @@
 /**
  * Interface texts. `t('COM_CLOSE')` works in components, stores and libraries alike; where Vue tracks it, the text
- * follows a change of language. English is part of the window's first script, so a text is never missing.
+ * follows a change of language. English comes with the script that needs it, so a text is never missing.
  */
 import { shallowRef } from 'vue'
 import { fillTemplate } from '../../common/lib/fillTemplate.ts'
-import english from '../i18n/en-US.json'
+import firstTexts from '../i18n/en-US.json'
+import type { LaterKey } from '../parts/parts.ts'
 
-/** Every key that the English file holds; any other doesn't compile. */
-export type MessageKey = keyof typeof english
+/** Every key that an English file holds; any other doesn't compile. */
+export type MessageKey = keyof typeof firstTexts | LaterKey
 export type MessageTable = Record<string, string | undefined>
+
+/** Of the first view, and of every part that has been loaded. */
+const english: MessageTable = firstTexts
 
 /** The current language laid over English; a change of language installs another table. */
 export const messages = shallowRef<MessageTable>(english)
 
 export function t(key: MessageKey, values?: Record<string, string | number>): string {
-  const text = messages.value[key] ?? english[key]
+  const text = messages.value[key] ?? key
   return values ? fillTemplate(text, values) : text
 }
 
@@ -31,4 +35,10 @@ export function findText(key: string): string | undefined {
 /** Entries that the language lacks show their English text; English itself needs none. */
 export function showLanguage(texts: Record<string, string> | null): void {
   messages.value = texts ? { ...english, ...texts } : english
+}
+
+/** Those of a part. Nothing that is on the screen has asked for them, so nothing is drawn again. */
+export function addTexts(englishTexts: Record<string, string>, translated?: Record<string, string> | null): void {
+  Object.assign(english, englishTexts)
+  if (messages.value !== english) Object.assign(messages.value, englishTexts, translated)
 }

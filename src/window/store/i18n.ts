@@ -3,7 +3,7 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import type { LocaleSettings } from '../../common/types/settings.ts'
 import { demoAwareStorage } from '../lib/storage/demoAwareStorage.ts'
-import { messages, showLanguage } from '../lib/texts.ts'
+import { addTexts, messages, showLanguage } from '../lib/texts.ts'
 import { useErrors } from './errors.ts'
 
 const STORAGE_KEY = 'locale'
@@ -26,15 +26,24 @@ const languageOptions = [
   { value: 'zh-TW', name: '繁體中文' },
 ]
 
-/** One file a language, fetched when it is chosen. English is in the first script already. */
-const languageFiles = import.meta.glob<Record<string, string>>(['../i18n/*.json', '!../i18n/en-US.json'], {
+/**
+ * One file a language for the first view, and one for each part of the window, fetched when it is needed. English comes with
+ * the scripts.
+ */
+const languageFiles = import.meta.glob<Record<string, string>>(['../i18n/**/*.json', '!../i18n/**/en-US.json'], {
   import: 'default',
 })
 
 export const useI18N = defineStore('i18n', () => {
   /** Also the locale of dates and ordinals. */
   const langName = ref(ENGLISH)
-  let newestChoice = ''
+  const parts: string[] = []
+  /** Changes of language and parts that arrive wait for each other. */
+  let lastStep = Promise.resolve()
+
+  function inOrder(step: () => Promise<void>): Promise<void> {
+    return (lastStep = lastStep.then(step))
+  }
 
   /** Never rejects: the window mounts after it. */
   async function init(): Promise<void> {
@@ -48,18 +57,25 @@ export const useI18N = defineStore('i18n', () => {
     if (isOffered(language)) await show(language)
   }
 
-  /** Of two changes in flight the later one wins. */
-  async function show(language: string): Promise<void> {
-    newestChoice = language
-    const texts = await loadTexts(language)
-    if (newestChoice !== language) return
-    showLanguage(texts)
-    langName.value = language
-    document.documentElement.lang = language
-    demoAwareStorage.setItem(STORAGE_KEY, language)
+  function show(language: string): Promise<void> {
+    return inOrder(async () => {
+      const tables = await Promise.all([loadTexts(language), ...parts.map((part) => loadTexts(language, part))])
+      showLanguage(language === ENGLISH ? null : Object.assign({}, ...tables))
+      langName.value = language
+      document.documentElement.lang = language
+      demoAwareStorage.setItem(STORAGE_KEY, language)
+    })
   }
 
-  return { state: messages, langName, languageOptions, init, changeLanguage }
+  /** From now on the part's texts are there, in the language of the window. */
+  function addPart(part: string, english: Record<string, string>): Promise<void> {
+    return inOrder(async () => {
+      parts.push(part)
+      addTexts(english, await loadTexts(langName.value, part))
+    })
+  }
+
+  return { state: messages, langName, languageOptions, init, changeLanguage, addPart }
 })
 
 function isOffered(language: string | null | undefined): language is string {
@@ -80,9 +96,9 @@ async function readLocaleSettings(): Promise<LocaleSettings> {
   }
 }
 
-async function loadTexts(language: string): Promise<Record<string, string> | null> {
+async function loadTexts(language: string, part?: string): Promise<Record<string, string> | null> {
   try {
-    return (await languageFiles[`../i18n/${language}.json`]?.()) ?? null
+    return (await languageFiles[`../i18n/${part ? `${part}/` : ''}${language}.json`]?.()) ?? null
   } catch (error) {
     useErrors().report(error, { code: 'i18n/language-unreadable', severity: 'warning', surface: 'silent' })
     return null

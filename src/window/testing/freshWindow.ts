@@ -1,6 +1,7 @@
 /** A window on a fresh computer: nothing installed, nothing stored, Shared Use off. Tests change what they are about. */
 import { createPinia, disposePinia, getActivePinia, setActivePinia } from 'pinia'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
+import { laterStores } from '../parts/laterStores.ts'
 import { upperStores } from '../store/upperStores.ts'
 import { fakeHostApi, kernelSnapshot, type Answers, type FakeHostApi } from './hostApi.ts'
 
@@ -43,7 +44,9 @@ export function freshWindow(answers: Answers = {}): FakeHostApi {
   sessionStorage.clear()
   globalThis.__ZMBX_DEMO_MODE__ = false
   globalThis.__ZMBX_SHARED_USE__ = null
-  for (const name of Object.keys(upperStores)) Reflect.deleteProperty(upperStores, name)
+  for (const later of [upperStores, laterStores]) {
+    for (const name of Object.keys(later)) Reflect.deleteProperty(later, name)
+  }
   // The last test's stores would go on reacting, and write into this one's files.
   const earlier = getActivePinia()
   if (earlier) disposePinia(earlier)

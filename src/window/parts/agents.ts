@@ -1,0 +1,5 @@
+import english from '../i18n/agents/en-US.json'
+import type { Part } from './part.ts'
+
+export { english }
+export const part: Part = {}

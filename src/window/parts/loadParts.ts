@@ -1,0 +1,66 @@
+/** Loads the parts, each once. One that fails is reported, and tried again when somebody needs it. */
+import { shallowReactive, type Component } from 'vue'
+import type { ModeType } from '../../common/types/preset.ts'
+import { useErrors } from '../store/errors.ts'
+import { useI18N } from '../store/i18n.ts'
+import { laterStores } from './laterStores.ts'
+import type { ModeView, Part, Place } from './part.ts'
+import { partNames, parts, partWithMode, type PartName } from './parts.ts'
+
+/** A window that is never idle, since it opened on an answer that is being written, gets its parts all the same. */
+const PATIENCE_MS = 500
+
+const loaded = shallowReactive(new Map<PartName, Part>())
+const loading = new Map<PartName, Promise<void>>()
+
+/** One after another, whenever the window has nothing else to do. */
+export async function loadAllParts(): Promise<void> {
+  for (const name of partNames) {
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: PATIENCE_MS }))
+    await loadPart(name)
+  }
+}
+
+/** Settles when the part is there, or has failed. */
+export function loadPart(name: PartName): Promise<void> {
+  const running = loading.get(name) ?? load(name)
+  loading.set(name, running)
+  return running
+}
+
+async function load(name: PartName): Promise<void> {
+  try {
+    const { part, english } = await parts[name].load()
+    await useI18N().addPart(name, english)
+    Object.assign(laterStores, await part.start?.())
+    loaded.set(name, part)
+  } catch (failure) {
+    loading.delete(name)
+    useErrors().report(failure, { code: 'window/part-not-loaded', context: { part: name }, surface: 'silent' })
+  }
+}
+
+/** Nothing until the mode's part is there, which this asks for. */
+export function laterView(mode: ModeType): ModeView | undefined {
+  const name = partWithMode(mode)
+  if (!name) return undefined
+  if (!loaded.has(name)) void loadPart(name)
+  return loaded.get(name)?.views?.[mode]
+}
+
+export function laterSettings(mode: ModeType): Component | undefined {
+  return loadedParts().find(({ settings }) => settings?.[mode])?.settings?.[mode]
+}
+
+export function toolCard(tool = ''): Component | undefined {
+  return loadedParts().find(({ toolCards }) => toolCards?.[tool])?.toolCards?.[tool]
+}
+
+export function componentsIn(place: Place): Component[] {
+  return loadedParts().flatMap(({ places }) => places?.[place] ?? [])
+}
+
+/** In the order of their list, whichever came first. */
+function loadedParts(): Part[] {
+  return partNames.flatMap((name) => loaded.get(name) ?? [])
+}

@@ -1,0 +1,45 @@
+/** What a subsystem hangs into the window. Its file beside this one exports `part`, and its English texts as `english`. */
+import type { Component } from 'vue'
+import type { ModeType } from '../../common/types/preset.ts'
+import type { LaterStores } from './laterStores.ts'
+
+export interface Part {
+  /**
+   * Runs once, when the window is open, all of its stores have their data, and the part's texts are there. Returns what the
+   * rest of the window asks of the part's stores.
+   */
+  start?(): Partial<LaterStores> | void | Promise<Partial<LaterStores> | void>
+  /** What the main area shows in each of the part's modes. */
+  views?: Partial<Record<ModeType, ModeView>>
+  /** What the panel on the right holds in a mode. */
+  settings?: Partial<Record<ModeType, Component>>
+  /** By the name of the tool; takes the call as `part`. */
+  toolCards?: Record<string, Component>
+  /** Drawn where the shell has `<PartsIn place="…">`, with the attributes that stand there. */
+  places?: Partial<Record<Place, Component[]>>
+}
+
+export interface ModeView {
+  component: Component
+  /** Modes with the same key share one instance. */
+  key: string
+  props?: Record<string, unknown>
+}
+
+export type Place =
+  /** Over everything, always mounted: dialogs that show themselves. */
+  | 'overlays'
+  /** The title bar's middle. */
+  | 'titleBar'
+  /** Above the prompt's field. */
+  | 'promptNotes'
+  /** In the prompt's field, after the modes. */
+  | 'promptTools'
+  /** Sections of App Settings and of Chat Settings. */
+  | 'appSettings'
+  | 'chatSettings'
+
+export interface PartModule {
+  part: Part
+  english: Record<string, string>
+}

@@ -1,0 +1,35 @@
+/**
+ * Whatever the window doesn't need to open with, one line a subsystem. Its code and its texts come after the window has
+ * opened, or with the first use of one of its modes. `modes` stands here, and not in the part, since the catalogue of presets
+ * leaves out those that nothing can show.
+ */
+import type { ModeType } from '../../common/types/preset.ts'
+import type { PartModule } from './part.ts'
+
+export const parts = {
+  media: { load: () => import('./media.ts'), modes: [] },
+  agents: { load: () => import('./agents.ts'), modes: [] },
+  channels: { load: () => import('./channels.ts'), modes: [] },
+  speech: { load: () => import('./speech.ts'), modes: [] },
+  tools: { load: () => import('./tools.ts'), modes: [] },
+  games: { load: () => import('./games.ts'), modes: [] },
+  sharedUse: { load: () => import('./sharedUse.ts'), modes: [] },
+} satisfies Record<string, ListedPart>
+
+export interface ListedPart {
+  load(): Promise<PartModule>
+  /** Those that it has a view for. */
+  modes: ModeType[]
+}
+
+export type PartName = keyof typeof parts
+/** Whatever the parts' English files hold. */
+export type LaterKey = {
+  [Name in PartName]: keyof Awaited<ReturnType<(typeof parts)[Name]['load']>>['english']
+}[PartName]
+
+export const partNames = Object.keys(parts) as PartName[]
+
+export function partWithMode(mode: ModeType): PartName | undefined {
+  return partNames.find((name) => (parts[name] as ListedPart).modes.includes(mode))
+}
