@@ -17,6 +17,6 @@ test('only the opening turn asks for the language of the interface', () => {
 })
 
 test('every language of the interface has a name', () => {
-  const files = readdirSync(join(import.meta.dirname, '../../../window/i18n'))
+  const files = readdirSync(join(import.meta.dirname, '../../../window/i18n')).filter((name) => name.endsWith('.json'))
   expect(Object.keys(RESPONSE_LANGUAGE_NAMES).sort()).toEqual(files.map((name) => name.replace('.json', '')).sort())
 })

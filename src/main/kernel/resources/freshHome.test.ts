@@ -10,7 +10,7 @@ const repository = join(import.meta.dirname, '../../../..')
 const start = `
   const from = (path) => import(${JSON.stringify(`file://${repository}/src/main/kernel/`)} + path)
   const { MachineSettings } = await from('settings/machineSettings.ts')
-  const { openModelFolders } = await from('models/modelFolders.ts')
+  const { openModelFolders } = await from('../models/modelFolders.ts')
   const log = { info() {}, warn: console.error, error: console.error }
   const tellUser = ({ userMessage }) => console.error(userMessage)
   const machine = new MachineSettings({ log, tellUser })
