@@ -8,6 +8,8 @@ import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 
 const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])
+/** A service's folder in the working tree, where it isn't called what it is here. */
+const workingFolders: Record<string, string> = { 'ai-backend': 'service', 'qwen3-tts-backend': 'qwen3-tts' }
 const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*-dev\.json|[^/\\]*\.dev\.[^/\\]*)([/\\]|$)/
 
 export async function copyShippedResources(repository: string, target: string): Promise<void> {
@@ -15,7 +17,7 @@ export async function copyShippedResources(repository: string, target: string): 
   await collect(join(repository, 'external'), '', shipped)
   await collect(join(repository, 'modes'), 'modes', shipped)
   for (const service of await folders(join(repository, 'backends'))) {
-    await collect(join(repository, 'backends', service), service === 'ai-backend' ? 'service' : service, shipped)
+    await collect(join(repository, 'backends', service), workingFolders[service] ?? service, shipped)
   }
 
   await mkdir(target, { recursive: true })

@@ -1,0 +1,73 @@
+"""What the application can ask of this service."""
+
+import json
+import os
+from base64 import b64encode
+from pathlib import Path
+from typing import TYPE_CHECKING, Any
+
+from loopback import Answer, Call, Refused
+from model_room import ModelRoom, import_engine
+from request import MODES, one_of, read_request
+
+if TYPE_CHECKING:
+    from speaking import Speaker
+
+MODEL_VARIABLES = dict(
+    zip(MODES, ('QWEN3_TTS_MODEL', 'QWEN3_TTS_VOICE_DESIGN_MODEL', 'QWEN3_TTS_VOICE_CLONE_MODEL'), strict=True)
+)
+
+
+class Api:
+    def __init__(self) -> None:
+        self._room = ModelRoom(_load)
+
+    def answer(self, call: Call) -> Answer:
+        match call.address:
+            case 'GET /api/config':
+                return {'code': 0, 'data': self._config()}
+            case 'POST /api/load':
+                with self._room.use(one_of(_json(call), 'mode', MODES), call.is_abandoned):
+                    return {'code': 0}
+            case 'POST /api/synthesize':
+                return {'code': 0, 'data': self._synthesize(call)}
+        raise Refused('No such address', 404)
+
+    def _config(self) -> Answer:
+        ids = {mode: Path(os.environ.get(variable, '')).name for mode, variable in MODEL_VARIABLES.items()}
+        return {
+            'customVoiceModel': ids['custom_voice'],
+            'voiceDesignModel': ids['voice_design'],
+            'voiceCloneModel': ids['voice_clone'],
+            'status': {'loadedModelIds': [ids[mode] for mode in [self._room.loaded] if mode]},
+        }
+
+    def _synthesize(self, call: Call) -> Answer:
+        request = read_request(_json(call))
+        with self._room.use(request.mode, call.is_abandoned) as speaker:
+            file, rate = speaker.speak(request, call.is_abandoned)
+        return {
+            'audioBase64': b64encode(file).decode(),
+            'sampleRate': rate,
+            'mediaType': 'audio/wav',
+            'speaker': request.speaker,
+            'language': request.language,
+            'mode': request.mode,
+        }
+
+
+def _load(mode: str) -> 'Speaker':
+    folder = os.environ.get(MODEL_VARIABLES[mode])
+    if not folder:
+        raise Refused("The model for this kind of voice isn't on this computer yet. Download it, then try again.", 409)
+    return import_engine('speaking', 'Text To Speech').Speaker(folder)
+
+
+def _json(call: Call) -> dict[str, Any]:
+    try:
+        body = json.loads(call.body)
+    except ValueError:
+        raise Refused('The request is no JSON') from None
+    if not isinstance(body, dict):
+        raise Refused('The request is no JSON object')
+    return body

@@ -1,0 +1,84 @@
+"""Engines, and memory for one model at a time: models are large, and the user wants graphics memory for other things too.
+
+ZMBX_MODEL_IDLE_SECONDS  after how long without work the model is dropped
+"""
+
+import gc
+import logging
+import os
+import sys
+from collections.abc import Callable, Iterator
+from contextlib import contextmanager
+from importlib import import_module
+from threading import Lock, Timer
+from types import ModuleType
+from typing import Generic, TypeVar
+
+from loopback import Abandoned, Refused
+
+Model = TypeVar('Model')
+
+
+class ModelRoom(Generic[Model]):
+    def __init__(self, load: Callable[[str], Model]) -> None:
+        self._load = load
+        self._lock = Lock()
+        self._model: Model | None = None
+        self._idle_seconds = float(os.environ.get('ZMBX_MODEL_IDLE_SECONDS') or 600)
+        self._idle: Timer | None = None
+        self.loaded: str | None = None
+        """The name of the model in memory. Can be read while a run is under way."""
+
+    @contextmanager
+    def use(self, name: str, is_abandoned: Callable[[], bool]) -> Iterator[Model]:
+        """One run at a time: the engines' random numbers are global. Whoever has gone loses the turn."""
+        while not self._lock.acquire(timeout=0.5):
+            if is_abandoned():
+                raise Abandoned
+        try:
+            if self._idle:
+                self._idle.cancel()
+            if is_abandoned():
+                raise Abandoned
+            if self.loaded != name or self._model is None:
+                self._drop()
+                self._model = self._load(name)
+                self.loaded = name
+            yield self._model
+        finally:
+            free_memory()
+            self._idle = Timer(self._idle_seconds, self._drop_when_idle)
+            self._idle.daemon = True
+            self._idle.start()
+            self._lock.release()
+
+    def _drop_when_idle(self) -> None:
+        if self._lock.acquire(blocking=False):
+            try:
+                self._drop()
+            finally:
+                self._lock.release()
+
+    def _drop(self) -> None:
+        if self.loaded:
+            logging.info('Unloading %s', self.loaded)
+        self.loaded = self._model = None
+        free_memory()
+
+
+def import_engine(module: str, feature: str) -> ModuleType:
+    """The module that uses the engine. Its import takes seconds, so it waits for the first request."""
+    try:
+        return import_module(module)
+    except ImportError as error:
+        raise Refused(f'The engine is not installed completely ({error}). Reinstall {feature}.', 500) from error
+
+
+def free_memory() -> None:
+    """The engines hold on to memory after every run."""
+    gc.collect()
+    torch = sys.modules.get('torch')
+    for kind in ('cuda', 'xpu'):
+        accelerator = getattr(torch, kind, None)
+        if accelerator and accelerator.is_available():
+            accelerator.empty_cache()

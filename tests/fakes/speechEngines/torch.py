@@ -1,0 +1,20 @@
+"""Stands in for torch, as far as the speech services use it. FAKE_GPUS names the graphics cards, split by commas."""
+
+import os
+
+float32, float16, bfloat16 = 'float32', 'float16', 'bfloat16'
+seed = 0
+
+
+def manual_seed(value: int) -> None:
+    global seed
+    seed = value
+
+
+class cuda:
+    _names = [name for name in os.environ.get('FAKE_GPUS', '').split(',') if name]
+    is_available = staticmethod(lambda: bool(cuda._names))
+    device_count = staticmethod(lambda: len(cuda._names))
+    get_device_name = staticmethod(lambda index: cuda._names[index])
+    get_device_capability = staticmethod(lambda device: (8, 9))
+    empty_cache = staticmethod(lambda: None)

@@ -1,0 +1,54 @@
+"""
+Stands in for the transcription engine, which hears the same in every sound:
+
+    FAKE_TRANSCRIPT   what it hears
+    FAKE_RUN_SECONDS  how long that takes it; after every word it asks whether to go on
+"""
+
+import os
+import time
+from pathlib import Path
+from types import SimpleNamespace
+
+from engine_calls import note
+
+
+class _Tensor:
+    def __init__(self, content):
+        self.content = content
+
+    def to(self, *_):
+        return self
+
+
+class WhisperProcessor:
+    @classmethod
+    def from_pretrained(cls, folder):
+        if not Path(folder).is_dir():
+            raise OSError(f'{folder} is not a local folder')
+        return cls()
+
+    def __call__(self, audio, *, sampling_rate, return_tensors, return_attention_mask, truncation=True, padding=None):
+        note(heard=round(len(audio) / sampling_rate, 1), rate=sampling_rate, whole=not truncation)
+        return SimpleNamespace(input_features=_Tensor(audio), attention_mask=_Tensor(audio))
+
+    def batch_decode(self, words, *, skip_special_tokens):
+        return [' ' + ' '.join(words)]
+
+
+class WhisperForConditionalGeneration:
+    @classmethod
+    def from_pretrained(cls, folder, *, dtype, attn_implementation):
+        note(load=Path(folder).name, dtype=dtype)
+        return cls()
+
+    def to(self, device):
+        return self
+
+    def generate(self, features, *, attention_mask, return_timestamps, stopping_criteria=(), **settings):
+        words = (os.environ.get('FAKE_TRANSCRIPT') or 'What can you see from the lighthouse?').split()
+        for word in words:
+            time.sleep(float(os.environ.get('FAKE_RUN_SECONDS') or 0) / len(words))
+            for criterion in stopping_criteria:
+                criterion([word], None)
+        return words

@@ -1,0 +1,280 @@
+/** The two speech services with engines that hum (tests/fakes/speechEngines). */
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { hum, secondsOf } from '../fakes/sound.ts'
+import { temporaryFolder } from '../fakes/tree.ts'
+import { loopbackToken, startService } from './startService.ts'
+
+const repository = join(import.meta.dirname, '..', '..')
+const engines = join(repository, 'tests', 'fakes', 'speechEngines')
+/** The engines bring it in a real installation. */
+const hasNumpy = spawnSync('python3', ['-c', 'import numpy']).status === 0
+const speechTest = test.runIf(hasNumpy)
+
+type Kind = 'qwen3-tts-backend' | 'whisper-backend'
+
+const voiceModels = {
+  QWEN3_TTS_MODEL: 'Qwen---CustomVoice',
+  QWEN3_TTS_VOICE_DESIGN_MODEL: 'Qwen---VoiceDesign',
+  QWEN3_TTS_VOICE_CLONE_MODEL: 'Qwen---Base',
+}
+
+async function start(kind: Kind, env: Record<string, string> = {}) {
+  const folder = temporaryFolder()
+  const calls = join(folder, 'calls.jsonl')
+  const inFolder = (name: string) => {
+    mkdirSync(join(folder, name), { recursive: true })
+    return join(folder, name)
+  }
+  inFolder('openai---whisper-base')
+  const service = await startService({
+    folder: join(repository, 'backends', kind),
+    env: {
+      PYTHONPATH: engines,
+      FAKE_ENGINE_CALLS: calls,
+      WHISPER_MODEL_DIR: folder,
+      ...Object.fromEntries(Object.entries(voiceModels).map(([name, model]) => [name, inFolder(model)])),
+      ...env,
+    },
+  })
+  onTestFinished(service.stop)
+  return {
+    ...service,
+    folder,
+    engineCalls: (): Record<string, unknown>[] =>
+      existsSync(calls)
+        ? readFileSync(calls, 'utf8')
+            .trim()
+            .split('\n')
+            .map((line) => JSON.parse(line))
+        : [],
+  }
+}
+
+const startVoices = (env?: Record<string, string>) => start('qwen3-tts-backend', env)
+type Voices = Awaited<ReturnType<typeof startVoices>>
+
+async function residentModels(service: Voices) {
+  const { data } = (await (await service.call('/api/config')).json()) as {
+    data: { status: { loadedModelIds: string[] } }
+  }
+  return data.status.loadedModelIds
+}
+
+async function synthesize(service: Voices, body: Record<string, unknown>) {
+  const response = await service.call('/api/synthesize', { mode: 'custom_voice', ...body })
+  const { data, message } = (await response.json()) as { data?: { audioBase64: string }; message?: string }
+  const { audioBase64, ...told } = data ?? {}
+  const audio = audioBase64 ? Buffer.from(audioBase64, 'base64') : undefined
+  return { status: response.status, ...told, message, seconds: audio && Math.round(secondsOf(audio) * 10) / 10, audio }
+}
+
+async function transcribe(
+  service: Voices,
+  audio: Buffer<ArrayBuffer>,
+  model = 'openai/whisper-base',
+  init?: RequestInit,
+) {
+  const form = new FormData()
+  form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
+  form.append('model', model)
+  form.append('response_format', 'json')
+  const response = await fetch(`${service.baseUrl}/v1/audio/transcriptions`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${loopbackToken}` },
+    body: form,
+    ...init,
+  })
+  const answer = (await response.json()) as { text?: string; error?: { message: string } }
+  return { status: response.status, text: answer.text, error: answer.error?.message }
+}
+
+test.each<Kind>(['qwen3-tts-backend', 'whisper-backend'])(
+  '%s answers only who has the token, starts without an engine, and ends with the application',
+  async (kind) => {
+    const service = await start(kind, { PYTHONPATH: '' })
+    const ask = async (path: string, init?: RequestInit) => {
+      const { status, headers } = await fetch(service.baseUrl + path, init)
+      return [status, headers.get('Access-Control-Allow-Origin')]
+    }
+    expect([
+      await ask('/healthy'),
+      await ask('/api/config', { method: 'OPTIONS' }),
+      await ask('/api/config'),
+      await ask('/api/config', { headers: { 'X-ZMBX-Auth': 'b'.repeat(64) } }),
+      await ask('/nothing', { headers: { 'X-ZMBX-Auth': loopbackToken } }),
+    ]).toEqual([
+      [200, '*'],
+      [204, '*'],
+      [401, '*'],
+      [401, '*'],
+      [404, '*'],
+    ])
+    service.closeInput()
+    await service.exited
+  },
+)
+
+speechTest('without the engines both say what to do', async () => {
+  const env = { PYTHONPATH: '' }
+  const [voices, ears] = await Promise.all([startVoices(env), start('whisper-backend', env)])
+  expect([await synthesize(voices, { text: 'Hello' }), await transcribe(ears, hum({ seconds: 1 }))]).toMatchObject([
+    { status: 500, message: expect.stringMatching(/not installed completely .*Reinstall Text To Speech/) },
+    { status: 500, error: expect.stringMatching(/not installed completely .*Reinstall Speech To Text/) },
+  ])
+})
+
+speechTest('speaks with a built-in voice, and keeps one model in memory', async () => {
+  const service = await startVoices({ FAKE_GPUS: 'Big,Small', QWEN3_TTS_DEVICE: 'cuda:1' })
+  const resident = () => residentModels(service)
+  expect(await resident()).toEqual([])
+  expect((await service.call('/api/load', { mode: 'custom_voice' })).status).toBe(200)
+  expect(await resident()).toEqual(['Qwen---CustomVoice'])
+  expect(
+    await synthesize(service, { text: 'The light turns once in ten seconds.', speaker: 'Ryan', language: 'English' }),
+  ).toMatchObject({
+    status: 200,
+    mediaType: 'audio/wav',
+    sampleRate: 24000,
+    speaker: 'Ryan',
+    language: 'English',
+    seconds: 2.8,
+  })
+  await synthesize(service, { text: 'Hi', mode: 'voice_design', instruct: 'A calm man', seed: 7, speaker: 'Narrator' })
+  expect(await resident()).toEqual(['Qwen---VoiceDesign'])
+  expect(service.engineCalls()).toMatchObject([
+    { load: 'Qwen---CustomVoice', device: 'cuda:1', dtype: 'bfloat16', attention: 'sdpa' },
+    { say: 'The light turns once in ten seconds.', voice: 'Ryan' },
+    { load: 'Qwen---VoiceDesign' },
+    { say: 'Hi', voice: 'A calm man 7', seed: 7 },
+  ])
+})
+
+speechTest('speech that never ends, or is broken, is cut and made again with another seed', async () => {
+  const service = await startVoices()
+  const text = 'This one is endless, it seems.'
+  const answer = await synthesize(service, { text, mode: 'voice_design', instruct: 'An old man', seed: 4 })
+  expect(answer).toMatchObject({ status: 200, seconds: 2.3 })
+  expect(
+    await synthesize(service, { text: 'A mute one.', mode: 'voice_design', instruct: 'Him', seed: 2 }),
+  ).toMatchObject({
+    status: 200,
+    seconds: 0.8,
+  })
+  expect(service.engineCalls().filter(({ say }) => say)).toMatchObject([
+    { seed: 4, frames: 103 },
+    { seed: 5, frames: 103 },
+    { seed: 2 },
+    { seed: 3 },
+  ])
+})
+
+speechTest('a long text is spoken in pieces that end with a sentence; a designed voice stays one speaker', async () => {
+  const service = await startVoices()
+  const sentence = `${'The keeper counts the ships. '.repeat(8).trim().replaceAll('.', ',')} and sleeps.`
+  const text = Array(4).fill(sentence).join(' ')
+  const { seconds } = await synthesize(service, { text })
+  expect(service.engineCalls().flatMap(({ say }) => say ?? [])).toEqual(Array(4).fill(sentence))
+  expect(seconds).toBeGreaterThan(60)
+  await synthesize(service, { text, mode: 'voice_design', instruct: 'A keeper' })
+  expect(service.engineCalls().at(-1)).toMatchObject({ say: text })
+})
+
+speechTest('clones the voice of a recording, which is read once', async () => {
+  const service = await startVoices()
+  const refAudioPath = join(service.folder, 'narrator.wav')
+  writeFileSync(refAudioPath, hum({ seconds: 3, channels: 2 }))
+  const clone = { mode: 'voice_clone', refAudioPath, refText: 'Hi, I am the narrator.' }
+  await synthesize(service, { text: 'Once', ...clone })
+  await synthesize(service, { text: 'Twice', ...clone })
+  expect(service.engineCalls()).toMatchObject([
+    { load: 'Qwen---Base' },
+    { clone: 3.5, words: 'Hi, I am the narrator.' },
+    { say: 'Once' },
+    { say: 'Twice' },
+  ])
+})
+
+speechTest.each([
+  [{ text: ' ' }, 'No text to speak.'],
+  [{ text: 'Hi', speaker: 'Nobody' }, 'There is no speaker "Nobody"'],
+  [{ text: 'Hi', seed: 2 ** 31 }, 'The seed must be'],
+  [{ text: 'Hi', seed: -1 }, 'The seed must be'],
+  [{ text: 'Hi', mode: 'voice_clone', refAudioPath: '//host/share/a.wav' }, 'The recording of this voice'],
+  [{ text: 'Hi', mode: 'voice_clone', refAudioPath: 'api.py' }, 'The recording of this voice'],
+  [{ text: 'Hi', mode: 'voice_design', instruct: 'Him' }, "The model for this kind of voice isn't on this computer"],
+])('%j is refused with a reason', async (body, reason) => {
+  const answer = await synthesize(await startVoices({ QWEN3_TTS_VOICE_DESIGN_MODEL: '' }), body)
+  expect(answer).toMatchObject({ message: expect.stringContaining(reason), seconds: undefined })
+  expect(answer.status).toBeGreaterThanOrEqual(400)
+})
+
+speechTest('who gives up frees the engine for the next, and an idle model leaves the memory', async () => {
+  const service = await startVoices({ FAKE_RUN_SECONDS: '0.4', ZMBX_MODEL_IDLE_SECONDS: '0.3' })
+  const long = Array(40).fill('A sentence that takes about four seconds to speak aloud.').join(' ')
+  const giveUp = new AbortController()
+  const abandoned = fetch(`${service.baseUrl}/api/synthesize`, {
+    method: 'POST',
+    headers: { 'X-ZMBX-Auth': loopbackToken },
+    body: JSON.stringify({ mode: 'custom_voice', text: long }),
+    signal: giveUp.signal,
+  })
+  await expect.poll(() => service.engineCalls().length).toBeGreaterThan(1)
+  giveUp.abort()
+  await expect(abandoned).rejects.toThrow()
+  expect(await synthesize(service, { text: 'Next' })).toMatchObject({ status: 200 })
+  expect(service.engineCalls().filter(({ say }) => say).length).toBeLessThan(4)
+  await expect.poll(() => residentModels(service)).toEqual([])
+})
+
+speechTest('writes down what it hears, and nothing for silence', async () => {
+  const service = await start('whisper-backend', { FAKE_TRANSCRIPT: 'Where do I start?', FAKE_GPUS: 'Big' })
+  expect([
+    await transcribe(service, hum({ seconds: 2, rate: 48_000, channels: 2 })),
+    await transcribe(service, hum({ seconds: 40 })),
+    await transcribe(service, hum({ seconds: 3, pitch: 0 })),
+    await transcribe(service, hum({ seconds: 0 })),
+  ]).toMatchObject([{ text: 'Where do I start?' }, { text: 'Where do I start?' }, { text: '' }, { text: '' }])
+  expect(service.engineCalls()).toEqual([
+    { load: 'openai---whisper-base', dtype: 'float16' },
+    { heard: 2, rate: 16_000, whole: false },
+    { heard: 40, rate: 16_000, whole: true },
+  ])
+})
+
+speechTest.each([
+  ['openai/whisper-small', hum({ seconds: 1 }), 'The model "openai/whisper-small" isn\'t on this computer'],
+  ['../openai---whisper-base', hum({ seconds: 1 }), "isn't on this computer"],
+  ['openai/whisper-base', Buffer.from('<html>'), "This audio can't be read"],
+])('a transcription by %s is refused with a reason', async (model, audio, reason) => {
+  const answer = await transcribe(await start('whisper-backend'), audio, model)
+  expect(answer).toMatchObject({ error: expect.stringContaining(reason), text: undefined })
+})
+
+speechTest('a transcription that nobody waits for ends at its next word', async () => {
+  const service = await start('whisper-backend', { FAKE_RUN_SECONDS: '30', FAKE_TRANSCRIPT: 'word '.repeat(300) })
+  const abandoned = transcribe(service, hum({ seconds: 2 }), undefined, { signal: AbortSignal.timeout(500) })
+  await expect(abandoned).rejects.toThrow()
+  const started = Date.now()
+  const next = transcribe(service, hum({ seconds: 2 }), undefined, { signal: AbortSignal.timeout(1500) })
+  await expect.poll(() => service.engineCalls().filter(({ heard }) => heard).length).toBe(2)
+  await expect(next).rejects.toThrow()
+  expect(Date.now() - started).toBeLessThan(10_000)
+})
+
+speechTest.each<Kind>(['qwen3-tts-backend', 'whisper-backend'])(
+  '%s lists its devices, graphics cards first',
+  (kind) => {
+    const { stdout } = spawnSync('python3', ['-B', 'list_devices.py'], {
+      cwd: join(repository, 'backends', kind),
+      encoding: 'utf8',
+      env: { ...process.env, PYTHONPATH: engines, FAKE_GPUS: 'Big' },
+    })
+    expect(JSON.parse(stdout)).toEqual([
+      { id: 'cuda:0', name: 'Big' },
+      { id: 'cpu', name: 'CPU' },
+    ])
+  },
+)

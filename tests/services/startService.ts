@@ -1,0 +1,60 @@
+/** Runs one of the shipped Python services, as the application runs it. */
+import { spawn } from 'node:child_process'
+
+export const loopbackToken = 'a'.repeat(64)
+
+export interface ServiceOptions {
+  /** Where the service lies. */
+  folder: string
+  /** More variables, such as those that `web_api.py` explains. */
+  env?: Record<string, string>
+  /** A command that runs the service, its last arguments, in an environment of its own. */
+  runner?: string[]
+}
+
+export interface Service {
+  baseUrl: string
+  pid: number
+  /** Sends the loopback token along, and a body as JSON. */
+  call(path: string, body?: unknown, headers?: Record<string, string>): Promise<Response>
+  /** As happens when the application dies. */
+  closeInput(): void
+  exited: Promise<void>
+  stop(): Promise<void>
+}
+
+export async function startService({ folder, env, runner = [] }: ServiceOptions): Promise<Service> {
+  const [command, ...args] = [...runner, 'python3', '-B', 'web_api.py', '--port', '0']
+  const child = spawn(command!, args, {
+    cwd: folder,
+    env: { ...process.env, PYTHONIOENCODING: 'utf-8', ZMBX_LOOPBACK_TOKEN: loopbackToken, ...env },
+  })
+  const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  const port = await new Promise<string>((resolve, reject) => {
+    let output = ''
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        output += text
+        const found = /Serving on port (\d+)/.exec(output)?.[1]
+        if (found) resolve(found)
+      })
+    }
+    void exited.then(() => reject(new Error(`The service ended before it was ready: ${output}`)))
+  })
+  const baseUrl = `http://127.0.0.1:${port}`
+  return {
+    baseUrl,
+    pid: child.pid!,
+    call: (path, body, headers) =>
+      fetch(baseUrl + path, {
+        headers: { 'X-ZMBX-Auth': loopbackToken, ...headers },
+        ...(body !== undefined && { method: 'POST', body: JSON.stringify(body) }),
+      }),
+    closeInput: () => void child.stdin.end(),
+    exited,
+    stop: async () => {
+      child.kill()
+      await exited
+    },
+  }
+}
