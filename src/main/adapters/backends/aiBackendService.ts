@@ -3,7 +3,7 @@
  * packages to install, so where uv is missing (a run from source) a plain environment of the machine's Python does.
  */
 import type { ChildProcess } from 'node:child_process'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import type { InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
 import { resolveProductMode } from '../../../common/types/settings.ts'
@@ -18,6 +18,7 @@ import { GitService } from './gitService.ts'
 import { LongLivedPythonApiService } from './longLivedPythonApiService.ts'
 import { drawLoopbackToken } from './loopbackToken.ts'
 import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
+import { venvEnvironment } from './venvEnvironment.ts'
 
 const project = 'service'
 
@@ -91,23 +92,12 @@ export class AiBackendService extends LongLivedPythonApiService {
 
   spawnAPIProcess(): ChildProcess {
     this.#loopbackToken = drawLoopbackToken()
-    const inEnvironment = (folder: string) => join(this.pythonEnvDir, folder)
-    const path = [
-      inEnvironment('bin'),
-      inEnvironment('Scripts'),
-      inEnvironment(join('Library', 'bin')),
-      process.env.PATH,
-      join(this.#git.dir, 'cmd'),
-    ]
     return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
       owner: this.name,
       cwd: this.serviceDir,
       env: {
         ...process.env,
-        VIRTUAL_ENV: this.pythonEnvDir,
-        PATH: path.filter(Boolean).join(delimiter),
-        PYTHONNOUSERSITE: 'true',
-        PYTHONIOENCODING: 'utf-8',
+        ...venvEnvironment(this.pythonEnvDir, this.#git.dir),
         HF_ENDPOINT: this.host.settings.huggingfaceEndpoint,
         ...NO_PIP_CONFIG,
         ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,

@@ -303,8 +303,8 @@ export abstract class LongLivedPythonApiService implements ApiService {
   }
 
   /** A real import: records of a package say nothing about its broken native libraries. */
-  protected async venvCanImportModule(moduleName: string, env?: NodeJS.ProcessEnv): Promise<boolean> {
-    const options = { cwd: this.serviceDir, env, timeoutMs: 30_000 }
+  protected async venvCanImportModule(moduleName: string, env?: NodeJS.ProcessEnv, timeoutMs = 30_000) {
+    const options = { cwd: this.serviceDir, env, timeoutMs }
     return succeeds(spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options))
   }
 

@@ -2,8 +2,12 @@
 import { AiBackendService } from './aiBackendService.ts'
 import type { ServiceRecipe } from './apiServiceRegistry.ts'
 import { LlamaCppBackendService } from './llamaCpp/llamaCppBackendService.ts'
+import { SpeechService } from './speech/speechService.ts'
+import { SPEECH_TO_TEXT, TEXT_TO_SPEECH } from './speech/speechServiceKinds.ts'
 
 export const serviceRecipes: ServiceRecipe[] = [
   { ports: [59000, 59999], build: (port, host) => new AiBackendService(port, host) },
   { ports: [39000, 39999], build: (port, host) => new LlamaCppBackendService(port, host) },
+  { ports: [57000, 57999], build: (port, host) => new SpeechService(TEXT_TO_SPEECH, port, host) },
+  { ports: [56000, 56999], build: (port, host) => new SpeechService(SPEECH_TO_TEXT, port, host) },
 ]

@@ -1,0 +1,200 @@
+/**
+ * A speech engine in a Python server of its own, which works in every product mode. It is started when speech is first
+ * wanted, so that an idle application holds no graphics memory for it.
+ *
+ * What may surprise: importing torch takes seconds, so one import answers for everybody until the next start.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { succeeds } from '../../../../common/lib/succeeds.ts'
+import type { InferenceDevice, SetupProgress } from '../../../../common/types/services.ts'
+import { resolveProductMode } from '../../../../common/types/settings.ts'
+import { nullvaneDeviceSelectorEnv, withSelectedDevice } from '../../hardware/deviceDetection.ts'
+import { runCommand } from '../../install/processes/osProcessHelper.ts'
+import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
+import { checkBackend, installBackendWithExtra, type UvExtra } from '../../install/python/environments.ts'
+import type { UvTools } from '../../install/python/uv.ts'
+import { NO_PIP_CONFIG } from '../../install/tools.ts'
+import type { BackendHost } from '../apiService.ts'
+import { GitService } from '../gitService.ts'
+import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
+import { drawLoopbackToken } from '../loopbackToken.ts'
+import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
+import { venvEnvironment } from '../venvEnvironment.ts'
+import type { SpeechServiceKind } from './speechServiceKinds.ts'
+
+const CPU = { id: 'cpu', name: 'CPU' }
+const DeviceListSchema = z.array(z.object({ id: z.string(), name: z.string() }))
+const PROBE_MS = 30_000
+/** Nothing is compiled yet, and virus scanners read every file. */
+const FIRST_IMPORT_MS = 300_000
+
+export class SpeechService extends LongLivedPythonApiService {
+  readonly isRequired = false
+  readonly serviceDir: string
+  readonly pythonEnvDir: string
+  devices: InferenceDevice[] = [{ ...CPU, selected: true }]
+  readonly #kind: SpeechServiceKind
+  readonly #uv: UvTools
+  readonly #git: GitService
+  #loopbackToken = drawLoopbackToken()
+  /** The list comes from the engine, not from before it was installed. */
+  #devicesDetected = false
+  #torchImport: Promise<boolean> | undefined
+
+  constructor(kind: SpeechServiceKind, port: number, host: BackendHost) {
+    super(kind.id, port, host)
+    this.#kind = kind
+    this.serviceDir = join(host.installRoot, kind.project)
+    this.pythonEnvDir = join(this.serviceDir, '.venv')
+    this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
+    this.#git = new GitService(host)
+  }
+
+  get healthEndpointUrl(): string {
+    return `${this.baseUrl}/healthy`
+  }
+
+  getLoopbackAuthToken(): string {
+    return this.#loopbackToken
+  }
+
+  /** Read afresh: after a change of the product mode the environment holds the wrong torch. */
+  get #torchExtra(): UvExtra {
+    if (resolveProductMode(this.host.settings) === 'voridu') return 'cuda'
+    return process.platform === 'win32' ? 'xpu' : 'cpu'
+  }
+
+  get #environment(): NodeJS.ProcessEnv {
+    return venvEnvironment(this.pythonEnvDir, this.#git.dir)
+  }
+
+  get #gpuEnvironment(): NodeJS.ProcessEnv {
+    return { ...nullvaneDeviceSelectorEnv(), SYCL_ENABLE_DEFAULT_CONTEXTS: '1', SYCL_CACHE_PERSISTENT: '1' }
+  }
+
+  async serviceIsSetUp(): Promise<boolean> {
+    const lockOk = await succeeds(checkBackend(this.#uv, this.#kind.project, this.#torchExtra))
+    const torchOk = lockOk && (await this.#canImportTorch())
+    if (lockOk) this.#info(`Service ${this.name} isSetUp: ${torchOk} (lockOk=${lockOk}, torchOk=${torchOk})`)
+    return torchOk
+  }
+
+  /** An environment whose packages are listed but whose files are broken fails only here. */
+  async #canImportTorch(timeoutMs = PROBE_MS): Promise<boolean> {
+    this.#torchImport ??= this.venvCanImportModule('torch', this.#environment, timeoutMs)
+    const isFine = await this.#torchImport
+    if (!isFine) this.#torchImport = undefined
+    return isFine
+  }
+
+  async detectDevices(): Promise<void> {
+    const detected = this.isSetUp ? await this.#listDevices() : []
+    const devices = detected.length > 0 ? detected : [CPU]
+    const chosen = this.host.settings.lastSelectedDevicePerBackend[this.name]
+    this.devices = withSelectedDevice(devices, chosen, ([first]) => first)
+    this.#devicesDetected = this.isSetUp
+    this.updateStatus()
+  }
+
+  async #listDevices(): Promise<{ id: string; name: string }[]> {
+    try {
+      const { stdout, stderr } = await runCommand(this.venvPythonPath, ['list_devices.py'], {
+        cwd: this.serviceDir,
+        env: { ...this.#environment, ...this.#gpuEnvironment },
+        timeoutMs: PROBE_MS,
+      })
+      if (stderr.trim()) this.#info(`device probe: ${stderr.trim()}`)
+      const devices = DeviceListSchema.parse(JSON.parse(stdout))
+      this.#info(`detected devices: ${JSON.stringify(devices)}`)
+      return devices
+    } catch (error) {
+      this.#warn(`device detection failed, defaulting to CPU: ${error}`)
+      return []
+    }
+  }
+
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
+    return recordInstallation({
+      service: this,
+      log: this.host.log,
+      subject: 'python environment',
+      steps: this.#installationSteps(stopped),
+      stopped,
+      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
+    })
+  }
+
+  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+    yield { step: 'start', message: 'starting to set up environment' }
+    // Its packages come without git, and so can this.
+    await this.#git.ensureInstalled().catch((error: Error) => this.#warn(error.message))
+    const step = 'install dependencies'
+    yield { step, message: 'installing dependencies (torch may take several minutes)' }
+    await this.installCleanPythonEnv(() => this.#install(stopped))
+    yield { step, message: 'dependencies installed' }
+    this.isSetUp = true
+    await this.detectDevices()
+  }
+
+  async #install(stopped?: AbortSignal): Promise<void> {
+    const { project, feature } = this.#kind
+    this.#torchImport = undefined
+    this.#info(`installing with torch extra '${this.#torchExtra}'`)
+    const uv = { ...this.#uv, signal: stopped }
+    await installBackendWithExtra(uv, project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
+    stopped?.throwIfAborted()
+    if (!(await this.#canImportTorch(FIRST_IMPORT_MS)))
+      throw new Error(`${feature} dependencies installed but PyTorch is still not importable in the environment.`)
+    stopped?.throwIfAborted()
+  }
+
+  protected override async assertReadyToStart(): Promise<void> {
+    this.#torchImport = undefined
+    if (!(await this.#canImportTorch())) {
+      this.isSetUp = false
+      this.#warn('start guard: torch not importable in venv, blocking start')
+      const { feature, engine } = this.#kind
+      throw new Error(
+        `The ${feature} (${engine}) environment is incomplete — its Python dependencies (including PyTorch) are not ` +
+          `installed. Reinstall the ${feature} backend to finish provisioning it.`,
+      )
+    }
+    await super.assertReadyToStart()
+    this.isSetUp = true
+    // A start that comes before the first listing would pin the CPU on a computer with a good graphics card.
+    if (!this.#devicesDetected) await this.detectDevices()
+  }
+
+  spawnAPIProcess(): ChildProcess {
+    this.#loopbackToken = drawLoopbackToken()
+    const device = this.devices.find(({ selected }) => selected)?.id ?? CPU.id
+    this.#info(`starting on device: ${device}`)
+    return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
+      owner: this.name,
+      cwd: this.serviceDir,
+      env: {
+        ...process.env,
+        ...this.#environment,
+        ...NO_PIP_CONFIG,
+        ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,
+        ...this.#gpuEnvironment,
+        // Models come through the window's question only.
+        HF_HUB_OFFLINE: '1',
+        TRANSFORMERS_OFFLINE: '1',
+        ...this.#kind.variables(this.host),
+        // The engine chooses by itself.
+        ...(device !== 'auto' && { [this.#kind.device]: device }),
+      },
+    })
+  }
+
+  #info(message: string): void {
+    this.host.log.info(message, this.name)
+  }
+
+  #warn(message: string): void {
+    this.host.log.warn(message, this.name)
+  }
+}
