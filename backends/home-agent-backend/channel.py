@@ -1,0 +1,41 @@
+"""What every channel offers the application."""
+
+from abc import ABC, abstractmethod
+from typing import Any
+
+from inbox import Inbox
+
+Fields = dict[str, str]
+Payload = dict[str, Any]
+
+
+class Refused(Exception):
+    """The messenger won't do it, however often it is asked."""
+
+
+class Channel(ABC):
+    def __init__(self, inbox: Inbox) -> None:
+        self.inbox = inbox
+
+    @abstractmethod
+    def configure(self, fields: Fields) -> str:
+        """Starts the channel with these credentials, unless it runs with them; answers `started` or `already_running`."""
+
+    @abstractmethod
+    def identity(self) -> str | None:
+        """Whom the channel talks to, as soon as that is known. Fails with what keeps the channel from learning it."""
+
+    @abstractmethod
+    def send(self, action: str, payload: Payload) -> Payload:
+        """Answers how the message can be named later."""
+
+    def flush(self) -> None:
+        """Tries at once what waits for a connection."""
+
+
+def button_rows(payload: Payload) -> list[list[tuple[str, str]]]:
+    """Label and data of each button. Both spellings are in use."""
+    return [
+        [(str(button['text']), str(button.get('callback_data', button.get('callbackData', '')))) for button in row]
+        for row in payload.get('buttons') or []
+    ]

@@ -1,0 +1,51 @@
+"""Messages that wait until the application collects them."""
+
+from collections.abc import Callable, Iterator
+from contextlib import contextmanager
+from threading import Condition, Lock
+from typing import Any
+
+Message = dict[str, Any]
+
+# A channel that nobody listens to must not fill the memory.
+MOST_WAITING = 200
+
+
+class Inbox:
+    """What is collected is gone only when the application has it: a connection that breaks meanwhile loses nothing."""
+
+    def __init__(self, on_handed_over: Callable[[list[Message]], None] = lambda _: None) -> None:
+        self._waiting: list[Message] = []
+        self._changed = Condition()
+        self._one_collector = Lock()
+        self._on_handed_over = on_handed_over
+
+    def put(self, messages: list[Message]) -> None:
+        with self._changed:
+            self._waiting = [*self._waiting, *messages][-MOST_WAITING:]
+
+    def clear(self) -> None:
+        with self._changed:
+            self._waiting = []
+            self._changed.notify_all()
+
+    @contextmanager
+    def hand_over(self) -> Iterator[list[Message]]:
+        """The messages are taken when the block ends without a failure."""
+        with self._one_collector:
+            messages = self._waiting
+            yield messages
+            if messages:
+                self._on_handed_over(messages)
+                with self._changed:
+                    self._waiting = self._waiting[len(messages) :]
+                    self._changed.notify_all()
+
+    def wait_until_empty(self, is_over: Callable[[], bool]) -> None:
+        with self._changed:
+            self._changed.wait_for(lambda: not self._waiting or is_over())
+
+    def wake(self) -> None:
+        """Whoever waits looks again whether it is over."""
+        with self._changed:
+            self._changed.notify_all()

@@ -1,0 +1,72 @@
+/** Pictures, recordings and files, both ways. */
+import { element, gauge, icon } from './words.js'
+
+/** More than the model looks at would only keep a slow network busy. */
+const MOST_PIXELS = 1_000_000
+
+export function drawMedium({ kind, url, name }, caption) {
+  if (kind === 'voice') return player(url)
+  if (kind === 'document') {
+    return element('a', { className: 'file', href: url, download: name || 'file' }, icon('file-text'), name || 'file')
+  }
+  const shown =
+    kind === 'video'
+      ? element('video', { src: url, controls: true, playsInline: true, preload: 'metadata' })
+      : element('a', { href: url, target: '_blank' }, element('img', { src: url, alt: caption || '', loading: 'lazy' }))
+  return element('figure', {}, shown, ...(caption ? [element('figcaption', {}, caption)] : []))
+}
+
+function player(url) {
+  const sound = new Audio(url)
+  sound.preload = 'metadata'
+  const button = element('button', { type: 'button', className: 'icon' })
+  const [at, time] = [gauge(0), element('span', {}, '0:00')]
+  const draw = () => {
+    const isPlaying = !sound.paused && !sound.ended
+    button.replaceChildren(icon(isPlaying ? 'square' : 'play', 'fill'))
+    button.setAttribute('aria-label', isPlaying ? 'Stop' : 'Play')
+    const length = Number.isFinite(sound.duration) ? sound.duration : 0
+    at.style.setProperty('--at', String(length && isPlaying ? sound.currentTime / length : 0))
+    const seconds = Math.round(isPlaying ? length - sound.currentTime : length)
+    time.textContent = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  }
+  button.onclick = () => {
+    if (sound.paused) return void sound.play()
+    sound.pause()
+    sound.currentTime = 0
+  }
+  for (const event of ['play', 'pause', 'ended', 'timeupdate', 'durationchange']) sound.addEventListener(event, draw)
+  draw()
+  return element('p', { className: 'player' }, button, at, time)
+}
+
+/** As the channel takes it: under which name, and its content. */
+export async function readFile(file) {
+  const kind = file.type.startsWith('image/') ? 'images' : file.type.startsWith('audio/') ? 'audio' : 'documents'
+  const content = kind === 'images' ? await smaller(file) : file
+  const data = await new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result)
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(content)
+  })
+  const mime = content.type || 'application/octet-stream'
+  const data_base64 = data.slice(data.indexOf(',') + 1)
+  return { kind, file: { mime, data_base64, ...(kind === 'documents' && { filename: file.name }) } }
+}
+
+async function smaller(file) {
+  try {
+    const picture = await createImageBitmap(file, { imageOrientation: 'from-image' })
+    const scale = Math.min(1, Math.sqrt(MOST_PIXELS / (picture.width * picture.height)))
+    if (scale === 1 && /jpeg|png|webp/.test(file.type)) return file
+    const canvas = element('canvas', {
+      width: Math.round(picture.width * scale),
+      height: Math.round(picture.height * scale),
+    })
+    canvas.getContext('2d').drawImage(picture, 0, 0, canvas.width, canvas.height)
+    return await new Promise((resolve) => canvas.toBlob((made) => resolve(made ?? file), 'image/jpeg', 0.88))
+  } catch {
+    return file
+  }
+}

@@ -1,0 +1,71 @@
+"""Turns what Telegram tells into messages for the application."""
+
+from base64 import b64encode
+from collections.abc import Callable
+from typing import Any
+
+from inbox import Message
+from outbox import Busy
+from telegram.api import TelegramError
+
+IMAGE_TYPES = ('image/jpeg', 'image/png', 'image/webp')
+TOO_LARGE = "That file is too large for Telegram's bots, which can read up to 20 MB."
+NOT_READ = 'That file could not be read. Send it again.'
+UNREADABLE = "I can't read that kind of message. Send text, a picture, a voice message or a document."
+UNREADABLE_KINDS = ('video', 'video_note', 'animation', 'sticker', 'location', 'contact', 'poll', 'venue')
+
+
+def read_update(update: dict[str, Any], download: Callable[[str], bytes]) -> Message | None:
+    """Nothing for what isn't said to anybody, such as a pinned message."""
+    if tap := update.get('callback_query'):
+        message = tap.get('message') or {}
+        return {'chat_id': str(tap['from']['id']), 'callback': tap.get('data', ''), 'reply_target': _id_of(message)}
+    message = update.get('message') or {}
+    text = message.get('text') or message.get('caption')
+    found: Message = {
+        'chat_id': str(message['chat']['id']) if message else '',
+        'reply_target': _id_of(message),
+        **({'text': text} if text else {}),
+    }
+    if answered := message.get('reply_to_message'):
+        found['reply_to'] = _id_of(answered)
+    try:
+        found.update(_files(message, download))
+    except TelegramError as error:
+        found['refused'] = TOO_LARGE if error.says('too big') else NOT_READ
+    except (OSError, Busy):
+        found['refused'] = NOT_READ
+    if any(kind in message for kind in UNREADABLE_KINDS):
+        found['refused'] = UNREADABLE
+    if 'images' in found:
+        found.setdefault('text', '[image]')
+    return found if len(found) > 2 + ('reply_to' in found) else None
+
+
+def sender_of(update: dict[str, Any]) -> str | None:
+    """Nobody's in a group: whoever is paired could be overheard there."""
+    tap = update.get('callback_query')
+    message = (tap.get('message') if tap else update.get('message')) or {}
+    chat, sender = message.get('chat') or {}, (tap or message).get('from') or {}
+    is_private = chat.get('type') == 'private' and chat.get('id') == sender.get('id')
+    return str(sender['id']) if is_private else None
+
+
+def _id_of(message: dict[str, Any]) -> str:
+    return str(message.get('message_id', ''))
+
+
+def _files(message: dict[str, Any], download: Callable[[str], bytes]) -> Message:
+    def content(file: dict[str, Any], mime: str) -> dict[str, str]:
+        return {'mime': mime, 'data_base64': b64encode(download(file['file_id'])).decode()}
+
+    if photo := message.get('photo'):
+        return {'images': [content(photo[-1], 'image/jpeg')]}
+    if voice := message.get('voice') or message.get('audio'):
+        return {'audio': [content(voice, voice.get('mime_type') or 'audio/ogg')]}
+    if 'animation' in message or not (document := message.get('document')):
+        return {}
+    mime = document.get('mime_type') or 'application/octet-stream'
+    if mime in IMAGE_TYPES:
+        return {'images': [content(document, mime)]}
+    return {'documents': [{'filename': document.get('file_name') or '', **content(document, mime)}]}

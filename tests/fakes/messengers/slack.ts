@@ -1,0 +1,214 @@
+/**
+ * Slack's web interface and its Socket Mode for one app, as far as the Home Agent uses them: envelopes that come again until
+ * they are acknowledged, sockets that are renewed, limits of length. Tests speak as a person in the workspace.
+ */
+import { createHash, randomUUID } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+
+export interface SlackCall {
+  method: string
+  fields: Record<string, unknown>
+}
+
+export interface SlackPost {
+  ts: string
+  text: string
+  thread_ts?: string
+  buttons: string[]
+  edits: number
+}
+
+const BOT_TOKEN = 'xoxb-1111111111-2222222222-abcdefghij'
+const APP_TOKEN = 'xapp-1-A0000000000-3333333333-abcdef'
+const OWNER = 'U0OWNER'
+
+export async function startSlack() {
+  const calls: SlackCall[] = []
+  /** What stands in the conversation of the owner and the bot. */
+  const posts: SlackPost[] = []
+  const history: Record<string, unknown>[] = []
+  const files = new Map<string, string>()
+  const refusals: { method: string; status: number; error: string; headers?: Record<string, string> }[] = []
+  const unacknowledged = new Map<string, object>()
+  const sockets = new Set<Duplex>()
+  let openings = 0
+  let clock = 1_700_000_000
+
+  const server = createServer((request, response) => {
+    serve(request, response).catch((error) => response.writeHead(500).end(String(error)))
+  })
+  server.on('upgrade', (request: IncomingMessage, socket: Duplex) => {
+    const accept = createHash('sha1')
+      .update(`${request.headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)
+      .digest('base64')
+    socket.write(
+      `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,
+    )
+    sockets.add(socket)
+    socket.on('close', () => sockets.delete(socket)).on('error', () => {})
+    readFrames(socket, (text) => unacknowledged.delete((JSON.parse(text) as { envelope_id: string }).envelope_id))
+    openings++
+    write(socket, { type: 'hello', num_connections: sockets.size, debug_info: {}, connection_info: {} })
+    for (const envelope of unacknowledged.values()) write(socket, envelope)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const origin = `127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    let body = ''
+    for await (const piece of request.setEncoding('latin1')) body += piece
+    const path = request.url ?? ''
+    const token = request.headers.authorization?.replace('Bearer ', '')
+    if (path.startsWith('/upload/')) {
+      files.set(path.slice('/upload/'.length), body)
+      return void response.end(`OK - ${body.length}`)
+    }
+    if (path.startsWith('/files/')) {
+      const isAllowed = token === BOT_TOKEN
+      response.setHeader('Content-Type', isAllowed ? 'application/octet-stream' : 'text/html')
+      return void response.end(isAllowed ? files.get(path.slice('/files/'.length)) : '<html>Sign in</html>')
+    }
+    const method = path.slice('/api/'.length)
+    const isForm = request.headers['content-type']?.includes('urlencoded')
+    const text = Buffer.from(body, 'latin1').toString()
+    const fields: Record<string, unknown> = isForm
+      ? Object.fromEntries(new URLSearchParams(text))
+      : JSON.parse(text || '{}')
+    calls.push({ method, fields })
+    const planned = refusals.findIndex((one) => one.method === method)
+    const refusal = planned >= 0 ? refusals.splice(planned, 1)[0]! : undefined
+    response.setHeader('Content-Type', 'application/json')
+    if (refusal) {
+      response.writeHead(refusal.status, refusal.headers)
+      return void response.end(JSON.stringify({ ok: false, error: refusal.error }))
+    }
+    const wanted = method === 'apps.connections.open' ? APP_TOKEN : BOT_TOKEN
+    if (token !== wanted) return void response.end(JSON.stringify({ ok: false, error: 'invalid_auth' }))
+    const result = carryOut(method, fields)
+    response.end(JSON.stringify(typeof result === 'string' ? { ok: false, error: result } : { ok: true, ...result }))
+  }
+
+  function carryOut(method: string, fields: Record<string, unknown>): object | string {
+    switch (method) {
+      case 'auth.test':
+        return { team: 'Home', user_id: 'U0BOT', bot_id: 'B0BOT' }
+      case 'apps.connections.open':
+        return { url: `ws://${origin}/socket/${randomUUID()}` }
+      case 'conversations.open':
+        return { channel: { id: `D${String(fields.users).slice(1)}` } }
+      case 'conversations.history':
+        return { messages: history.filter(({ ts }) => String(ts) > String(fields.oldest)).toReversed() }
+      case 'chat.postMessage': {
+        const post = { ts: nextTs(), text: String(fields.text), buttons: buttonsOf(fields), edits: 0 }
+        posts.push({ ...post, ...(fields.thread_ts !== undefined && { thread_ts: String(fields.thread_ts) }) })
+        return { channel: String(fields.channel).replace(/^U/, 'D'), ts: post.ts }
+      }
+      case 'chat.update': {
+        if (String(fields.text).length > 4000) return 'msg_too_long'
+        const post = posts.find(({ ts }) => ts === fields.ts)
+        if (!post || !String(fields.channel).startsWith('D')) return 'message_not_found'
+        Object.assign(post, { text: fields.text, buttons: buttonsOf(fields), edits: post.edits + 1 })
+        return { ts: post.ts, channel: fields.channel }
+      }
+      case 'files.getUploadURLExternal':
+        return { upload_url: `http://${origin}/upload/F${files.size}`, file_id: `F${files.size}` }
+      case 'files.completeUploadExternal': {
+        if (!String(fields.channel_id).startsWith('D')) return 'invalid_arguments'
+        posts.push({ ts: nextTs(), text: String(fields.initial_comment ?? ''), buttons: [], edits: 0 })
+        return { files: JSON.parse(String(fields.files)) }
+      }
+      case 'files.info':
+        return { file: { shares: { private: { [`D${OWNER.slice(1)}`]: [{ ts: posts.at(-1)!.ts }] } } } }
+      default:
+        return {}
+    }
+  }
+
+  const nextTs = () => `${clock++}.000100`
+
+  function tell(type: string, payload: object): void {
+    const envelope = { envelope_id: randomUUID(), type, payload, accepts_response_payload: false }
+    unacknowledged.set(envelope.envelope_id, envelope)
+    const [socket] = [...sockets].slice(-1)
+    if (socket) write(socket, envelope)
+  }
+
+  return {
+    url: `http://${origin}/api`,
+    botToken: BOT_TOKEN,
+    appToken: APP_TOKEN,
+    owner: OWNER,
+    calls,
+    posts,
+    openings: () => openings,
+    connections: () => sockets.size,
+    /** More fields as Slack names them. */
+    say(text: string, user = OWNER, more: object = {}): string {
+      const ts = nextTs()
+      const event = { type: 'message', channel_type: 'im', channel: `D${user.slice(1)}`, user, text, ts, ...more }
+      if (!('thread_ts' in more)) history.push(event)
+      tell('events_api', { event_id: `Ev${ts}`, event })
+      return ts
+    },
+    /** While no socket was open, and long ago. */
+    sayUnheard(text: string): void {
+      history.push({ type: 'message', user: OWNER, text, ts: nextTs() })
+    },
+    command(command: string, text = '', user = OWNER): void {
+      tell('slash_commands', { command, text, user_id: user, channel_id: 'C0ELSEWHERE' })
+    },
+    tap(value: string, user = OWNER): void {
+      const message = { ts: posts.at(-1)?.ts }
+      tell('interactive', { type: 'block_actions', user: { id: user }, message, actions: [{ action_id: 'x', value }] })
+    },
+    /** Slack announces that it closes the socket. */
+    renew(reason = 'refresh_requested'): void {
+      for (const socket of sockets) write(socket, { type: 'disconnect', reason })
+    },
+    dropSockets(): void {
+      for (const socket of sockets) socket.destroy()
+    },
+    addFile(name: string, content: string): object {
+      files.set(name, content)
+      return { name, mimetype: 'image/png', url_private_download: `http://${origin}/files/${name}` }
+    },
+    refuseNext: (method: string, error: string, status = 200, headers?: Record<string, string>) =>
+      void refusals.push({ method, error, status, ...(headers && { headers }) }),
+    async stop() {
+      for (const socket of sockets) socket.destroy()
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+}
+
+export type FakeSlack = Awaited<ReturnType<typeof startSlack>>
+
+function buttonsOf({ blocks }: Record<string, unknown>): string[] {
+  const found = (blocks ?? []) as { elements?: { text: { text: string } }[] }[]
+  return found.flatMap(({ elements }) => elements?.map(({ text }) => text.text) ?? [])
+}
+
+function write(socket: Duplex, message: object): void {
+  const content = Buffer.from(JSON.stringify(message))
+  const head = content.length < 126 ? [content.length] : [126, content.length >> 8, content.length & 255]
+  socket.write(Buffer.concat([Buffer.from([0x81, ...head]), content]))
+}
+
+/** Short messages, masked as a client has to. */
+function readFrames(socket: Duplex, onText: (text: string) => void): void {
+  let rest = Buffer.alloc(0)
+  socket.on('data', (piece: Buffer) => {
+    rest = Buffer.concat([rest, piece])
+    while (rest.length >= 6) {
+      const length = rest[1]! & 0x7f
+      if (!(rest[1]! & 0x80)) return void socket.destroy(new Error('A client masks what it sends'))
+      if (rest.length < 6 + length) return
+      const [mask, content] = [rest.subarray(2, 6), rest.subarray(6, 6 + length)]
+      if ((rest[0]! & 15) === 1) onText(Buffer.from(content.map((byte, index) => byte ^ mask[index % 4]!)).toString())
+      rest = rest.subarray(6 + length)
+    }
+  })
+}
