@@ -9,7 +9,17 @@ import { dirname, join, relative } from 'node:path'
 
 const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])
 /** A service's folder in the working tree, where it isn't called what it is here. */
-const workingFolders: Record<string, string> = { 'ai-backend': 'service', 'qwen3-tts-backend': 'qwen3-tts' }
+const workingFolders: Record<string, string> = {
+  'ai-backend': 'service',
+  'home-agent-backend': 'home-agent',
+  'qwen3-tts-backend': 'qwen3-tts',
+}
+/** The page for phones looks as the window does, and has to do without the internet. */
+const sharedWithPhonePage = {
+  'tokens.css': 'src/window/assets/tokens.css',
+  'letters.woff2': 'node_modules/@fontsource-variable/sofia-sans/files/sofia-sans-latin-wght-normal.woff2',
+  'marked.js': 'node_modules/marked/lib/marked.esm.js',
+}
 const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*-dev\.json|[^/\\]*\.dev\.[^/\\]*)([/\\]|$)/
 
 export async function copyShippedResources(repository: string, target: string): Promise<void> {
@@ -18,6 +28,9 @@ export async function copyShippedResources(repository: string, target: string): 
   await collect(join(repository, 'modes'), 'modes', shipped)
   for (const service of await folders(join(repository, 'backends'))) {
     await collect(join(repository, 'backends', service), workingFolders[service] ?? service, shipped)
+  }
+  for (const [name, source] of Object.entries(sharedWithPhonePage)) {
+    shipped.set(join('home-agent', 'lan', 'page', name), join(repository, source))
   }
 
   await mkdir(target, { recursive: true })

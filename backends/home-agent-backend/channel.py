@@ -19,7 +19,10 @@ class Channel(ABC):
 
     @abstractmethod
     def configure(self, fields: Fields) -> str:
-        """Starts the channel with these credentials, unless it runs with them; answers `started` or `already_running`."""
+        """
+        Starts the channel with these credentials, unless it runs with them, and ends it without credentials. Answers
+        `started`, `already_running` or `stopped`.
+        """
 
     @abstractmethod
     def identity(self) -> str | None:

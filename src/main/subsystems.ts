@@ -7,6 +7,7 @@ import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/
 import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../shell/system/open.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
 import { createBackends } from './adapters/backends/backends.ts'
+import { createHomeAgentChannels } from './adapters/backends/homeAgent/homeAgentChannels.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parameters.ts'
 import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
 import { createHardware } from './adapters/hardware/hardware.ts'
@@ -61,6 +62,7 @@ import { buildDemoModeRegistry } from './rows/demoMode.ts'
 import { buildDevicesRegistry } from './rows/devices.ts'
 import { buildFilesRegistry } from './rows/files.ts'
 import { buildHardwareRegistry } from './rows/hardware.ts'
+import { buildHomeAgentRegistry } from './rows/homeAgent.ts'
 import { buildKernelRegistry } from './rows/kernel.ts'
 import { buildLifecycleSendRegistry } from './rows/lifecycle.ts'
 import { buildMediaItemsRegistry } from './rows/mediaItems.ts'
@@ -103,6 +105,15 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     modelFolder: getSharedModelDir,
     // A change to a backend waits in the queue, which stops backends for media runs.
     betweenTurns: (change, stopped) => work.betweenTurns(change, stopped),
+  })
+
+  const homeAgent = createHomeAgentChannels({
+    folder: appDataFolder(),
+    secrets,
+    service: () => backends.service('home-agent-backend'),
+    log,
+    telegramApi: process.env.ZMBX_TELEGRAM_API,
+    slackApi: process.env.ZMBX_SLACK_API,
   })
 
   const orchestrator = createOrchestrator({
@@ -197,6 +208,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     zmbxMedia,
     hardware,
     backends,
+    homeAgent,
     orchestrator,
     userWaits,
     permissions,
@@ -304,6 +316,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildRetrievalRegistry(subsystems.retrieval.documentIndex),
       ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
       ...buildWindowRegistry({ dialogs, log }),
+      ...buildHomeAgentRegistry(subsystems.homeAgent),
       ...buildConversationsRegistry(conversationFiles),
       ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
       ...buildMediaItemsRegistry(mediaItemFiles),

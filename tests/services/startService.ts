@@ -19,6 +19,8 @@ export interface Service {
   call(path: string, body?: unknown, headers?: Record<string, string>): Promise<Response>
   /** As happens when the application dies. */
   closeInput(): void
+  /** All that it has written. */
+  output(): string
   exited: Promise<void>
   stop(): Promise<void>
 }
@@ -30,8 +32,8 @@ export async function startService({ folder, env, runner = [] }: ServiceOptions)
     env: { ...process.env, PYTHONIOENCODING: 'utf-8', ZMBX_LOOPBACK_TOKEN: loopbackToken, ...env },
   })
   const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  let output = ''
   const port = await new Promise<string>((resolve, reject) => {
-    let output = ''
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8').on('data', (text: string) => {
         output += text
@@ -51,6 +53,7 @@ export async function startService({ folder, env, runner = [] }: ServiceOptions)
         ...(body !== undefined && { method: 'POST', body: JSON.stringify(body) }),
       }),
     closeInput: () => void child.stdin.end(),
+    output: () => output,
     exited,
     stop: async () => {
       child.kill()

@@ -35,7 +35,9 @@ class LanChannel(Channel):
     def configure(self, fields: Fields) -> str:
         password = fields.get('password', '').strip()
         if not password:
-            raise Refused('The page needs a password')
+            with self._lock:
+                self._stop()
+            return 'stopped'
         try:
             port = int(fields.get('port') or 8765)
         except ValueError:
@@ -157,8 +159,7 @@ class LanChannel(Channel):
 
     def _stop(self) -> None:
         if self._site:
-            self._site.shutdown()
-            self._site.server_close()
+            self._site.end()
             self._log.end()
             self._log = Log()
             self._site = None

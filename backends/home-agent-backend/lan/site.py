@@ -10,6 +10,7 @@ from hashlib import sha256
 from http.cookies import SimpleCookie
 from http.server import BaseHTTPRequestHandler
 from pathlib import Path
+from socket import SHUT_RDWR, socket
 from socketserver import ThreadingTCPServer
 from typing import Any, NamedTuple
 from urllib.parse import parse_qs, urlsplit
@@ -47,6 +48,25 @@ class Site(ThreadingTCPServer):
         self.sign_in = sign_in
         self.log = log
         self.on_message = on_message
+        self._connections: set[socket] = set()
+
+    def end(self) -> None:
+        """Also for browsers whose connection stays open: they may know an old password."""
+        self.shutdown()
+        self.server_close()
+        for connection in list(self._connections):
+            try:
+                connection.shutdown(SHUT_RDWR)
+            except OSError:
+                pass
+
+    def process_request(self, request: socket, client_address: object) -> None:
+        self._connections.add(request)
+        super().process_request(request, client_address)
+
+    def shutdown_request(self, request: socket) -> None:
+        self._connections.discard(request)
+        super().shutdown_request(request)
 
     def handle_error(self, request: object, client_address: object) -> None:
         """Phones go away in the middle of everything."""

@@ -36,7 +36,10 @@ class SlackChannel(Channel):
         tokens = tuple(''.join(fields.get(name, '').split()) for name in ('botToken', 'appToken'))
         user = fields.get('userId', '').strip()
         if not all(tokens):
-            raise Refused('A token is missing')
+            if self._bot:
+                self._bot.stop()
+            self._bot = None
+            return 'stopped'
         if self._bot and self._tokens == tokens and not self._bot.failure:
             self._bot.pair(user)
             return 'already_running'

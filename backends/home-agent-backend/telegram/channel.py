@@ -39,9 +39,12 @@ class TelegramChannel(Channel):
 
     def configure(self, fields: Fields) -> str:
         token, chat_id = ''.join(fields.get('token', '').split()), fields.get('chatId', '').strip()
-        if not token:
-            raise Refused('A bot token is missing')
         bot = self._bot
+        if not token:
+            self._bot = None
+            if bot:
+                bot.stop()
+            return 'stopped'
         if bot and bot.token == token and not bot.failure:
             bot.pair(chat_id)
             return 'already_running'

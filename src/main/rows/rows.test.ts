@@ -16,6 +16,7 @@ import { buildDemoModeRegistry } from './demoMode.ts'
 import { buildDevicesRegistry } from './devices.ts'
 import { buildFilesRegistry } from './files.ts'
 import { buildHardwareRegistry } from './hardware.ts'
+import { buildHomeAgentRegistry } from './homeAgent.ts'
 import { buildKernelRegistry } from './kernel.ts'
 import { buildLifecycleSendRegistry } from './lifecycle.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
@@ -87,6 +88,7 @@ test('each channel has one answer', () => {
         ...buildPermissionsRegistry(deps),
         ...buildNotificationsRegistry(deps),
         ...buildDemoModeRegistry(deps),
+        ...buildHomeAgentRegistry(deps),
       },
       sends: {
         ...buildLifecycleSendRegistry(deps),

@@ -47,7 +47,10 @@ export async function startSlack() {
       `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,
     )
     sockets.add(socket)
-    socket.on('close', () => sockets.delete(socket)).on('error', () => {})
+    socket
+      .on('end', () => socket.end())
+      .on('close', () => sockets.delete(socket))
+      .on('error', () => {})
     readFrames(socket, (text) => unacknowledged.delete((JSON.parse(text) as { envelope_id: string }).envelope_id))
     openings++
     write(socket, { type: 'hello', num_connections: sockets.size, debug_info: {}, connection_info: {} })

@@ -26,6 +26,7 @@ interface Refusal {
 
 const TOKEN = '123456789:AAEhBP0av28aWy3nTqDMtrzvnsDz0s4zv5k'
 const LIMITS: Record<string, number> = { sendMessage: 4096, editMessageText: 4096, sendMessageDraft: 4096 }
+const NUMBERS_IN_WEEK = 100_000
 const TAGS = 'b i u s code pre a blockquote'.split(' ')
 
 export async function startTelegram() {
@@ -78,8 +79,10 @@ export async function startTelegram() {
         'Conflict: terminated by other getUpdates request; make sure that only one bot instance is running'
       return refuse({ status: 409, description })
     }
-    // Asking for later ones is what makes Telegram forget.
-    if (fields.offset !== undefined) updates = updates.filter(({ update_id: id }) => id >= offset)
+    // Asking for later ones is what makes Telegram forget. After a quiet week a number of before says nothing.
+    if (fields.offset !== undefined) {
+      updates = updates.filter(({ update_id: id }) => id >= offset || offset - id > NUMBERS_IN_WEEK)
+    }
     const finish = () => {
       clearTimeout(timer)
       waiting = undefined
@@ -120,7 +123,10 @@ export async function startTelegram() {
       const unknown = [...text.matchAll(/<\/?([\w-]+)/g)].find(([, tag]) => !TAGS.includes(tag!))
       if (unknown) return `can't parse entities: Unsupported start tag "${unknown[1]}" at byte offset ${unknown.index}`
       const open: string[] = []
-      for (const [, end, tag] of text.matchAll(/<(\/?)([\w-]+)[^>]*>/g)) if (!end) open.push(tag!) else if (open.pop() !== tag) return "can't parse entities: Can't find end tag"
+      for (const [, end, tag] of text.matchAll(/<(\/?)([\w-]+)[^>]*>/g)) {
+        if (!end) open.push(tag!)
+        else if (open.pop() !== tag) return `can't parse entities: Unexpected end tag "${tag}"`
+      }
       if (open.length > 0) return `can't parse entities: Can't find end tag corresponding to start tag "${open[0]}"`
     }
     if (limit && readable(text, fields).length > limit) return 'message is too long'

@@ -1,107 +1,20 @@
-/**
- * The one backend that every installation needs: it downloads models and answers questions about them. It has no
- * packages to install, so where uv is missing (a run from source) a plain environment of the machine's Python does.
- */
-import type { ChildProcess } from 'node:child_process'
-import { join } from 'node:path'
-import { succeeds } from '../../../common/lib/succeeds.ts'
-import type { InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
+/** The one backend that every installation needs: it downloads models and answers questions about them. */
 import { resolveProductMode } from '../../../common/types/settings.ts'
-import { spawnBackend } from '../install/processes/ownedProcesses.ts'
-import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
-import { checkBackend, installBackend } from '../install/python/environments.ts'
-import { createPlainVenv, isPlainVenv, plainVenvIsUsable } from '../install/python/plainVenv.ts'
-import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
-import { NO_PIP_CONFIG } from '../install/tools.ts'
 import type { BackendHost } from './apiService.ts'
-import { GitService } from './gitService.ts'
-import { LongLivedPythonApiService } from './longLivedPythonApiService.ts'
-import { drawLoopbackToken } from './loopbackToken.ts'
-import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
-import { venvEnvironment } from './venvEnvironment.ts'
+import { OwnPythonService } from './ownPythonService.ts'
 
-const project = 'service'
-
-export class AiBackendService extends LongLivedPythonApiService {
+export class AiBackendService extends OwnPythonService {
   readonly isRequired = true
-  readonly serviceDir: string
-  readonly pythonEnvDir: string
-  devices: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
-  readonly #uv: UvTools
-  readonly #git: GitService
-  #loopbackToken = drawLoopbackToken()
 
   constructor(port: number, host: BackendHost) {
-    super('ai-backend', port, host)
-    this.serviceDir = join(host.installRoot, project)
-    this.pythonEnvDir = join(this.serviceDir, '.venv')
-    this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
-    this.#git = new GitService(host)
+    super('ai-backend', 'service', port, host)
   }
 
-  get healthEndpointUrl(): string {
-    return `${this.baseUrl}/healthy`
+  protected ownVariables() {
+    return { HF_ENDPOINT: this.host.settings.huggingfaceEndpoint }
   }
 
-  getLoopbackAuthToken(): string {
-    return this.#loopbackToken
-  }
-
-  /**
-   * Also an installation that an earlier run left behind: it would go on writing into environments that are being made
-   * anew.
-   */
-  override orphanSignatures(): ProcessSignature[] {
-    return [...super.orphanSignatures(), [uvPath(this.#uv)]]
-  }
-
-  async serviceIsSetUp(): Promise<boolean> {
-    if (isPlainVenv(this.pythonEnvDir) || !(await hasUv(this.#uv))) return plainVenvIsUsable(this.pythonEnvDir)
-    return succeeds(checkBackend(this.#uv, project))
-  }
-
-  async detectDevices(): Promise<void> {}
-
-  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    return recordInstallation({
-      service: this,
-      log: this.host.log,
-      subject: 'python environment',
-      steps: this.#installationSteps(stopped),
-      stopped,
-      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
-    })
-  }
-
-  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
-    yield { step: 'start', message: 'starting to set up environment' }
-    // This service runs without git, so a machine without it must not be kept from its first window.
-    await this.#git.ensureInstalled().catch((error: Error) => this.host.log.warn(error.message, this.name))
-    yield { step: 'install dependencies', message: 'installing dependencies' }
-    await this.installCleanPythonEnv(() => this.#install(stopped))
-    yield { step: 'install dependencies', message: 'dependencies installed' }
-  }
-
-  async #install(stopped?: AbortSignal): Promise<void> {
-    if (await hasUv(this.#uv)) {
-      const env = resolveProductMode(this.host.settings) === 'voridu' ? { UV_TORCH_BACKEND: 'cu128' } : undefined
-      await installBackend({ ...this.#uv, signal: stopped }, project, { env })
-    } else await createPlainVenv(this.pythonEnvDir, stopped)
-    stopped?.throwIfAborted()
-  }
-
-  spawnAPIProcess(): ChildProcess {
-    this.#loopbackToken = drawLoopbackToken()
-    return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
-      owner: this.name,
-      cwd: this.serviceDir,
-      env: {
-        ...process.env,
-        ...venvEnvironment(this.pythonEnvDir, this.#git.dir),
-        HF_ENDPOINT: this.host.settings.huggingfaceEndpoint,
-        ...NO_PIP_CONFIG,
-        ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,
-      },
-    })
+  protected override installVariables() {
+    return resolveProductMode(this.host.settings) === 'voridu' ? { UV_TORCH_BACKEND: 'cu128' } : undefined
   }
 }

@@ -12,7 +12,6 @@ import type { WebBrowserState } from '../../../common/types/webBrowser.ts'
 import type { InvokeHandlerMap, MainSendChannelName, SendHandlerMap } from './ipc.ts'
 
 const notYet: IpcFail = { success: false, error: "This isn't available yet." }
-const homeAgentStopped: IpcFail = { success: false, error: 'Home Agent not running' }
 const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, currentUrl: '', title: '' }
 
 /** Handlers that reject the window's call. */
@@ -88,21 +87,6 @@ export const pendingInvokes = {
   'comfyui:uninstallCustomNode': () => false,
   'comfyui:listInstalledCustomNodes': () => [],
   'comfyui:openInBrowser': () => notYet,
-
-  /* the Home Agent's own rows, until its service registers them */
-  'homeAgent:localWeb:getUrls': () => [],
-  'channel:saveConfig': () => homeAgentStopped,
-  'channel:loadConfig': () => null,
-  'channel:clearConfig': nothing,
-  'channel:savePrefs': () => homeAgentStopped,
-  'channel:loadPrefs': () => null,
-  'channel:test': () => homeAgentStopped,
-  'channel:inject': () => ({ status: 'not_running' }),
-  'channel:detectIdentity': () => ({ error: homeAgentStopped.error }),
-  'channel:detectIdentityFromSaved': () => ({ error: homeAgentStopped.error }),
-  'channel:poll': () => [],
-  'channel:flushPending': nothing,
-  'channel:send': () => homeAgentStopped,
 } satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
 
 export const pendingSends = {

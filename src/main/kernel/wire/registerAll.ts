@@ -6,6 +6,7 @@ import type { Ipc } from '../../../shell/types.ts'
 import {
   registerInvokeHandlers,
   registerSendHandlers,
+  type HomeAgentInvokeChannelName,
   type InvokeHandlerMap,
   type MainInvokeChannelName,
   type MainSendChannelName,
@@ -13,7 +14,9 @@ import {
 } from './ipc.ts'
 import { pendingInvokes, pendingSends } from './pending.ts'
 
-type BuiltInvokes = InvokeHandlerMap<Exclude<MainInvokeChannelName, keyof typeof pendingInvokes>>
+type BuiltInvokes = InvokeHandlerMap<
+  Exclude<MainInvokeChannelName | HomeAgentInvokeChannelName, keyof typeof pendingInvokes>
+>
 type BuiltSends = SendHandlerMap<Exclude<MainSendChannelName, keyof typeof pendingSends>>
 
 /** Fits no registry that holds a channel which still stands in the pending table. */

@@ -1,0 +1,38 @@
+/**
+ * Runs the program that speaks with Telegram, Slack and the browsers of the home network. What is said to it about channels
+ * goes by way of channels.ts.
+ */
+import { join } from 'node:path'
+import { appDataFolder } from '../../../kernel/files/appDataFolder.ts'
+import type { BackendHost } from '../apiService.ts'
+import { OwnPythonService } from '../ownPythonService.ts'
+
+export class HomeAgentService extends OwnPythonService {
+  readonly isRequired = false
+
+  constructor(port: number, host: BackendHost) {
+    super('home-agent-backend', 'home-agent', port, host)
+  }
+
+  protected ownVariables() {
+    return { ZMBX_STATE_DIR: join(appDataFolder(), 'home-agent') }
+  }
+
+  /** Where model requests without an address of their own go from now on. Nobody waits for it. */
+  notifyUpstreamReady(baseUrl: string): void {
+    if (this.currentStatus === 'running') void this.#setUpstreamUrl(baseUrl)
+  }
+
+  async #setUpstreamUrl(url: string): Promise<void> {
+    try {
+      const answer = await fetch(`${this.baseUrl}/set-upstream`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', 'X-ZMBX-Auth': this.getLoopbackAuthToken() },
+        body: JSON.stringify({ url }),
+      })
+      if (!answer.ok) throw new Error(`set-upstream returned ${answer.status}: ${await answer.text()}`)
+    } catch (error) {
+      this.host.log.warn(`Failed to set upstream URL for home-agent: ${error}`, this.name)
+    }
+  }
+}

@@ -1,0 +1,112 @@
+/**
+ * A Python service of ours. It has no packages to install, so where uv is missing (a run from source) a plain environment
+ * of the machine's Python does.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { join } from 'node:path'
+import { succeeds } from '../../../common/lib/succeeds.ts'
+import type { BackendServiceName, InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
+import { spawnBackend } from '../install/processes/ownedProcesses.ts'
+import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
+import { checkBackend, installBackend } from '../install/python/environments.ts'
+import { createPlainVenv, isPlainVenv, plainVenvIsUsable } from '../install/python/plainVenv.ts'
+import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
+import { NO_PIP_CONFIG } from '../install/tools.ts'
+import type { BackendHost } from './apiService.ts'
+import { GitService } from './gitService.ts'
+import { LongLivedPythonApiService } from './longLivedPythonApiService.ts'
+import { drawLoopbackToken } from './loopbackToken.ts'
+import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
+import { venvEnvironment } from './venvEnvironment.ts'
+
+export abstract class OwnPythonService extends LongLivedPythonApiService {
+  readonly serviceDir: string
+  readonly pythonEnvDir: string
+  devices: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
+  readonly #project: string
+  readonly #uv: UvTools
+  readonly #git: GitService
+  #loopbackToken = drawLoopbackToken()
+
+  /** `project` is the service's folder in the install root. */
+  constructor(name: BackendServiceName, project: string, port: number, host: BackendHost) {
+    super(name, port, host)
+    this.#project = project
+    this.serviceDir = join(host.installRoot, project)
+    this.pythonEnvDir = join(this.serviceDir, '.venv')
+    this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
+    this.#git = new GitService(host)
+  }
+
+  /** What only this service's program reads. */
+  protected abstract ownVariables(): Record<string, string>
+
+  protected installVariables(): Record<string, string> | undefined {
+    return undefined
+  }
+
+  get healthEndpointUrl(): string {
+    return `${this.baseUrl}/healthy`
+  }
+
+  getLoopbackAuthToken(): string {
+    return this.#loopbackToken
+  }
+
+  /**
+   * Also an installation that an earlier run left behind: it would go on writing into environments that are being made
+   * anew.
+   */
+  override orphanSignatures(): ProcessSignature[] {
+    return [...super.orphanSignatures(), [uvPath(this.#uv)]]
+  }
+
+  async serviceIsSetUp(): Promise<boolean> {
+    if (isPlainVenv(this.pythonEnvDir) || !(await hasUv(this.#uv))) return plainVenvIsUsable(this.pythonEnvDir)
+    return succeeds(checkBackend(this.#uv, this.#project))
+  }
+
+  async detectDevices(): Promise<void> {}
+
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
+    return recordInstallation({
+      service: this,
+      log: this.host.log,
+      subject: 'python environment',
+      steps: this.#installationSteps(stopped),
+      stopped,
+      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
+    })
+  }
+
+  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+    yield { step: 'start', message: 'starting to set up environment' }
+    // These services run without git, so a machine without it must not be kept from its first window.
+    await this.#git.ensureInstalled().catch((error: Error) => this.host.log.warn(error.message, this.name))
+    yield { step: 'install dependencies', message: 'installing dependencies' }
+    await this.installCleanPythonEnv(() => this.#install(stopped))
+    yield { step: 'install dependencies', message: 'dependencies installed' }
+  }
+
+  async #install(stopped?: AbortSignal): Promise<void> {
+    if (await hasUv(this.#uv)) {
+      await installBackend({ ...this.#uv, signal: stopped }, this.#project, { env: this.installVariables() })
+    } else await createPlainVenv(this.pythonEnvDir, stopped)
+    stopped?.throwIfAborted()
+  }
+
+  spawnAPIProcess(): ChildProcess {
+    this.#loopbackToken = drawLoopbackToken()
+    return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
+      owner: this.name,
+      cwd: this.serviceDir,
+      env: {
+        ...process.env,
+        ...venvEnvironment(this.pythonEnvDir, this.#git.dir),
+        ...NO_PIP_CONFIG,
+        ...this.ownVariables(),
+        ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,
+      },
+    })
+  }
+}

@@ -1,0 +1,279 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
+import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
+import { startModelEndpoint } from '../fakes/modelEndpoint.ts'
+import { temporaryFolder } from '../fakes/tree.ts'
+import { startService, type Service } from './startService.ts'
+
+type Message = Record<string, unknown>
+
+let telegram: FakeTelegram
+let slack: FakeSlack
+let state: string
+
+beforeEach(async () => {
+  ;[telegram, slack] = await Promise.all([startTelegram(), startSlack()])
+  state = temporaryFolder()
+})
+afterEach(async () => {
+  await Promise.all([telegram.stop(), slack.stop()])
+})
+
+async function start() {
+  const service = await startService({
+    folder: join(import.meta.dirname, '..', '..', 'backends', 'home-agent-backend'),
+    env: { ZMBX_STATE_DIR: state, ZMBX_TELEGRAM_API: telegram.url, ZMBX_SLACK_API: slack.url },
+  })
+  onTestFinished(() => service.stop())
+  return service
+}
+
+const json = async (answer: Promise<Response>) => (await (await answer).json()) as Record<string, unknown>
+const poll = async (service: Service, kind: string) =>
+  (await (await service.call(`/channel/${kind}/poll`)).json()) as Message[]
+/** Everything that comes until there are so many. */
+async function collect(service: Service, kind: string, count: number): Promise<Message[]> {
+  const messages: Message[] = []
+  await expect
+    .poll(async () => messages.push(...(await poll(service, kind))), { interval: 30 })
+    .toBeGreaterThanOrEqual(count)
+  return messages
+}
+const texts = (messages: Message[]) => messages.map(({ text, callback }) => text ?? callback)
+
+async function withTelegram(fields: object = { chatId: '42' }) {
+  const service = await start()
+  expect(await json(service.call('/channel/telegram/config', { token: telegram.token, ...fields }))).toEqual({
+    status: 'started',
+  })
+  const send = (action: string, payload: object) => json(service.call(`/channel/telegram/send/${action}`, payload))
+  return { service, send }
+}
+
+async function withSlack(fields: object = { userId: slack.owner }) {
+  const service = await start()
+  const tokens = { botToken: slack.botToken, appToken: slack.appToken }
+  expect(await json(service.call('/channel/slack/config', { ...tokens, ...fields }))).toEqual({ status: 'started' })
+  await expect.poll(slack.connections).toBe(1)
+  const send = (action: string, payload: object) => json(service.call(`/channel/slack/send/${action}`, payload))
+  return { service, send }
+}
+
+test('answers only who has the token, and only calls that exist', async () => {
+  const service = await start()
+  const status = async (path: string, init?: RequestInit) => (await fetch(service.baseUrl + path, init)).status
+  expect([
+    await status('/healthy'),
+    await status('/channel/telegram/poll'),
+    await status('/v1/models', { headers: { 'X-ZMBX-Auth': 'b'.repeat(64) } }),
+    (await service.call('/channel/telegram/poll')).status,
+    (await service.call('/channel/discord/poll')).status,
+    (await service.call('/channel/telegram/send/delete', {})).status,
+    (await service.call('/channel/../telegram/poll')).status,
+  ]).toEqual([200, 401, 401, 200, 404, 404, 404])
+})
+
+test('Telegram: nothing is lost or comes twice when the service ends before or after a message was collected', async () => {
+  const { service } = await withTelegram()
+  telegram.say('first')
+  expect(texts(await collect(service, 'telegram', 1))).toEqual(['first'])
+  await service.stop()
+  telegram.say('second')
+  const next = await withTelegram()
+  await expect.poll(() => telegram.calls.filter(({ method }) => method === 'getUpdates').length).toBeGreaterThan(1)
+  await next.service.stop()
+  const last = await withTelegram()
+  expect(texts(await collect(last.service, 'telegram', 1))).toEqual(['second'])
+  telegram.restartUpdateIds(5)
+  telegram.say('after a quiet week')
+  expect(texts(await collect(last.service, 'telegram', 1))).toEqual(['after a quiet week'])
+  telegram.say('and one more')
+  expect(texts(await collect(last.service, 'telegram', 1))).toEqual(['and one more'])
+})
+
+test('Telegram: only the paired person is heard; before that somebody is only recognised', async () => {
+  const { service } = await withTelegram({})
+  telegram.say('/start')
+  await expect.poll(async () => json(service.call('/channel/telegram/identity'))).toEqual({ identity: '42' })
+  expect(await poll(service, 'telegram')).toEqual([])
+  const config = { token: telegram.token, chatId: '42' }
+  expect(await json(service.call('/channel/telegram/config', config))).toEqual({ status: 'already_running' })
+  telegram.addFile('stolen', 'picture')
+  telegram.say('', 66, { photo: [{ file_id: 'stolen' }] })
+  telegram.say('in a group', 42, { chat: { id: -5, type: 'group' } })
+  telegram.say('mine')
+  expect(texts(await collect(service, 'telegram', 1))).toEqual(['mine'])
+  expect(telegram.calls.filter(({ method }) => method === 'getFile')).toEqual([])
+})
+
+test('Telegram: pictures, recordings, documents, replies and taps arrive; what can’t be read is told', async () => {
+  const { service, send } = await withTelegram()
+  for (const name of ['small', 'large', 'voice', 'plan']) telegram.addFile(name, name)
+  telegram.say('', 42, { photo: [{ file_id: 'small' }, { file_id: 'large' }] })
+  telegram.say('', 42, { voice: { file_id: 'voice', mime_type: 'audio/ogg' } })
+  const document = { file_id: 'plan', file_name: 'plan.pdf', mime_type: 'application/pdf' }
+  telegram.say('', 42, { document, caption: 'Read this', reply_to_message: { message_id: 7 } })
+  telegram.say('', 42, { video: { file_id: 'film' } })
+  await send('keyboard', { text: 'Sure?', buttons: [[{ text: 'Yes', callback_data: 'confirm:a:yes' }]] })
+  telegram.tap('Yes')
+  const base64 = (text: string) => Buffer.from(text).toString('base64')
+  expect(await collect(service, 'telegram', 5)).toMatchObject([
+    { chat_id: '42', text: '[image]', images: [{ mime: 'image/jpeg', data_base64: base64('large') }] },
+    { audio: [{ mime: 'audio/ogg', data_base64: base64('voice') }] },
+    { text: 'Read this', reply_to: '7', documents: [{ filename: 'plan.pdf', data_base64: base64('plan') }] },
+    { refused: expect.stringContaining('voice message') as string },
+    { callback: 'confirm:a:yes' },
+  ])
+  await expect.poll(() => telegram.calls.map(({ method }) => method)).toContain('answerCallbackQuery')
+})
+
+test('Telegram: long answers come whole, in parts with markup of their own', async () => {
+  const { send } = await withTelegram()
+  const code = Array.from({ length: 900 }, (_, line) => `line ${line} &amp; 🎨`).join('\n')
+  expect(await send('reply', { text: `<b>Here:</b>\n<pre><code>${code}</code></pre>`, parse_mode: 'HTML' })).toEqual({
+    message_id: telegram.shown.length,
+  })
+  expect(telegram.shown.length).toBeGreaterThan(3)
+  const words = telegram.shown.map(({ text }) => text.replace(/<[^>]*>/g, '')).join('\n')
+  expect(words.replace(/\s+/g, ' ')).toBe(`Here: ${code}`.replace(/\s+/g, ' '))
+  await send('update', { draft_id: 5, text: `<i>${'x '.repeat(3000)}end</i>`, parse_mode: 'HTML' })
+  expect(telegram.drafts()[0]).toMatch(/end<\/i>$/)
+  await send('photo', { photo: Buffer.from('png').toString('base64'), caption: 'word '.repeat(300) })
+  expect(telegram.shown.slice(-2).map(({ text }) => text.split(' ').filter(Boolean).length)).toEqual([205, 95])
+})
+
+test.each<
+  [string, string, { status: number; description: string; parameters?: { retry_after: number } }, object, object]
+>([
+  [
+    'a pause that Telegram asks for is kept',
+    'sendMessage',
+    { status: 429, description: 'Too Many Requests: retry after 1', parameters: { retry_after: 1 } },
+    { text: 'hello' },
+    { text: 'hello' },
+  ],
+  [
+    'refused markup is sent as plain text',
+    'sendMessage',
+    { status: 400, description: "Bad Request: can't parse entities: Unsupported start tag" },
+    { text: '<b>a &lt; b</b>', parse_mode: 'HTML' },
+    { text: 'a < b' },
+  ],
+  [
+    'a picture that is no photo is sent as a file',
+    'sendPhoto',
+    { status: 400, description: 'Bad Request: PHOTO_INVALID_DIMENSIONS' },
+    { photo: 'AAAA', caption: 'wide' },
+    { text: 'wide', file: 'document' },
+  ],
+])('Telegram: %s', async (_, method, refusal, payload, shown) => {
+  const { send } = await withTelegram()
+  telegram.refuseNext(method, refusal)
+  expect(await send('photo' in payload ? 'photo' : 'reply', payload)).toEqual({ message_id: 1 })
+  expect(telegram.shown).toMatchObject([shown])
+})
+
+test('Telegram: an edit without a change succeeds, a wrong token is reported', async () => {
+  const { service, send } = await withTelegram()
+  const { message_id } = await send('keyboard', { text: 'Sure?', buttons: [[{ text: 'Yes', callbackData: 'y' }]] })
+  const edit = { message_id, text: 'Done' }
+  expect([await send('editMessage', edit), await send('editMessage', edit)]).toEqual([{ message_id }, { message_id }])
+  expect(telegram.shown).toMatchObject([{ text: 'Done', buttons: [] }])
+  await service.call('/channel/telegram/config', { token: '1:wrong', chatId: '42' })
+  await expect
+    .poll(async () => (await json(service.call('/channel/telegram/identity'))).error)
+    .toBe('Telegram refuses the bot token. Copy it again from BotFather.')
+  expect(service.output()).not.toContain('1:wrong')
+})
+
+test('Slack: what was said comes once, also over renewed and broken connections and an end of the service', async () => {
+  const { service } = await withSlack()
+  slack.say('first &amp; <https://a.example|a.example> :+1:')
+  expect(await collect(service, 'slack', 1)).toMatchObject([
+    { text: 'first & a.example 👍', chat_id: slack.owner, channel: 'D0OWNER', ts: expect.any(String) as string },
+  ])
+  slack.renew()
+  await expect.poll(slack.openings).toBe(2)
+  await expect.poll(slack.connections).toBe(1)
+  slack.say('second')
+  expect(texts(await collect(service, 'slack', 1))).toEqual(['second'])
+  slack.dropSockets()
+  slack.sayUnheard('third')
+  expect(texts(await collect(service, 'slack', 1))).toEqual(['third'])
+  await service.stop()
+  slack.sayUnheard('fourth')
+  const next = await withSlack()
+  expect(texts(await collect(next.service, 'slack', 1))).toEqual(['fourth'])
+})
+
+test('Slack: what was acknowledged and not collected survives the service', async () => {
+  const first = await withSlack()
+  slack.say('answer in a thread', slack.owner, { thread_ts: '1.5' })
+  await expect.poll(() => readFileSync(join(state, 'slack.json'), 'utf8')).toContain('thread')
+  await first.service.stop()
+  const { service } = await withSlack()
+  expect(await collect(service, 'slack', 1)).toMatchObject([
+    { text: 'answer in a thread', reply_to: '1.5', reply_target: '1.5' },
+  ])
+  expect(await poll(service, 'slack')).toEqual([])
+})
+
+test('Slack: commands, taps and files; strangers and the bot itself aren’t heard', async () => {
+  const { service } = await withSlack()
+  slack.say('hello', 'U0STRANGER')
+  slack.say('own words', slack.owner, { bot_id: 'B1' })
+  slack.say('edited', slack.owner, { subtype: 'message_changed' })
+  slack.command('/imggen', 'a fox')
+  slack.tap('imgGen:cancel')
+  slack.say('', slack.owner, { subtype: 'file_share', files: [slack.addFile('fox.png', 'fox')] })
+  expect(await collect(service, 'slack', 3)).toMatchObject([
+    { text: '/imggen a fox', channel: 'D0OWNER' },
+    { callback: 'imgGen:cancel' },
+    { text: '[image]', images: [{ mime: 'image/png', data_base64: Buffer.from('fox').toString('base64') }] },
+  ])
+})
+
+test('Slack: a growing answer is edited at Slack’s pace, and a long one ends in further messages', async () => {
+  const { send } = await withSlack()
+  const handle = await send('reply', { text: 'Once', channel: 'D0OWNER' })
+  const began = Date.now()
+  const edits = Array.from({ length: 8 }, (_, step) => send('update', { ...handle, text: `Once upon ${step}` }))
+  await Promise.all(edits)
+  await send('update', { ...handle, text: `<b> & ${'word '.repeat(1700)}`, final: true })
+  expect([slack.posts[0]!.edits <= 3, Date.now() - began >= 1400]).toEqual([true, true])
+  expect(
+    slack.posts
+      .map(({ text }) => text)
+      .join(' ')
+      .match(/word/g),
+  ).toHaveLength(1700)
+  expect(slack.posts[0]!.text).toMatch(/^&lt;b> &amp; word/)
+  const notice = { text: 'Done?', buttons: [[{ text: 'Yes', callback_data: 'y' }]], thread_ts: '1.5' }
+  expect(await send('keyboard', notice)).toEqual({ ts: slack.posts.at(-1)!.ts, channel: 'D0OWNER' })
+  expect(slack.posts.at(-1)).toMatchObject({ text: 'Done?', buttons: ['Yes'], thread_ts: '1.5' })
+  expect(await send('photo', { photo: 'AAAA', caption: 'A fox' })).toEqual({
+    ts: slack.posts.at(-1)!.ts,
+    channel: 'D0OWNER',
+  })
+})
+
+test('model requests go on to the chosen server, and end with their caller', async () => {
+  let wasCut: Promise<unknown> | undefined
+  const model = await startModelEndpoint((response, { path }) => {
+    if (path === '/v1/models') return response.end('{"data":[]}')
+    response.write('data: one\n\n')
+    wasCut = new Promise((resolve) => response.once('close', resolve))
+  })
+  onTestFinished(() => model.stop())
+  const service = await start()
+  await service.call('/set-upstream', { url: model.url })
+  expect(await (await service.call('/v1/models')).text()).toBe('{"data":[]}')
+  const answer = await service.call('/v1/chat/completions', { stream: true }, { 'X-Upstream-Url': `${model.url}/v1` })
+  const reader = answer.body!.getReader()
+  expect(new TextDecoder().decode((await reader.read()).value)).toBe('data: one\n\n')
+  await reader.cancel()
+  await wasCut
+  expect(model.requests.map(({ headers }) => headers['x-zmbx-auth'])).toEqual([undefined, undefined])
+})
