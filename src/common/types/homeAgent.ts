@@ -55,6 +55,8 @@ export interface HomeAgentInboundMessage {
   reply_target?: string
   /** The notice for a file that the channel refused to read. */
   refused?: string
+  /** When it was said, by this computer’s clock; of a tap only the earliest time is known. */
+  sent_at?: number
 }
 
 /** Who sent a message on a channel, so that a reply to it finds its way. */
