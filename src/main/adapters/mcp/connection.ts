@@ -1,0 +1,116 @@
+/**
+ * One open connection to an MCP server. It comes with the protocol's library, which is large: only a start of a server
+ * loads it. Answers are checked here and no further than needed, since a server with one odd tool is still of use.
+ */
+import { Client, SdkHttpError, StreamableHTTPClientTransport, type RequestOptions, type Transport } from '@modelcontextprotocol/client'
+import { z } from 'zod'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { McpServerConfig } from '../../../common/types/mcp.ts'
+import type { Log } from '../../observability/log.ts'
+import { createServerProcess, resolveStdioCommand } from './serverProcess.ts'
+
+export interface McpConnection {
+  /** One page of the tools, as the server gave it. */
+  listTools(cursor: string | undefined, options: { signal: AbortSignal; timeoutMs: number }): Promise<McpToolPage>
+  /** The protocol's result, as the server gave it. */
+  callTool(name: string, args: Record<string, unknown>, options: { signal?: AbortSignal }): Promise<unknown>
+  /** Tells why the server has ended or can't be reached any more. It never settles for one that was closed. */
+  lost: Promise<string>
+  close(): Promise<void>
+}
+
+export interface McpToolPage {
+  tools?: unknown
+  nextCursor?: unknown
+}
+
+export interface ConnectOptions {
+  /** Ends an attempt, and the server that it has started. */
+  signal: AbortSignal
+  /** The application's own uv. */
+  uv: string
+  log: Log
+  /** The server offers other tools now. */
+  onToolsChanged(): void
+}
+
+/** The longest that a call may take without any sign of progress. */
+const SILENT_CALL_MS = 10 * 60_000
+/** A server that `uvx` fetches first takes minutes on a slow line. */
+const CONNECT_MS = 5 * 60_000
+
+const anything = z.looseObject({})
+
+export async function connectMcpServer(
+  id: string,
+  config: McpServerConfig,
+  { signal, uv, log, onToolsChanged }: ConnectOptions,
+): Promise<McpConnection> {
+  const transport = createTransport(id, config, uv, log)
+  const client = new Client(
+    { name: `zembrix-${id}-mcp-client`, version: '1.0.0' },
+    // Without one it writes to the console.
+    { logger: {} },
+  )
+  const lost = Promise.withResolvers<string>()
+  let isClosed = false
+  const lose = (reason: string) => {
+    if (!isClosed) lost.resolve(reason)
+  }
+  client.onclose = () => lose(transport.ending ?? 'The connection was closed')
+  client.setNotificationHandler('notifications/tools/list_changed', onToolsChanged)
+
+  try {
+    await client.connect(transport, { signal, timeout: CONNECT_MS })
+  } catch (error) {
+    await transport.close()
+    throw new Error(transport.ending ?? whyUnreachable(error) ?? extractMessage(error), { cause: error })
+  }
+
+  /** A server over HTTP is only known to be gone once somebody needs it. */
+  async function ask(method: 'tools/list' | 'tools/call', params: Record<string, unknown>, limits: RequestOptions) {
+    try {
+      return await client.request({ method, params }, anything, limits)
+    } catch (error) {
+      const reason = whyUnreachable(error)
+      if (reason === undefined) throw error
+      lose(reason)
+      throw new Error(reason, { cause: error })
+    }
+  }
+
+  return {
+    listTools: (cursor, { signal: ended, timeoutMs }) =>
+      ask('tools/list', cursor === undefined ? {} : { cursor }, { signal: ended, timeout: timeoutMs }),
+    callTool: (name, args, options) =>
+      ask(
+        'tools/call',
+        { name, arguments: args },
+        { signal: options.signal, timeout: SILENT_CALL_MS, resetTimeoutOnProgress: true, onprogress() {} },
+      ),
+    lost: lost.promise,
+    async close() {
+      isClosed = true
+      await client.close()
+    },
+  }
+}
+
+function createTransport(id: string, config: McpServerConfig, uv: string, log: Log): Transport & { ending?: string } {
+  if ('command' in config && config.command) {
+    const env = Object.entries({ ...process.env, ...config.env }).filter(([, value]) => typeof value === 'string')
+    const command = resolveStdioCommand(config.command, config.args ?? [], uv)
+    return createServerProcess(id, { ...command, env: Object.fromEntries(env) as Record<string, string> }, log)
+  }
+  if ('url' in config && config.url) {
+    return new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers } })
+  }
+  throw new Error('Invalid MCP server config: missing command (stdio) or url (http)')
+}
+
+/** Nobody answers at the address, or a server that has started anew and doesn't know this client. */
+function whyUnreachable(error: unknown): string | undefined {
+  if (error instanceof SdkHttpError && error.status === 404) return 'The server no longer knows this connection'
+  if (!(error instanceof TypeError) || !(error.cause instanceof Error)) return undefined
+  return `The server can't be reached: ${error.cause.message}`
+}

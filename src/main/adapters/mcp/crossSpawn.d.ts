@@ -1,0 +1,12 @@
+declare module 'cross-spawn/lib/parse.js' {
+  import type { SpawnOptions } from 'node:child_process'
+
+  interface ParsedCommand {
+    command: string
+    args: string[]
+    options: SpawnOptions
+  }
+
+  /** Windows starts scripts such as `npx.cmd` only by way of its command interpreter; elsewhere nothing changes. */
+  export default function parse(command: string, args: string[], options: SpawnOptions): ParsedCommand
+}

@@ -1,0 +1,144 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { McpServerConfig } from '../../../common/types/mcp.ts'
+import { ownedPids } from '../install/processes/ownedProcesses.ts'
+import { createMcp } from './mcp.ts'
+import { resolveStdioCommand } from './serverProcess.ts'
+import { collectMcpToolPages, type ReadToolPage } from './toolPages.ts'
+
+const root = join(import.meta.dirname, '..', '..', '..', '..')
+const misbehaving = join(root, 'tests', 'fakes', 'mcp', 'server.mjs')
+const everything = join(root, 'node_modules', '@modelcontextprotocol', 'server-everything', 'dist', 'index.js')
+const program = (...args: string[]): McpServerConfig => ({ command: process.execPath, args })
+
+const warn = vi.fn()
+const log = { info() {}, warn, error() {} }
+const servers: Record<string, McpServerConfig> = {
+  public: program(everything),
+  odd: program(misbehaving),
+  late: program(misbehaving, '--late=300'),
+  crashing: program(misbehaving, '--crash'),
+  silent: program(misbehaving, '--silent', '--stubborn'),
+  nothing: { displayName: 'Nothing' } as McpServerConfig,
+}
+const mcp = createMcp({ config: { loadMcpServers: () => servers }, uvPath: () => 'uv', log })
+
+afterEach(mcp.stopAllMcpServers)
+
+test("a public server's tools are listed and called", async () => {
+  expect(mcp.getMcpServerStatus('public')).toEqual({ state: 'stopped' })
+  expect(await mcp.listMcpServerTools('public')).toEqual([])
+  const starts = await Promise.all([mcp.startMcpServer('public'), mcp.startMcpServer('public')])
+  expect([starts, ownedPids('mcp:public').length]).toEqual([[{ state: 'running' }, { state: 'running' }], 1])
+  expect((await mcp.listMcpServerTools('public')).map(({ name }) => name)).toContain('get-sum')
+  expect(await mcp.invokeMcpServerTool('public', 'get-sum', { a: 2, b: 3 })).toMatchObject({
+    isError: false,
+    structuredContent: { content: [{ text: expect.stringContaining('5') }] },
+  })
+  expect(await mcp.invokeMcpServerTool('public', 'nonesuch', {})).toEqual({
+    isError: true,
+    content: [{ type: 'text', text: 'MCP tool not found: nonesuch' }],
+  })
+  expect(await mcp.stopMcpServer('public')).toEqual({ state: 'stopped' })
+  expect(ownedPids('mcp:public')).toEqual([])
+})
+
+test.each([
+  ['crashing', 'The server has ended with code 3: No calendar at ~/club.ics'],
+  ['nothing', 'Invalid MCP server config: missing command (stdio) or url (http)'],
+  ['unheard-of', 'Unknown MCP server id: unheard-of'],
+])('why %s does not start stands in its status', async (id, lastError) => {
+  expect(await mcp.startMcpServer(id)).toEqual({ state: 'error', lastError })
+  await expect(mcp.getMcpServerTools(id)).rejects.toThrow(lastError)
+})
+
+test('a server that dies in the middle of a call fails that call, and starts again', async () => {
+  const [echo] = await mcp.getMcpServerTools('odd')
+  expect(await mcp.invokeMcpServerTool('odd', 'exit', {})).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringMatching(/^Failed to call MCP tool exit: /) }],
+  })
+  await vi.waitFor(() =>
+    expect(mcp.getMcpServerStatus('odd')).toEqual({ state: 'error', lastError: 'The server has ended with code 1' }),
+  )
+  await expect(echo.execute({})).rejects.toThrow('MCP server odd is not running')
+  expect(await mcp.startMcpServer('odd')).toEqual({ state: 'running' })
+  // An agent's session goes on with the tools that it has.
+  expect(await echo.execute({ text: 'again' })).toEqual({ content: [{ type: 'text', text: '{"text":"again"}' }] })
+})
+
+test('a server that never answers holds up neither a session nor a stop', async () => {
+  const stop = new AbortController()
+  const tools = mcp.getMcpServerTools('silent', { signal: stop.signal })
+  await vi.waitFor(() => expect(ownedPids('mcp:silent')).toHaveLength(1))
+  stop.abort(new Error('Stopped by the user'))
+  await expect(tools).rejects.toThrow('Stopped by the user')
+  const start = mcp.startMcpServer('silent')
+  expect(mcp.getMcpServerStatus('silent')).toEqual({ state: 'starting' })
+  expect(await mcp.stopMcpServer('silent')).toEqual({ state: 'stopped' })
+  expect([await start, ownedPids('mcp:silent')]).toEqual([{ state: 'stopped' }, []])
+})
+
+test('a known list is answered at once, and follows what the server changes', async () => {
+  await mcp.startMcpServer('late')
+  expect(await mcp.listMcpServerTools('late')).toHaveLength(4)
+  await mcp.invokeMcpServerTool('late', 'add_tool', {})
+  expect(await mcp.listMcpServerTools('late')).toHaveLength(4)
+  await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(5), { timeout: 2000 })
+})
+
+test('a server over HTTP that has gone is reported, not kept', async () => {
+  const server = spawn(process.execPath, [misbehaving, '--port=0'], { stdio: ['ignore', 'pipe', 'inherit'] })
+  onTestFinished(() => void server.kill())
+  const [port] = await once(server.stdout, 'data')
+  servers.remote = { type: 'http', url: `http://127.0.0.1:${Number(port)}/mcp` }
+  await mcp.startMcpServer('remote')
+  expect(await mcp.invokeMcpServerTool('remote', 'echo', { text: 'a' })).toMatchObject({ isError: false })
+  server.kill()
+  await once(server, 'exit')
+  expect(await mcp.invokeMcpServerTool('remote', 'echo', {})).toMatchObject({ isError: true })
+  await vi.waitFor(() =>
+    expect(mcp.getMcpServerStatus('remote').lastError).toMatch(/^The server can't be reached: .*ECONNREFUSED/),
+  )
+})
+
+test.each([
+  ['uvx', { command: '/app/uv', args: ['tool', 'run', 'a'] }],
+  ['/usr/bin/UV.exe', { command: '/app/uv', args: ['a'] }],
+  ['/opt/uvx-like', { command: '/opt/uvx-like', args: ['a'] }],
+])('%s runs the right program', (command, resolved) => {
+  expect(resolveStdioCommand(command, ['a'], '/app/uv')).toEqual(resolved)
+})
+
+const page = (tools: number, nextCursor?: string) => ({
+  tools: Array.from({ length: tools }, (_, index) => ({ name: `t${index}`, inputSchema: { type: 'object' } })),
+  nextCursor,
+})
+
+test.each<[string, ReturnType<typeof page>[], { pages: number; tools: number; warning?: string }]>([
+  ['two pages', [page(2, 'b'), page(1)], { pages: 2, tools: 3 }],
+  ['an empty cursor', [page(2, '')], { pages: 1, tools: 2 }],
+  ['exactly 500 tools', [page(500)], { pages: 1, tools: 500 }],
+  ['too many on a page', [page(750, 'b')], { pages: 1, tools: 500, warning: 'truncated at 500 tools' }],
+  ['too many on all', [page(200, 'b'), page(200, 'c'), page(200, 'd')], { pages: 3, tools: 500, warning: 'at 500 tools' }],
+  ['no end', Array.from({ length: 60 }, () => page(1, 'x')), { pages: 50, tools: 50, warning: 'after 50 pages' }],
+])('a list with %s ends', async (_case, pages, { pages: asked, tools, warning }) => {
+  warn.mockClear()
+  const read = vi.fn<ReadToolPage>(async () => pages[read.mock.calls.length - 1])
+  expect(await collectMcpToolPages('a', read, log)).toHaveLength(tools)
+  expect(read).toHaveBeenCalledTimes(asked)
+  expect(warn.mock.calls.map(([text]) => text)).toEqual(warning ? [expect.stringContaining(warning)] : [])
+})
+
+test('a page that never comes ends the list, and its request', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let asked: AbortSignal | undefined
+  const list = collectMcpToolPages('a', (_cursor, signal) => new Promise(() => (asked = signal)), log)
+  list.catch(() => {})
+  await vi.advanceTimersByTimeAsync(15_000)
+  await expect(list).rejects.toThrow('Tool list for a timed out after 15000ms')
+  expect(asked?.aborted).toBe(true)
+})

@@ -1,0 +1,235 @@
+/**
+ * Owns every connection to an MCP server, one for each server, whoever uses it: the settings, chats and agents. No server
+ * can hold any of them up: a start can be stopped, lists have bounds, and a list that is known is answered at once while
+ * the server is asked for a newer one.
+ */
+import { abortable } from '../../../common/lib/abortable.ts'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { McpServerConfig, McpServerInfo, McpStatus, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
+import type { Log } from '../../observability/log.ts'
+import { hasServer, type McpConfigFile } from './configFile.ts'
+import type { ConnectOptions, McpConnection } from './connection.ts'
+import { listClientTools } from './toolPages.ts'
+
+export interface McpCollaborators {
+  config: Pick<McpConfigFile, 'loadMcpServers'>
+  /** The application's own uv. */
+  uvPath(): string
+  log: Log
+  connect?: ConnectMcpServer
+}
+
+export type ConnectMcpServer = (id: string, config: McpServerConfig, options: ConnectOptions) => Promise<McpConnection>
+
+/** A tool of a server, for an agent's session: it runs on whatever connection the server has by then. */
+export interface McpServerTool extends McpToolInfo {
+  /** Gives the protocol's result, also one that tells of an error. Rejects when the call itself fails. */
+  execute(args: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<unknown>
+}
+
+export type Mcp = ReturnType<typeof createMcp>
+
+interface Server {
+  status: McpStatus
+  open?: OpenServer
+  starting?: { settled: Promise<McpStatus>; cancel: AbortController }
+}
+
+interface OpenServer {
+  connection: McpConnection
+  /** As last heard. */
+  tools?: McpToolInfo[]
+  listing?: Promise<McpToolInfo[]>
+}
+
+/** An agent's session is built without a server that takes longer. Its start may go on. */
+const LONGEST_WAIT_OF_A_SESSION_MS = 60_000
+
+/** Its library is large, and most starts of the application need no server. */
+const connectLater: ConnectMcpServer = async (...call) => (await import('./connection.ts')).connectMcpServer(...call)
+
+export function createMcp({ config, uvPath, log, connect = connectLater }: McpCollaborators) {
+  const servers = new Map<string, Server>()
+
+  function serverOf(id: string): Server {
+    const known = servers.get(id) ?? { status: { state: 'stopped' } }
+    servers.set(id, known)
+    return known
+  }
+
+  function usable(id: string): OpenServer | undefined {
+    const { status, open } = serverOf(id)
+    return status.state === 'running' ? open : undefined
+  }
+
+  function fail(server: Server, lastError: string) {
+    server.status = { state: 'error', lastError }
+  }
+
+  /** Never rejects; the status tells how it went. */
+  function startMcpServer(id: string): Promise<McpStatus> {
+    const server = serverOf(id)
+    if (server.status.state === 'running') return Promise.resolve(server.status)
+    if (server.starting) return server.starting.settled
+    const cancel = new AbortController()
+    const starting = { cancel, settled: begin(id, server, cancel.signal) }
+    server.starting = starting
+    void starting.settled.then(() => {
+      if (server.starting === starting) server.starting = undefined
+    })
+    return starting.settled
+  }
+
+  async function begin(id: string, server: Server, signal: AbortSignal): Promise<McpStatus> {
+    const stale = server.open
+    server.open = undefined
+    try {
+      const all = config.loadMcpServers()
+      if (!hasServer(all, id)) throw new Error(`Unknown MCP server id: ${id}`)
+      server.status = { state: 'starting' }
+      // One whose list couldn't be read still has its connection.
+      if (stale) await close(id, stale)
+      const onToolsChanged = () => {
+        if (server.open) refreshTools(id, server.open).catch(() => {})
+      }
+      const connection = await connect(id, all[id], { signal, uv: uvPath(), log, onToolsChanged })
+      const open: OpenServer = { connection }
+      if (signal.aborted) {
+        await close(id, open)
+        return { state: 'stopped' }
+      }
+      void connection.lost.then((reason) => lose(id, open, reason))
+      server.open = open
+      server.status = { state: 'running' }
+      log.info(`MCP server started: ${id}`, 'mcp')
+      // Whoever asks for the tools next needn't wait for them.
+      refreshTools(id, open).catch(() => {})
+    } catch (error) {
+      if (signal.aborted) return { state: 'stopped' }
+      fail(server, extractMessage(error))
+      log.error(`Failed to start MCP server ${id}: ${extractMessage(error)}`, 'mcp')
+    }
+    return server.status
+  }
+
+  function lose(id: string, open: OpenServer, reason: string) {
+    const server = serverOf(id)
+    if (server.open !== open) return
+    server.open = undefined
+    fail(server, reason)
+    log.warn(`Lost MCP server ${id}: ${reason}`, 'mcp')
+    // What is left of it would go on trying to reach the server.
+    void close(id, open)
+  }
+
+  async function stopMcpServer(id: string): Promise<McpStatus> {
+    const server = serverOf(id)
+    const { open, starting } = server
+    server.open = undefined
+    server.starting = undefined
+    server.status = { state: 'stopped' }
+    starting?.cancel.abort(new Error('The server was stopped'))
+    if (open) {
+      await close(id, open)
+      log.info(`MCP server stopped: ${id}`, 'mcp')
+    }
+    await starting?.settled
+    return server.status
+  }
+
+  async function close(id: string, { connection }: OpenServer) {
+    try {
+      await connection.close()
+    } catch (error) {
+      log.warn(`Error while stopping MCP server ${id}: ${extractMessage(error)}`, 'mcp')
+    }
+  }
+
+  /** Asks the server, or joins who is asking it. */
+  function refreshTools(id: string, open: OpenServer): Promise<McpToolInfo[]> {
+    open.listing ??= listClientTools(id, open.connection, log)
+      .then((tools) => (open.tools = tools))
+      .finally(() => (open.listing = undefined))
+    return open.listing
+  }
+
+  /** Never rejects: a failure becomes the server's state. */
+  async function listMcpServerTools(id: string): Promise<McpToolInfo[]> {
+    const open = usable(id)
+    if (!open) return []
+    const refreshed = refreshTools(id, open).catch((error) => {
+      if (usable(id) !== open) return []
+      fail(serverOf(id), extractMessage(error))
+      log.error(`Failed to list MCP tools for ${id}: ${extractMessage(error)}`, 'mcp')
+      return []
+    })
+    return open.tools ?? refreshed
+  }
+
+  /** Never rejects: the model reads what went wrong. */
+  async function invokeMcpServerTool(
+    id: string,
+    tool: string,
+    args: Record<string, unknown>,
+    options: { signal?: AbortSignal } = {},
+  ): Promise<McpToolCallResult> {
+    const open = usable(id)
+    if (!open) return refusal(`MCP server ${id} is not running`)
+    try {
+      const isOffered = (tools: McpToolInfo[] = []) => tools.some(({ name }) => name === tool)
+      if (!isOffered(open.tools) && !isOffered(await refreshTools(id, open))) {
+        return refusal(`MCP tool not found: ${tool}`)
+      }
+      return { isError: false, structuredContent: await open.connection.callTool(tool, args, options) }
+    } catch (error) {
+      log.error(`Failed to call MCP tool ${tool} on ${id}: ${extractMessage(error)}`, 'mcp')
+      return refusal(`Failed to call MCP tool ${tool}: ${extractMessage(error)}`)
+    }
+  }
+
+  /** Starts the server when needed. */
+  async function getMcpServerTools(id: string, options: { signal?: AbortSignal } = {}): Promise<McpServerTool[]> {
+    const limit = AbortSignal.timeout(LONGEST_WAIT_OF_A_SESSION_MS)
+    const signal = options.signal ? AbortSignal.any([limit, options.signal]) : limit
+    const { state, lastError } = await abortable(startMcpServer(id), signal)
+    if (state !== 'running') throw new Error(lastError ?? `MCP server ${id} failed to start`)
+    const { open } = serverOf(id)
+    if (!open) throw new Error(`MCP server ${id} has no active client`)
+    const tools = await abortable(refreshTools(id, open), signal)
+    return tools.map((tool) => ({
+      ...tool,
+      async execute(args, call = {}) {
+        const current = usable(id)
+        if (!current) throw new Error(`MCP server ${id} is not running`)
+        return current.connection.callTool(tool.name, args, call)
+      },
+    }))
+  }
+
+  return {
+    listMcpServers(): McpServerInfo[] {
+      return Object.entries(config.loadMcpServers())
+        .filter(([, entry]) => entry !== null)
+        .map(([id, { displayName, instructions, description }]) => ({
+          id,
+          name: displayName ?? id,
+          ...(instructions !== undefined && { instructions }),
+          ...(description !== undefined && { description }),
+        }))
+    },
+    getMcpServerStatus: (id: string): McpStatus => serverOf(id).status,
+    startMcpServer,
+    stopMcpServer,
+    async stopAllMcpServers() {
+      const active = [...servers].filter(([, { open, starting }]) => open ?? starting)
+      await Promise.all(active.map(([id]) => stopMcpServer(id)))
+    },
+    listMcpServerTools,
+    invokeMcpServerTool,
+    getMcpServerTools,
+  }
+}
+
+function refusal(text: string): McpToolCallResult {
+  return { isError: true, content: [{ type: 'text', text }] }
+}

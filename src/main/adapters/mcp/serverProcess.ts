@@ -1,0 +1,108 @@
+/**
+ * Speaks with an MCP server that is a program on this computer: one JSON message a line, over its input and output. The
+ * protocol's own package could start it as well, but wouldn't end what the server itself has started, as `uvx` does.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { basename, win32 } from 'node:path'
+import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
+import parseCommand from 'cross-spawn/lib/parse.js'
+import type { Log } from '../../observability/log.ts'
+import { spawnBackend } from '../install/processes/ownedProcesses.ts'
+import { outputRead, terminateProcessTree } from '../install/processes/processLifecycle.ts'
+
+export interface ServerCommand {
+  command: string
+  args: string[]
+  env: Record<string, string>
+}
+
+export interface ServerProcess extends Transport {
+  /** Why it ended, in the server's own last words when it left any. */
+  readonly ending: string | undefined
+}
+
+/** A result may hold pictures. */
+const LONGEST_MESSAGE = 64 * 1024 * 1024
+const KEPT_ERRORS = 2000
+const SHOWN_ERROR_LINES = 3
+/** A server may still want to write something down once its input ends. */
+const GRACE_MS = 500
+
+/** `uv` and `uvx` are the application's own: the user needs neither. */
+export function resolveStdioCommand(command: string, args: string[], uv: string): Pick<ServerCommand, 'command' | 'args'> {
+  const program = (process.platform === 'win32' ? win32.basename(command) : basename(command)).toLowerCase()
+  if (program === 'uv' || program === 'uv.exe') return { command: uv, args }
+  if (program === 'uvx' || program === 'uvx.exe') return { command: uv, args: ['tool', 'run', ...args] }
+  return { command, args }
+}
+
+export function createServerProcess(id: string, { command, args, env }: ServerCommand, log: Log): ServerProcess {
+  const received = new ReadBuffer({ maxBufferSize: LONGEST_MESSAGE })
+  let child: ChildProcess | undefined
+  let errors = ''
+  let ending: string | undefined
+  let closed: Promise<void> | undefined
+
+  function receive(transport: Transport, chunk: Buffer) {
+    try {
+      received.append(chunk)
+    } catch (error) {
+      transport.onerror?.(error as Error)
+      return void transport.close()
+    }
+    for (;;) {
+      try {
+        const message = received.readMessage()
+        if (message === null) return
+        transport.onmessage?.(message)
+      } catch (error) {
+        // Some servers also print what is no message.
+        transport.onerror?.(error as Error)
+      }
+    }
+  }
+
+  return {
+    get ending() {
+      return ending
+    },
+    async start() {
+      const parsed = parseCommand(command, args, { env })
+      const started = spawnBackend(parsed.command, parsed.args, {
+        env: parsed.options.env,
+        windowsVerbatimArguments: parsed.options.windowsVerbatimArguments,
+        owner: `mcp:${id}`,
+        stdio: 'pipe',
+      })
+      child = started
+      started.stderr!.setEncoding('utf8').on('data', (text: string) => {
+        errors = (errors + text).slice(-KEPT_ERRORS)
+      })
+      started.stdout!.on('data', (chunk: Buffer) => receive(this, chunk))
+      for (const stream of [started.stdin!, started.stdout!, started.stderr!]) stream.on('error', () => {})
+      started.once('exit', (code, signal) => {
+        void outputRead(started).then(() => {
+          ending ??= describeEnd(code, signal, errors)
+          this.onclose?.()
+        })
+      })
+      await new Promise<void>((resolve, reject) => started.once('spawn', resolve).once('error', reject))
+    },
+    async send(message: JSONRPCMessage) {
+      if (!child?.stdin?.writable) throw new Error('The server has ended')
+      // A server that doesn't read must not hold up its caller: that one has a time limit of its own.
+      child.stdin.write(serializeMessage(message))
+    },
+    close() {
+      child?.stdin?.end()
+      closed ??= child && terminateProcessTree(child, { name: 'mcp', label: id, log, gracefulMs: GRACE_MS })
+      return closed ?? Promise.resolve()
+    },
+  }
+}
+
+function describeEnd(code: number | null, signal: string | null, errors: string): string {
+  const words = errors.trim().split(/\r?\n/).slice(-SHOWN_ERROR_LINES).join('\n')
+  const how = signal ? `was ended by ${signal}` : `has ended with code ${code}`
+  return words ? `The server ${how}: ${words}` : `The server ${how}`
+}

@@ -1,0 +1,17 @@
+/** The window's way to the browser that models read the web with. */
+import type { WebBrowser } from '../adapters/webBrowser/webBrowser.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+
+export function buildWebBrowserRegistry(browser: WebBrowser): InvokeHandlerMap<DomainInvokeName<'webBrowser'>> {
+  return {
+    'webBrowser:navigate': (_context, url) => browser.navigate(url),
+    'webBrowser:readPage': () => browser.readPage(),
+    'webBrowser:search': (_context, query, maxResults) => browser.search(query, maxResults),
+    'webBrowser:interact': (_context, interaction) => browser.interact(interaction),
+    'webBrowser:screenshot': () => browser.screenshot(),
+    'webBrowser:show': () => browser.show(),
+    'webBrowser:hide': () => browser.hide(),
+    'webBrowser:close': () => browser.close(),
+    'webBrowser:getState': () => browser.getState(),
+  }
+}
