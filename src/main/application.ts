@@ -72,6 +72,8 @@ export async function startApplication(
   const teardown = [
     { name: 'task runs', run: settleTaskRunsOnQuit },
     { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },
+    { name: 'MCP servers', run: subsystems.mcp.stopAllMcpServers },
+    { name: 'web browser', run: subsystems.webBrowser.destroy },
     { name: 'backend services', run: backends.stop },
     { name: 'retrievalWorker', run: retrieval.worker.kill },
     ...demoWipeSteps,
@@ -134,6 +136,7 @@ export async function startApplication(
   await delay(OPENING_MS)
   if (appShutdown.isShuttingDown()) return
   backends.startServices()
+  void subsystems.detectMcpServers()
   if (!settings.allowPlaintextSecretStorage) void chooseSecretStorage()
   hardware.startSampling()
   onSystemShutdown(() => quit.endSession())

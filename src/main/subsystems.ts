@@ -2,6 +2,8 @@
  * The subsystems, built from top to bottom. Each is a folder with one function that takes what it needs and returns what
  * it gives; none knows another. A new one is such a folder, the line that builds it here, and its rows at the end.
  */
+import { join } from 'node:path'
+import { isEphemeralSession } from '../common/lib/sharedUse/options.ts'
 import type { Shell } from '../shell/index.ts'
 import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/dialogs.ts'
 import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../shell/system/open.ts'
@@ -12,9 +14,14 @@ import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parame
 import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
 import { createHardware } from './adapters/hardware/hardware.ts'
 import { classifyDetectedDevices, detectGpuHardwareDevices } from './adapters/hardware/hardwareDiscovery.ts'
+import { uvPath } from './adapters/install/python/uv.ts'
 import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapters/install/versionCatalog.ts'
+import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
+import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
+import { createMcp } from './adapters/mcp/mcp.ts'
+import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
 import { createChat, type Chat } from './chat/chat.ts'
-import { buildInfo } from './kernel/build/buildInfo.ts'
+import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
 import {
   emitArtifactPhase,
   emitFailure,
@@ -30,10 +37,15 @@ import { createInFlightWork } from './kernel/lifecycle/inFlightWork.ts'
 import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
 import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
 import { createUserWaits } from './kernel/orchestrator/userWaits.ts'
-import { externalResourcesDir, modesDir } from './kernel/resources/resourcesRoot.ts'
+import {
+  externalResourcesDir,
+  modesDir,
+  packagedResourcesRoot,
+  writableConfigFile,
+} from './kernel/resources/resourcesRoot.ts'
 import { MachineSettings } from './kernel/settings/machineSettings.ts'
 import { createProductModes } from './kernel/settings/productModes.ts'
-import { ipcErrorText } from './kernel/wire/ipc.ts'
+import { ipcErrorText, typedSend } from './kernel/wire/ipc.ts'
 import { registerAll } from './kernel/wire/registerAll.ts'
 import { getSharedModelDir, openModelFolders } from './models/modelFolders.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
@@ -65,6 +77,7 @@ import { buildHardwareRegistry } from './rows/hardware.ts'
 import { buildHomeAgentRegistry } from './rows/homeAgent.ts'
 import { buildKernelRegistry } from './rows/kernel.ts'
 import { buildLifecycleSendRegistry } from './rows/lifecycle.ts'
+import { buildMcpRegistry, buildMcpSendRegistry } from './rows/mcp.ts'
 import { buildMediaItemsRegistry } from './rows/mediaItems.ts'
 import { buildModelsRegistry } from './rows/models.ts'
 import { buildModelServersRegistry } from './rows/modelServers.ts'
@@ -77,6 +90,7 @@ import { buildRetrievalRegistry } from './rows/retrieval.ts'
 import { buildSafeStorageRegistry } from './rows/safeStorage.ts'
 import { buildServicesRegistry } from './rows/services.ts'
 import { buildSettingsRegistry } from './rows/settings.ts'
+import { buildWebBrowserRegistry } from './rows/webBrowser.ts'
 import { buildWindowRegistry, buildWindowSendRegistry } from './rows/window.ts'
 import { createSharedUse } from './sharedUse/sharedUse.ts'
 
@@ -142,6 +156,22 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     service: backends.service,
     loadDocuments: ragDocumentFiles.readRagDocumentSection,
   })
+  const mcpConfig = createMcpConfigFile({
+    getMcpConfigPath: () =>
+      isPackaged() ? writableConfigFile('mcp.json') : join(externalResourcesDir(), 'mcp-dev.json'),
+    log,
+  })
+  const mcp = createMcp({ config: mcpConfig, uvPath: () => uvPath({ tools: packagedResourcesRoot() }), log })
+  const webBrowser = createWebBrowser({
+    // What a visitor of a Shared Use station has signed in to is no business of the next one.
+    profileFolder: () => (isEphemeralSession(settings) ? undefined : join(appDataFolder(), 'web-browser')),
+    searchAddress: () => settings.webSearchAddress,
+    onStateChanged(state) {
+      const window = getKernelEventWindow()
+      if (window && !window.destroyed) typedSend(window, 'webBrowser:stateChanged', state)
+    },
+    log,
+  })
   const chat: Chat = createChat({
     settings,
     secrets,
@@ -154,6 +184,8 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     saveChatTurnConversation: conversationFiles.saveChatTurnConversation,
     readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
     captureWindow: hardware.screenshots.captureWindow,
+    webBrowser,
+    mcp,
     figures: hardware,
   })
 
@@ -194,6 +226,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     resumeUserDataWrites,
     async wipeDemoStores() {
       chat.keys.forgetVisitor()
+      await webBrowser.close()
       // What somebody has copied, the next one could paste.
       await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
     },
@@ -213,6 +246,14 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     userWaits,
     permissions,
     retrieval,
+    mcpConfig,
+    mcp,
+    /** Looks for servers that came with the computer. */
+    detectMcpServers: () =>
+      detectAndRegisterAutoMcpServers(mcpConfig, settings.mcpAutoDetectionDismissed, log).catch((error) =>
+        log.warn(`MCP auto-detect failed: ${error}`, 'mcp'),
+      ),
+    webBrowser,
     chat,
     inFlightWork,
     closeAsk,
@@ -323,6 +364,8 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildPreferencesRegistry(preferencesFile),
       ...buildRagDocumentsRegistry(ragDocumentFiles),
       ...buildPermissionsRegistry(subsystems.permissions),
+      ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),
+      ...buildWebBrowserRegistry(subsystems.webBrowser),
       ...buildNotificationsRegistry({ channelMessageOwner, warn: log.warn.bind(log) }),
     },
     sends: {
@@ -334,6 +377,11 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildPermissionsSendRegistry(subsystems.userWaits),
       ...buildScreenshotSendRegistry(hardware.screenshots),
+      ...buildMcpSendRegistry({
+        getMcpConfigPath: subsystems.mcpConfig.getMcpConfigPath,
+        revealFileInFolder: waysOut.revealFileInFolder,
+        openFileWithSystem: (path) => inBackground(waysOut.openFileWithSystem(path).then(failOn)),
+      }),
       ...buildWindowSendRegistry({
         ...assets,
         ...shell,

@@ -73,6 +73,8 @@ export const LocalSettingsSchema = z.object({
   /** "owner/repository" on the code-hosting site. Empty: versions, models and presets are the shipped ones. */
   remoteRepository: z.string().default(''),
   huggingfaceEndpoint: z.string().default('https://huggingface.co'),
+  /** A search service whose results come as a plain page. Empty: models can't search the web. */
+  webSearchAddress: z.string().default(''),
   mcpAutoDetectionDismissed: z.array(z.string()).default([]),
   karvexImageGenDevices: z.array(z.string()).default(['CPU', 'GPU']),
   /** Keyed by service id; the model server's speech-to-text device by the id followed by ":stt". */

@@ -18,7 +18,9 @@ import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
+import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
+import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
 export interface ChatOptions
   extends
@@ -31,6 +33,8 @@ export interface ChatOptions
   service(id: string): ChatNeighbour | undefined
   queue: ChatTurnCollaborators['queue'] & { awaitChatWindow(signal?: AbortSignal): Promise<void> }
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
+  webBrowser: ChatWebBrowser
+  mcp: ChatMcpServers
   /** Nothing when the address leads to no file. */
   readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
 }
@@ -74,9 +78,10 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     send: (window, payload) => typedSend(window, 'chat:ask', payload),
     whileRendererAnswers: userWaits.whileRendererAnswers,
   })
-  const { trackChatToolActivity } = createChatToolActivities(eventBus.emitActivity)
+  const activities = createChatToolActivities(eventBus.emitActivity)
   const byName: Record<RunnableTool, ChatToolBody> = {
-    captureScreenshot: createScreenshotTool({ captureWindow: options.captureWindow, trackChatToolActivity }),
+    captureScreenshot: createScreenshotTool({ ...activities, captureWindow: options.captureWindow }),
+    ...createWebTools(options.webBrowser, activities),
   }
   const engine = createChatEngine({
     ...options,
@@ -89,8 +94,8 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
       if (media === undefined) throw new Error(`Could not read media ${url}`)
       return media
     },
-    tools: { byName },
-    mcpInstructionsPrompt: async () => '',
+    tools: { byName, mcp: createMcpTool(options.mcp, activities) },
+    mcpInstructionsPrompt: async () => mcpInstructionsPrompt(options.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),
   })
   const summarizeConversationText = createSummaries({ models, readiness, queue })

@@ -1,7 +1,7 @@
 /** The window's way to the MCP servers and to the file that lists them. */
 import type { LocalSettings } from '../../common/types/settings.ts'
-import type { Mcp } from '../adapters/mcp/mcp.ts'
 import type { McpConfigFile } from '../adapters/mcp/configFile.ts'
+import type { Mcp } from '../adapters/mcp/mcp.ts'
 import type { DomainInvokeName, DomainSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
 
 export interface McpDeps extends Omit<Mcp, 'getMcpServerTools'>, Omit<McpConfigFile, 'loadMcpServers'> {

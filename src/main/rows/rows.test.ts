@@ -19,6 +19,7 @@ import { buildHardwareRegistry } from './hardware.ts'
 import { buildHomeAgentRegistry } from './homeAgent.ts'
 import { buildKernelRegistry } from './kernel.ts'
 import { buildLifecycleSendRegistry } from './lifecycle.ts'
+import { buildMcpRegistry, buildMcpSendRegistry } from './mcp.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
 import { buildModelsRegistry } from './models.ts'
 import { buildModelServersRegistry } from './modelServers.ts'
@@ -31,6 +32,7 @@ import { buildRetrievalRegistry } from './retrieval.ts'
 import { buildSafeStorageRegistry } from './safeStorage.ts'
 import { buildServicesRegistry } from './services.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
+import { buildWebBrowserRegistry } from './webBrowser.ts'
 import { buildWindowSendRegistry, buildWindowRegistry } from './window.ts'
 
 const window = { id: 1 } as ShellWindow
@@ -89,12 +91,15 @@ test('each channel has one answer', () => {
         ...buildNotificationsRegistry(deps),
         ...buildDemoModeRegistry(deps),
         ...buildHomeAgentRegistry(deps),
+        ...buildMcpRegistry(deps),
+        ...buildWebBrowserRegistry(deps),
       },
       sends: {
         ...buildLifecycleSendRegistry(deps),
         ...buildPermissionsSendRegistry(deps),
         ...buildWindowSendRegistry(deps),
         ...buildScreenshotSendRegistry(deps),
+        ...buildMcpSendRegistry(deps),
       },
     },
   )
@@ -292,4 +297,27 @@ test.each([
   [['--start-page=agent'], 'chat'],
 ])('started with %j the window opens %s', (commandLine, page) => {
   expect(settingsWorld({}, commandLine).registry.getInitialPage(context)).toBe(page)
+})
+
+test('an MCP server is stopped before its entry changes, and one that was found by itself stays away', async () => {
+  const { calls, deps } = recorder()
+  const known = {
+    settings: { mcpAutoDetectionDismissed: ['other'] },
+    isAutoDetectId: (id: string) => id === 'found',
+  }
+  const mcp = buildMcpRegistry(
+    new Proxy(deps, { get: (others, name) => Reflect.get(known, name) ?? Reflect.get(others, name) }),
+  )
+  await mcp['mcp:updateServer'](context, 'mine', { command: 'a' })
+  await mcp['mcp:removeServer'](context, 'mine')
+  await mcp['mcp:removeServer'](context, 'found')
+  expect(calls).toEqual([
+    ['stopMcpServer', 'mine'],
+    ['updateMcpServer', 'mine', { command: 'a' }],
+    ['stopMcpServer', 'mine'],
+    ['removeMcpServer', 'mine'],
+    ['stopMcpServer', 'found'],
+    ['removeMcpServer', 'found'],
+    ['updateSettings', { mcpAutoDetectionDismissed: ['other', 'found'] }],
+  ])
 })

@@ -1,18 +1,18 @@
 /**
  * One page in a browser of its own, for what programs look at: the web as models read it, the pages that agents build.
- * It shares nothing with the application's window, has no bridge and refuses every permission. The page is drawn unseen
- * until it is shown; a browser can't change that while it runs, so showing and hiding start it again at the page's
- * address.
+ * It shares nothing with the application's window and has no bridge. It is refused every permission, further windows,
+ * downloads and questions to the user. The page is drawn unseen; showing it opens a window onto it and changes nothing.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { describe } from '../windows/consoleMessages.ts'
-import { followLoads, type PageLoads } from '../windows/pageLoads.ts'
+import { followLoads } from '../windows/pageLoads.ts'
 import type { DevToolsSession } from './devTools.ts'
 import { requireBrowser } from './findBrowser.ts'
 import { hasDisplay, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
+import { openPageViewer, type PageViewer } from './pageViewer.ts'
 
 export interface BrowserPageOptions {
   size: { width: number; height: number }
@@ -21,6 +21,8 @@ export interface BrowserPageOptions {
   /** The program of a browser that the user chose. */
   browser?: string
   userAgent?: string
+  /** Of the window that shows it. */
+  title?: string
   /** The address, title or visibility changed, or the page has closed. */
   onChanged?(): void
   /** `kind` is the console call's own, or "error" for what nobody caught. */
@@ -38,111 +40,91 @@ export interface BrowserPage {
   readonly title: string
   readonly isVisible: boolean
   readonly isClosed: boolean
-  /** Settles when the page has loaded or the time is over. Rejects with "Failed to load <url>: <name> (<code>)". */
+  /**
+   * Settles when the page has loaded, or with what has arrived once the time is over. Rejects with "Failed to load <url>:
+   * <name> (<code>)", also when nothing has arrived by then.
+   */
   navigate(url: string, timeoutMs?: number): Promise<PageAnswer>
   /** Waits for a page that may load now, after a click for instance. */
   settle(timeoutMs: number): Promise<void>
   /** False when there is nothing to go back to. */
   goBack(): Promise<boolean>
-  /** Runs a script as if the user had, and answers its value as plain data. */
-  evaluate(script: string): Promise<unknown>
-  /** A PNG. */
-  screenshot(): Promise<Buffer>
-  /** A page that the user closes is hidden again. */
+  /** Runs a script as if the user had, and answers its value as plain data. Rejects with `PageHangsError`. */
+  evaluate(script: string, timeoutMs?: number): Promise<unknown>
+  /** A PNG. Rejects with `PageHangsError`. */
+  screenshot(timeoutMs?: number): Promise<Buffer>
+  /** The page stays as it is. Without a display there is nothing to show it on. */
   show(): Promise<void>
   hide(): Promise<void>
   close(): Promise<void>
 }
 
-interface Seat {
-  running: RunningBrowser
-  page: DevToolsSession
-  loads: PageLoads
-  /** Its browser was told to end. */
-  isLeft: boolean
-}
-
 const BLANK = 'data:text/html,'
 
+/** Some script of the page's own never ends. Nothing but `close` helps then. */
+export class PageHangsError extends Error {}
+
 export async function openBrowserPage(options: BrowserPageOptions): Promise<BrowserPage> {
-  const { onChanged = () => {}, onConsole } = options
+  const { size, onChanged = () => {}, onConsole } = options
   const program = requireBrowser(options.browser)
   const profileFolder = options.profileFolder ?? (await mkdtemp(join(tmpdir(), 'zembrix-page-')))
+  const running = launchBrowser(
+    { program, headless: true, profileFolder },
+    {
+      address: BLANK,
+      size,
+      switches: ['--mute-audio', ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : [])],
+    },
+  )
+  const { browser } = running.devTools
+  // Without an origin this grants nothing to anybody and refuses the rest.
+  browser.tell('Browser.grantPermissions', { permissions: [] })
+  browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
+  const { sessionId, targetId } = await firstPage(browser, running.exited)
+  const page = running.devTools.page(sessionId)
+
   let url = ''
   let title = ''
-  let isVisible = false
   let isClosed = false
-  let lastAnswer: PageAnswer = {}
-  let seat = await start(false)
+  let viewer: Promise<PageViewer> | undefined
+  let lastAnswer: PageAnswer | undefined
 
-  async function start(visible: boolean): Promise<Seat> {
-    const running = launchBrowser(
-      { program, headless: !visible, profileFolder },
-      {
-        address: BLANK,
-        size: options.size,
-        switches: [
-          ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
-          ...(visible ? [] : ['--mute-audio']),
-        ],
-      },
-    )
-    const { browser } = running.devTools
-    // Without an origin this grants nothing to anybody and refuses the rest.
-    browser.tell('Browser.grantPermissions', { permissions: [] })
-    const { sessionId, targetId } = await firstPage(browser, running.exited)
-    const page = running.devTools.page(sessionId)
-    const loads = followLoads(page, targetId, {
-      loaded: () => void readTitle(page).catch(() => {}),
-      loadFailed() {},
-      pageDestroyed() {},
-    })
-    browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      if (targetInfo.targetId !== targetId || targetInfo.url === BLANK) return
-      ;({ url, title } = targetInfo)
-      onChanged()
-    })
-    browser.tell('Target.setDiscoverTargets', { discover: true })
-    page.on('Network.responseReceived', ({ type, frameId, response: { status, statusText } }) => {
-      if (type === 'Document' && frameId === targetId) lastAnswer = { status, statusText }
-    })
-    page.tell('Network.enable')
-    if (onConsole) followConsole(page, onConsole)
-    const next: Seat = { running, page, loads, isLeft: false }
-    void running.exited.then(() => lose(next))
-    return next
-  }
+  const loads = followLoads(page, targetId, {
+    loaded: () => void readTitle().catch(() => {}),
+    loadFailed() {},
+    pageDestroyed() {},
+  })
+  browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
+    if (targetInfo.targetId !== targetId || targetInfo.url === BLANK) return
+    ;({ url, title } = targetInfo)
+    void viewer?.then((shown) => shown.showAddress(url))
+    onChanged()
+  })
+  browser.tell('Target.setDiscoverTargets', { discover: true })
+  page.on('Network.responseReceived', ({ type, frameId, response: { status, statusText } }) => {
+    if (type === 'Document' && frameId === targetId) lastAnswer = { status, statusText }
+  })
+  page.tell('Network.enable')
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    // Nobody is there to answer. Only a page that asks whether it may be left has to hear yes.
+    page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+  })
+  if (onConsole) followConsole(page, onConsole)
+  const ended = running.exited.then(async () => {
+    isClosed = true
+    loads.lose()
+    void viewer?.then((shown) => shown.close())
+    if (!options.profileFolder) await rm(profileFolder, { recursive: true, force: true, maxRetries: 3 })
+    onChanged()
+  })
+  ended.catch(() => {})
 
   /** The browser tells most changes of a title, but not the first one. */
-  async function readTitle(page: DevToolsSession) {
+  async function readTitle() {
     const { result } = await page.send('Runtime.evaluate', { expression: 'document.title' })
     if (result.value === title) return
     title = result.value
     onChanged()
-  }
-
-  async function lose(lost: Seat) {
-    lost.loads.lose()
-    if (lost.isLeft) return
-    // The user has closed the window.
-    if (isVisible) return restart(false)
-    isClosed = true
-    onChanged()
-  }
-
-  async function restart(visible: boolean) {
-    isVisible = visible
-    // The old browser must be gone before a new one can have its profile.
-    await leave()
-    seat = await start(visible)
-    if (url) await seat.loads.load(url).catch(() => {})
-    onChanged()
-  }
-
-  async function leave() {
-    seat.isLeft = true
-    seat.running.devTools.browser.tell('Browser.close')
-    await seat.running.exited
   }
 
   return {
@@ -153,48 +135,60 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
       return title
     },
     get isVisible() {
-      return isVisible
+      return viewer !== undefined
     },
     get isClosed() {
       return isClosed
     },
     async navigate(address, timeoutMs) {
-      lastAnswer = {}
-      await within(seat.loads.load(address), timeoutMs)
-      return lastAnswer
+      lastAnswer = undefined
+      const isOver = await within(loads.load(address), timeoutMs)
+      if (isOver) {
+        page.tell('Page.stopLoading')
+        if (!lastAnswer) throw new Error(`Failed to load ${address}: ERR_TIMED_OUT (-7)`)
+      }
+      return lastAnswer ?? {}
     },
-    settle: (timeoutMs) => within(seat.loads.nextLoad(), timeoutMs),
+    async settle(timeoutMs) {
+      await within(loads.nextLoad(), timeoutMs)
+    },
     async goBack() {
-      const { currentIndex, entries } = await seat.page.send('Page.getNavigationHistory')
+      const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
       const previous = entries[currentIndex - 1]
       if (!previous || previous.url === BLANK) return false
-      await seat.page.send('Page.navigateToHistoryEntry', { entryId: previous.id })
+      await page.send('Page.navigateToHistoryEntry', { entryId: previous.id })
       return true
     },
-    async evaluate(expression) {
-      const { result, exceptionDetails } = await seat.page.send('Runtime.evaluate', {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      })
+    async evaluate(expression, timeoutMs) {
+      const options = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
+      const { result, exceptionDetails } = await reacting(page.send('Runtime.evaluate', options), timeoutMs)
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
       return result.value
     },
-    async screenshot() {
-      return Buffer.from((await seat.page.send('Page.captureScreenshot')).data, 'base64')
+    async screenshot(timeoutMs) {
+      return Buffer.from((await reacting(page.send('Page.captureScreenshot'), timeoutMs)).data, 'base64')
     },
     async show() {
-      if (!isVisible && hasDisplay()) await restart(true)
+      if (isClosed || !hasDisplay()) return
+      if (viewer) return (await viewer).focus()
+      const opening = openPageViewer(page, { program, size, title: options.title ?? '' })
+      viewer = opening
+      const forget = () => {
+        if (viewer === opening) viewer = undefined
+        onChanged()
+      }
+      opening.then(({ closed }) => closed.then(forget), forget)
+      ;(await opening).showAddress(url)
+      onChanged()
     },
     async hide() {
-      if (isVisible) await restart(false)
+      const shown = await viewer
+      shown?.close()
+      await shown?.closed
     },
     async close() {
-      isClosed = true
-      await leave()
-      if (!options.profileFolder) await rm(profileFolder, { recursive: true, force: true, maxRetries: 3 })
-      onChanged()
+      browser.tell('Browser.close')
+      await ended
     },
   }
 }
@@ -228,8 +222,20 @@ function followConsole(page: DevToolsSession, tell: (message: { kind: string; te
   page.tell('Log.enable')
 }
 
-async function within(work: Promise<void>, timeoutMs: number | undefined): Promise<void> {
+/** Whether the time was over before the work. */
+async function within(work: Promise<void>, timeoutMs: number | undefined): Promise<boolean> {
+  const done = work.then(() => false)
+  if (timeoutMs === undefined) return done
+  done.catch(() => {})
+  return Promise.race([done, delay(timeoutMs, true, { ref: false })])
+}
+
+async function reacting<Answer>(work: Promise<Answer>, timeoutMs: number | undefined): Promise<Answer> {
   if (timeoutMs === undefined) return work
   work.catch(() => {})
-  await Promise.race([work, delay(timeoutMs, undefined, { ref: false })])
+  const late = delay(timeoutMs, undefined, { ref: false }).then(() => {
+    throw new PageHangsError(`The page didn't react within ${timeoutMs / 1000} seconds`)
+  })
+  late.catch(() => {})
+  return Promise.race([work, late])
 }

@@ -35,8 +35,15 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
     hasDocument = false
   }
 
-  page.on('Page.frameNavigated', ({ frame }) => {
+  function endLoading() {
+    changed.resolve()
+    changed = Promise.withResolvers()
+  }
+
+  page.on('Page.frameNavigated', ({ frame, type }) => {
     if (frame.id !== frameId) return
+    // Such a page comes back as it was left, and loads nothing.
+    if (type === 'BackForwardCacheRestore') endLoading()
     leaveDocument()
     hasDocument = frame.unreachableUrl === undefined && !isEmptyPage(frame.url)
     if (frame.unreachableUrl && loading === 0 && !isEmptyPage(frame.unreachableUrl)) {
@@ -46,8 +53,7 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
   page.on('Page.lifecycleEvent', ({ frameId: loadedFrame, loaderId, name }) => {
     if (loadedFrame !== frameId || name !== 'load') return
     lastLoaded = loaderId
-    changed.resolve()
-    changed = Promise.withResolvers()
+    endLoading()
     if (hasDocument) events.loaded()
   })
   page.tell('Page.enable')
@@ -64,7 +70,8 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
       try {
         const navigation = underWay ?? page.send('Page.navigate', { url })
         underWay = undefined
-        const { errorText, loaderId } = await navigation
+        const { errorText, loaderId, isDownload } = await navigation
+        if (isDownload) throw new Error(`Failed to load ${url}: it is a file to download, not a page`)
         if (errorText) {
           const failure = { ...describeNetError(errorText), url }
           events.loadFailed(failure)

@@ -23,8 +23,13 @@ const { values: options } = parseArgs({
 })
 
 const schema = { type: 'object', properties: { text: { type: 'string' } } }
-const tools = ['echo', 'exit', 'hang', 'add_tool', ...Array.from({ length: Number(options.tools) }, (_, i) => `tool_${i}`)]
-  .map((name) => ({ name, description: `The tool ${name}`, inputSchema: schema }))
+const tools = [
+  'echo',
+  'exit',
+  'hang',
+  'add_tool',
+  ...Array.from({ length: Number(options.tools) }, (_, i) => `tool_${i}`),
+].map((name) => ({ name, description: `The tool ${name}`, inputSchema: schema }))
 
 if (options.crash) {
   console.error('No calendar at ~/club.ics')

@@ -62,7 +62,10 @@ describe("the computer maker's own server", () => {
   const asked: string[] = []
   const rule = oskirRule(
     'win32',
-    async (hive) => void asked.push(hive) ?? (hive === 'HKLM' ? found : undefined),
+    async (hive) => {
+      asked.push(hive)
+      return hive === 'HKLM' ? found : undefined
+    },
     (file) => file === found,
   )
   const detect = (dismissed: string[] = [], rules = [rule]) =>

@@ -2,7 +2,13 @@
  * One open connection to an MCP server. It comes with the protocol's library, which is large: only a start of a server
  * loads it. Answers are checked here and no further than needed, since a server with one odd tool is still of use.
  */
-import { Client, SdkHttpError, StreamableHTTPClientTransport, type RequestOptions, type Transport } from '@modelcontextprotocol/client'
+import {
+  Client,
+  SdkHttpError,
+  StreamableHTTPClientTransport,
+  type RequestOptions,
+  type Transport,
+} from '@modelcontextprotocol/client'
 import { z } from 'zod'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'

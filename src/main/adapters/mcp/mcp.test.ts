@@ -122,11 +122,16 @@ test.each<[string, ReturnType<typeof page>[], { pages: number; tools: number; wa
   ['an empty cursor', [page(2, '')], { pages: 1, tools: 2 }],
   ['exactly 500 tools', [page(500)], { pages: 1, tools: 500 }],
   ['too many on a page', [page(750, 'b')], { pages: 1, tools: 500, warning: 'truncated at 500 tools' }],
-  ['too many on all', [page(200, 'b'), page(200, 'c'), page(200, 'd')], { pages: 3, tools: 500, warning: 'at 500 tools' }],
+  [
+    'too many on all',
+    [page(200, 'b'), page(200, 'c'), page(200, 'd')],
+    { pages: 3, tools: 500, warning: 'at 500 tools' },
+  ],
   ['no end', Array.from({ length: 60 }, () => page(1, 'x')), { pages: 50, tools: 50, warning: 'after 50 pages' }],
 ])('a list with %s ends', async (_case, pages, { pages: asked, tools, warning }) => {
   warn.mockClear()
-  const read = vi.fn<ReadToolPage>(async () => pages[read.mock.calls.length - 1])
+  const left = [...pages]
+  const read = vi.fn<ReadToolPage>(async () => left.shift()!)
   expect(await collectMcpToolPages('a', read, log)).toHaveLength(tools)
   expect(read).toHaveBeenCalledTimes(asked)
   expect(warn.mock.calls.map(([text]) => text)).toEqual(warning ? [expect.stringContaining(warning)] : [])

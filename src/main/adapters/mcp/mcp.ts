@@ -5,7 +5,13 @@
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import type { McpServerConfig, McpServerInfo, McpStatus, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
+import type {
+  McpServerConfig,
+  McpServerInfo,
+  McpStatus,
+  McpToolCallResult,
+  McpToolInfo,
+} from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import { hasServer, type McpConfigFile } from './configFile.ts'
 import type { ConnectOptions, McpConnection } from './connection.ts'

@@ -29,7 +29,11 @@ const SHOWN_ERROR_LINES = 3
 const GRACE_MS = 500
 
 /** `uv` and `uvx` are the application's own: the user needs neither. */
-export function resolveStdioCommand(command: string, args: string[], uv: string): Pick<ServerCommand, 'command' | 'args'> {
+export function resolveStdioCommand(
+  command: string,
+  args: string[],
+  uv: string,
+): Pick<ServerCommand, 'command' | 'args'> {
   const program = (process.platform === 'win32' ? win32.basename(command) : basename(command)).toLowerCase()
   if (program === 'uv' || program === 'uv.exe') return { command: uv, args }
   if (program === 'uvx' || program === 'uvx.exe') return { command: uv, args: ['tool', 'run', ...args] }

@@ -8,11 +8,9 @@
  */
 import type { InvokeChannelName } from '../../../common/types/channels.ts'
 import type { IpcFail } from '../../../common/types/rows.ts'
-import type { WebBrowserState } from '../../../common/types/webBrowser.ts'
 import type { InvokeHandlerMap, MainSendChannelName, SendHandlerMap } from './ipc.ts'
 
 const notYet: IpcFail = { success: false, error: "This isn't available yet." }
-const closedBrowser: WebBrowserState = { isOpen: false, isVisible: false, currentUrl: '', title: '' }
 
 /** Handlers that reject the window's call. */
 function unavailable<Name extends InvokeChannelName>(...channels: Name[]): Record<Name, () => never> {
@@ -47,14 +45,6 @@ export const pendingInvokes = {
   'agentMode:mediaFileAction': () => notYet,
   'agentMode:openWorkspaceFolder': () => notYet,
   'agentMode:listCapabilities': () => [],
-  'mcp:listServers': () => [],
-  'mcp:startServer': () => ({ state: 'error', lastError: notYet.error }),
-  'mcp:stopServer': () => ({ state: 'stopped' }),
-  'mcp:getServerStatus': () => ({ state: 'stopped' }),
-  'mcp:listServerTools': () => [],
-  'mcp:invokeServerTool': () => ({ isError: true, content: [{ type: 'text', text: notYet.error }] }),
-  'mcp:reloadConfig': () => [],
-  ...unavailable('mcp:addServer', 'mcp:getServerConfig', 'mcp:updateServer', 'mcp:removeServer'),
   'games:list': () => [],
   'games:read': () => null,
   ...unavailable('games:create'),
@@ -64,17 +54,6 @@ export const pendingInvokes = {
   'games:openArcade': () => notYet,
   'games:arcadeCatalog': () => [],
   'games:setArcadeShown': () => notYet,
-  ...unavailable(
-    'webBrowser:navigate',
-    'webBrowser:readPage',
-    'webBrowser:search',
-    'webBrowser:interact',
-    'webBrowser:screenshot',
-  ),
-  'webBrowser:show': () => closedBrowser,
-  'webBrowser:hide': () => closedBrowser,
-  'webBrowser:close': () => closedBrowser,
-  'webBrowser:getState': () => closedBrowser,
 
   /* ComfyUI */
   'comfyui:isGitInstalled': () => false,
@@ -92,8 +71,6 @@ export const pendingInvokes = {
 export const pendingSends = {
   laminarTelemetryEvent: nothing,
   setVerboseAgentLogging: nothing,
-  'mcp:openConfig': nothing,
-  'mcp:openConfigInFolder': nothing,
   'notifications:setConfig': nothing,
 } satisfies Partial<SendHandlerMap<MainSendChannelName>>
 

@@ -6,7 +6,13 @@ import type { ZmbxToolName } from '../../../types/message.ts'
 
 export type RunnableTool = (typeof RUNNABLE_TOOLS)[number]
 
-export const RUNNABLE_TOOLS = ['captureScreenshot'] as const satisfies readonly ZmbxToolName[]
+export const RUNNABLE_TOOLS = [
+  'captureScreenshot',
+  'searchWeb',
+  'browseWeb',
+  'interactWithWebPage',
+  'screenshotWebPage',
+] as const satisfies readonly ZmbxToolName[]
 
 export function canRunTool(name: string): boolean {
   return RUNNABLE_TOOLS.some((tool) => tool === name)

@@ -1,0 +1,215 @@
+/**
+ * The browser that models read the web with: one page, unseen until the user wants to look. It starts with the first
+ * question. Chats, agents and the window share it, and whatever loads or reads waits for what did so before it; no page can
+ * keep the others waiting for longer than its limits.
+ */
+import { z } from 'zod'
+import type {
+  WebBrowserInteraction,
+  WebBrowserState,
+  WebPageSnapshot,
+  WebSearchResults,
+} from '../../../common/types/webBrowser.ts'
+import { openBrowserPage, PageHangsError, type BrowserPage } from '../../../shell/browser/browserPage.ts'
+import type { Log } from '../../observability/log.ts'
+import { clickScript, linkScript, readPageScript, scrollScript, searchResultsScript } from './pageScripts.ts'
+
+export interface WebBrowserOptions {
+  /** Keeps what pages store, apart from everything else. Nothing: it is forgotten with the page. */
+  profileFolder(): string | undefined
+  /** The address of a search service whose results come as a plain page; empty: none is set. */
+  searchAddress(): string
+  onStateChanged(state: WebBrowserState): void
+  log: Log
+  openPage?: typeof openBrowserPage
+}
+
+export type WebBrowser = ReturnType<typeof createWebBrowser>
+
+/** Sites answer it with what they give everybody. */
+const USER_AGENT =
+  'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/126.0.0.0 Safari/537.36'
+const LOAD_MS = 30_000
+const AFTER_CLICK_MS = 6000
+/** For whatever a page is asked once it is there. */
+const REACTION_MS = 10_000
+/** UTF-16 units, and links. */
+const PAGE_LIMITS = { text: 8000, links: 50, linkText: 200 }
+const RESULT_LIMITS = { title: 300, snippet: 500 }
+const USUAL_RESULTS = 8
+const MOST_RESULTS = 50
+
+/** The page's own scripts may have changed what ours rely on. */
+const snapshotSchema = z.object({
+  title: z.string(),
+  url: z.string(),
+  text: z.string(),
+  links: z.array(z.object({ text: z.string(), href: z.string() })),
+})
+const resultsSchema = z.array(z.object({ title: z.string(), url: z.string(), snippet: z.string() }))
+
+export function createWebBrowser(options: WebBrowserOptions) {
+  const { profileFolder, searchAddress, onStateChanged, log, openPage = openBrowserPage } = options
+  let opened: Promise<BrowserPage> | undefined
+  let page: BrowserPage | undefined
+  let isEnding = false
+  let lastInLine: Promise<unknown> = Promise.resolve()
+
+  function getState(): WebBrowserState {
+    const live = page?.isClosed === false ? page : undefined
+    return {
+      isOpen: live !== undefined,
+      isVisible: live?.isVisible ?? false,
+      currentUrl: live?.url ?? '',
+      title: live?.title ?? '',
+    }
+  }
+
+  const tellState = () => onStateChanged(getState())
+
+  async function livePage(): Promise<BrowserPage> {
+    if (isEnding) throw new Error('The application is closing')
+    if (page?.isClosed) opened = undefined
+    opened ??= openPage({
+      size: { width: 1280, height: 900 },
+      title: 'Zembrix — Web Browser',
+      userAgent: USER_AGENT,
+      profileFolder: profileFolder(),
+      onChanged: tellState,
+    })
+    try {
+      page = await opened
+      return page
+    } catch (error) {
+      opened = undefined
+      throw error
+    }
+  }
+
+  /** One after another, in the order of the calls; a failure concerns its caller alone. */
+  function inLine<Result>(work: (page: BrowserPage) => Promise<Result>): Promise<Result> {
+    const result = lastInLine.then(async () => {
+      const current = await livePage()
+      try {
+        return await work(current)
+      } catch (error) {
+        // It would hold up everybody after this one, too.
+        if (error instanceof PageHangsError) await current.close()
+        throw error
+      }
+    })
+    lastInLine = result.catch(() => {})
+    return result
+  }
+
+  async function load(current: BrowserPage, url: string): Promise<WebPageSnapshot> {
+    log.info(`Navigating web browser to ${url}`, 'web-browser')
+    await current.navigate(url, LOAD_MS)
+    return read(current)
+  }
+
+  async function read(current: BrowserPage): Promise<WebPageSnapshot> {
+    const answer = await current.evaluate(readPageScript(PAGE_LIMITS), REACTION_MS)
+    const { links, ...snapshot } = snapshotSchema.parse(answer)
+    tellState()
+    return { ...snapshot, links: links.map((link, index) => ({ index, ...link })) }
+  }
+
+  async function click(current: BrowserPage, { linkIndex, selector }: { linkIndex?: number; selector?: string }) {
+    if (selector !== undefined) {
+      const settled = current.settle(AFTER_CLICK_MS)
+      settled.catch(() => {})
+      if (!(await current.evaluate(clickScript(selector), REACTION_MS))) {
+        throw new Error(`No element matched selector: ${selector}`)
+      }
+      await settled
+      return read(current)
+    }
+    if (linkIndex === undefined) throw new Error('click requires either a linkIndex or a selector')
+    const address = await current.evaluate(linkScript(linkIndex), REACTION_MS)
+    if (typeof address !== 'string') throw new Error(`No link at index ${linkIndex}`)
+    return load(current, webAddress(address))
+  }
+
+  async function close(): Promise<WebBrowserState> {
+    const current = await opened?.catch(() => undefined)
+    opened = undefined
+    await current?.close()
+    return getState()
+  }
+
+  return {
+    getState,
+
+    async navigate(url: string): Promise<WebPageSnapshot> {
+      const address = webAddress(url)
+      return inLine((current) => load(current, address))
+    },
+
+    readPage: () => inLine(read),
+
+    async search(query: string, maxResults?: number): Promise<WebSearchResults> {
+      const words = query.trim()
+      if (words === '') throw new Error('No search query provided')
+      const count = Math.min(MOST_RESULTS, Math.max(1, Math.trunc(maxResults || USUAL_RESULTS)))
+      const address = resultsAddress(searchAddress(), words)
+      return inLine(async (current) => {
+        log.info(`Searching web for: ${words}`, 'web-browser')
+        const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS)
+        // Without results nobody could tell it from a search that found nothing.
+        if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
+        const answer = await current.evaluate(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
+        tellState()
+        return { query: words, results: resultsSchema.parse(answer) }
+      })
+    },
+
+    interact: (interaction: WebBrowserInteraction): Promise<WebPageSnapshot> =>
+      inLine(async (current) => {
+        if (interaction.action === 'click') return click(current, interaction)
+        if (interaction.action === 'scroll') {
+          await current.evaluate(scrollScript(interaction.selector), REACTION_MS)
+        } else {
+          const settled = current.settle(AFTER_CLICK_MS)
+          settled.catch(() => {})
+          if (await current.goBack()) await settled
+        }
+        return read(current)
+      }),
+
+    /** Base64, without a data URI's head. */
+    screenshot: () => inLine(async (current) => (await current.screenshot(REACTION_MS)).toString('base64')),
+
+    /* These take effect at once, whatever the page is doing. */
+
+    async show(): Promise<WebBrowserState> {
+      await (await livePage()).show()
+      return getState()
+    },
+    async hide(): Promise<WebBrowserState> {
+      await page?.hide()
+      return getState()
+    },
+    /** A load in progress fails. */
+    close,
+    /** For the application's end: nothing opens it again. */
+    async destroy() {
+      isEnding = true
+      await close()
+    },
+  }
+}
+
+/** Only the two schemes of the web are ever loaded. */
+function webAddress(text: string): string {
+  const address = text.trim()
+  if (address === '') throw new Error('No URL provided')
+  const { protocol, href } = new URL(/^https?:\/\//i.test(address) ? address : `https://${address}`)
+  if (protocol !== 'http:' && protocol !== 'https:') throw new Error(`Unsupported URL scheme: ${protocol}`)
+  return href
+}
+
+function resultsAddress(service: string, words: string): string {
+  if (service === '') throw new Error('No search service is set. Enter its address in the settings of the web tools.')
+  return `${service.replace(/\/+$/, '')}/html/?q=${encodeURIComponent(words)}`
+}

@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest'
+import type { ChatTurnRequest } from '../../../common/types/chat.ts'
+import type { McpStatus } from '../../../common/types/mcp.ts'
+import { createChatToolActivities } from './activities.ts'
+import { createMcpTool, mcpInstructionsPrompt, readToolName } from './mcpTools.ts'
+import type { ChatToolBody } from './toolSet.ts'
+import { createWebTools } from './webTools.ts'
+
+const shown: string[] = []
+const activities = createChatToolActivities((action, { category, label, detail = '' }) => {
+  if (action === 'begin') shown.push(`${category}: ${label} ${detail}`.trim())
+})
+const abortSignal = new AbortController().signal
+const run = (body: ChatToolBody, input: unknown, toolName = '') =>
+  body(
+    input,
+    { toolName, toolCallId: 'a', messages: [], abortSignal },
+    { request: { conversationKey: 'c' } as ChatTurnRequest, turnId: 't', abortSignal, readMedia: async () => '' },
+  )
+
+test('the web tools pass on what the model wants, and say what they do', async () => {
+  const browser = {
+    search: vi.fn(async () => ({ query: 'knights', results: [] })),
+    navigate: vi.fn().mockRejectedValue(new Error('No URL provided')),
+    interact: vi.fn(),
+    screenshot: vi
+      .fn()
+      .mockResolvedValueOnce('cG5n')
+      .mockResolvedValueOnce('')
+      .mockRejectedValueOnce(new Error('gone')),
+    getState: () => ({ currentUrl: 'https://a.example/' }),
+  }
+  const tools = createWebTools(browser, activities)
+  shown.length = 0
+  expect(await run(tools.searchWeb, { query: 'knights', maxResults: 3 })).toEqual({ query: 'knights', results: [] })
+  await expect(run(tools.browseWeb, { url: '' })).rejects.toThrow('No URL provided')
+  await run(tools.interactWithWebPage, { action: 'click', linkIndex: 2, selector: '' })
+  await run(tools.interactWithWebPage, { action: 'forward' })
+  expect(browser.interact.mock.calls).toEqual([
+    [{ action: 'click', linkIndex: 2, selector: undefined }],
+    [{ action: 'back' }],
+  ])
+  expect([
+    await run(tools.screenshotWebPage, {}),
+    await run(tools.screenshotWebPage, {}),
+    await run(tools.screenshotWebPage, {}),
+  ]).toEqual([
+    { ok: true, message: 'Captured the page.', dataUri: 'data:image/png;base64,cG5n' },
+    { ok: false, message: 'Could not capture the page (no image returned).' },
+    { ok: false, message: 'gone' },
+  ])
+  expect(shown.slice(0, 3)).toEqual([
+    'browsing: Searching the web… knights',
+    'browsing: Browsing the web…',
+    'browsing: Browsing the web… https://a.example/',
+  ])
+})
+
+test.each([
+  ['mcp__files__read', { server: 'files', tool: 'read' }],
+  ['mcp__files__x__read', { server: 'files__x', tool: 'read' }],
+  ['mcp__gone__a__b', { server: 'gone', tool: 'a__b' }],
+])('%s is a tool of the right server', (name, expected) => {
+  expect(readToolName(name, ['files', 'files__x'])).toEqual(expected)
+})
+
+test.each(['mcp__files', 'mcp____read', 'mcp__files__'])('%s is no tool', (name) => {
+  expect(() => readToolName(name, ['files'])).toThrow(`Malformed MCP tool name: ${name}`)
+})
+
+test('MCP servers are called with the input, and only running ones instruct the model', async () => {
+  const states: Record<string, McpStatus['state']> = { a: 'running', b: 'stopped', c: 'running' }
+  const servers = {
+    listMcpServers: () => Object.keys(states).map((id) => ({ id, name: `Server ${id}`, instructions: ` Ask ${id}. ` })),
+    getMcpServerStatus: (id: string) => ({ state: states[id] }),
+    invokeMcpServerTool: vi.fn(async () => ({ isError: true })),
+  }
+  shown.length = 0
+  expect(await run(createMcpTool(servers, activities), null, 'mcp__a__look')).toEqual({ isError: true })
+  expect(servers.invokeMcpServerTool).toHaveBeenCalledWith('a', 'look', {}, { signal: abortSignal })
+  expect(shown).toEqual(['tools: Running look…'])
+  expect(mcpInstructionsPrompt(servers, () => {})).toBe(
+    '# MCP server instructions\n\n## MCP server: Server a\n\nAsk a.\n\n## MCP server: Server c\n\nAsk c.',
+  )
+  const warn = vi.fn()
+  const unreadable = { ...servers, listMcpServers: () => void JSON.parse('{') as never }
+  expect([mcpInstructionsPrompt(unreadable, warn), warn.mock.calls.length]).toEqual(['', 1])
+})

@@ -1,0 +1,65 @@
+/** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { McpServerInfo, McpStatus, McpToolCallResult } from '../../../common/types/mcp.ts'
+import type { ChatToolActivities } from './activities.ts'
+import type { ChatToolBody } from './toolSet.ts'
+
+export interface ChatMcpServers {
+  /** Fails when the list can't be read. */
+  listMcpServers(): McpServerInfo[]
+  getMcpServerStatus(id: string): McpStatus
+  /** Never rejects: a failure is an answer too. */
+  invokeMcpServerTool(
+    id: string,
+    tool: string,
+    args: Record<string, unknown>,
+    options: { signal: AbortSignal },
+  ): Promise<McpToolCallResult>
+}
+
+const SEPARATOR = '__'
+
+export function createMcpTool(servers: ChatMcpServers, { trackChatToolActivity }: ChatToolActivities): ChatToolBody {
+  return (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
+    const { server, tool } = readToolName(toolName, serverIds(servers))
+    const args = isRecord(input) ? input : {}
+    return trackChatToolActivity({ category: 'tools', label: `Running ${tool}…`, conversationKey }, () =>
+      servers.invokeMcpServerTool(server, tool, args, { signal: abortSignal }),
+    )
+  }
+}
+
+/** A server's id may hold the separator too, so the known ids decide, the longest first. */
+export function readToolName(name: string, ids: readonly string[]): { server: string; tool: string } {
+  const rest = name.slice(MCP_TOOL_PREFIX.length)
+  const known = ids.filter((id) => rest.startsWith(id + SEPARATOR)).sort((a, b) => b.length - a.length)
+  const server = known[0] ?? rest.slice(0, Math.max(0, rest.indexOf(SEPARATOR)))
+  const tool = rest.slice(server.length + SEPARATOR.length)
+  if (server === '' || tool === '') throw new Error(`Malformed MCP tool name: ${name}`)
+  return { server, tool }
+}
+
+/** Empty when no running server has any. */
+export function mcpInstructionsPrompt(servers: ChatMcpServers, warn: (message: string) => void): string {
+  try {
+    const sections = servers.listMcpServers().flatMap(({ id, name, instructions = '' }) => {
+      const text = instructions.trim()
+      return text && servers.getMcpServerStatus(id).state === 'running' ? [`## MCP server: ${name}\n\n${text}`] : []
+    })
+    return sections.length > 0 ? ['# MCP server instructions', ...sections].join('\n\n') : ''
+  } catch (error) {
+    warn(`Could not read the instructions of MCP servers: ${extractMessage(error)}`)
+    return ''
+  }
+}
+
+/** Without the list, the name alone has to do. */
+function serverIds(servers: ChatMcpServers): string[] {
+  try {
+    return servers.listMcpServers().map(({ id }) => id)
+  } catch {
+    return []
+  }
+}

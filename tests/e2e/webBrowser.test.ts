@@ -1,0 +1,117 @@
+/** The browser that models read the web with, against a small web of our own. */
+import { once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, expect, test } from 'vitest'
+import type { WebBrowserState } from '../../src/common/types/webBrowser.ts'
+import { createWebBrowser } from '../../src/main/adapters/webBrowser/webBrowser.ts'
+
+const result = (title: string, href: string, more = '') =>
+  `<div class="result ${more}"><h2><a class="result__a" href="${href}">${title}</a></h2>
+  <a class="result__snippet">About   ${title}</a></div>`
+
+const pages: Record<string, string | ((response: ServerResponse) => void)> = {
+  '/html/?q=knights%20%26%20cats': [
+    result('An offer', 'https://shop.example/', 'result--ad'),
+    result('Cats', `/l/?uddg=${encodeURIComponent('https://cats.example/a?b=1')}`),
+    result('', 'https://empty.example/'),
+    result('Knights', 'https://knights.example/'),
+    result('More', 'https://more.example/'),
+  ].join(''),
+  '/news': `<title>News</title><p>Headline one</p><a href="#x"></a><a href="mailto:a@b">Mail</a>
+    <a href="/story">A  story</a><a href="javascript:alert(1)">Script</a><a href="/asks">Asks</a>
+    <button id="more" onclick="location.href='/story'">More</button>`,
+  '/story': '<title>Story</title>Once upon a time',
+  '/asks': '<title>Asks</title><script>alert("Hello"); document.write(confirm("Sure?") ? "yes" : "no")</script>',
+  '/hangs': '<button onclick="for (;;);">Hang</button>',
+  '/file': (response) => {
+    response.writeHead(200, { 'Content-Type': 'application/zip', 'Content-Disposition': 'attachment' }).end('zip')
+  },
+}
+const site = createServer((request, response) => {
+  const page = pages[request.url ?? '']
+  if (typeof page === 'function') return page(response)
+  response
+    .writeHead(page === undefined ? 404 : 200, { 'Content-Type': 'text/html; charset=utf-8' })
+    .end(page ?? 'Nothing here')
+})
+await once(site.listen(0, '127.0.0.1'), 'listening')
+const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+
+const states: WebBrowserState[] = []
+let service = ''
+const browser = createWebBrowser({
+  profileFolder: () => undefined,
+  searchAddress: () => service,
+  onStateChanged: (state) => void states.push(state),
+  log: { info() {}, warn() {}, error() {} },
+})
+
+afterAll(async () => {
+  await browser.destroy()
+  site.closeAllConnections()
+  site.close()
+})
+
+test('a search gives results without advertisements, with their real addresses', async () => {
+  await expect(browser.search('x')).rejects.toThrow('No search service is set')
+  service = `${address}/`
+  await expect(browser.search('  ')).rejects.toThrow('No search query provided')
+  expect(await browser.search(' knights & cats ', 2)).toEqual({
+    query: 'knights & cats',
+    results: [
+      { title: 'Cats', url: 'https://cats.example/a?b=1', snippet: 'About Cats' },
+      { title: 'Knights', url: 'https://knights.example/', snippet: 'About Knights' },
+    ],
+  })
+  await expect(browser.search('nothing there')).rejects.toThrow('The search service refused: 404 Not Found')
+})
+
+test('pages are read one after another, and their links can be followed', async () => {
+  const [news, story] = await Promise.all([browser.navigate(`${address}/news`), browser.navigate(`${address}/story`)])
+  expect(news).toEqual({
+    title: 'News',
+    url: `${address}/news`,
+    text: expect.stringContaining('Headline one'),
+    links: [
+      { index: 0, text: 'A story', href: `${address}/story` },
+      { index: 1, text: 'Asks', href: `${address}/asks` },
+    ],
+  })
+  expect(story.text).toBe('Once upon a time')
+  expect((await browser.interact({ action: 'back' })).title).toBe('News')
+  expect((await browser.interact({ action: 'click', linkIndex: 0 })).title).toBe('Story')
+  expect((await browser.interact({ action: 'back' })).title).toBe('News')
+  expect((await browser.interact({ action: 'click', selector: '#more' })).title).toBe('Story')
+  await expect(browser.interact({ action: 'click', linkIndex: 7 })).rejects.toThrow('No link at index 7')
+  await expect(browser.interact({ action: 'click', selector: '"]' })).rejects.toThrow()
+  expect(browser.getState()).toEqual({ isOpen: true, isVisible: false, currentUrl: `${address}/story`, title: 'Story' })
+  expect(
+    Buffer.from(await browser.screenshot(), 'base64')
+      .subarray(1, 4)
+      .toString(),
+  ).toBe('PNG')
+})
+
+test('a page can neither ask the user, nor load files, nor hold up who comes next', async () => {
+  expect((await browser.navigate(`${address}/asks`)).text).toBe('no')
+  await expect(browser.navigate(`${address}/file`)).rejects.toThrow('it is a file to download, not a page')
+  await expect(browser.navigate('file:///etc/passwd')).rejects.toThrow()
+  await browser.navigate(`${address}/hangs`)
+  const stuck = browser.interact({ action: 'click', selector: 'button' })
+  const next = browser.navigate(`${address}/story`)
+  await expect(stuck).rejects.toThrow("The page didn't react within 10 seconds")
+  expect((await next).title).toBe('Story')
+})
+
+test('closing ends a load in progress, and the next question opens it again', async () => {
+  const asked = Promise.withResolvers<void>()
+  pages['/slow'] = () => asked.resolve()
+  const slow = browser.navigate(`${address}/slow`)
+  slow.catch(() => {})
+  await asked.promise
+  expect(await browser.close()).toEqual({ isOpen: false, isVisible: false, currentUrl: '', title: '' })
+  await expect(slow).rejects.toThrow()
+  expect(states.at(-1)).toMatchObject({ isOpen: false })
+  expect((await browser.navigate(`${address}/story`)).title).toBe('Story')
+})
