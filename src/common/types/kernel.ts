@@ -195,6 +195,8 @@ export interface AgentTurnSnapshot {
   /** Latest progress text by tool call id. */
   toolProgress: Record<string, string>
   toolImages: Record<string, AgentToolImagePayload[]>
+  /** It is over, but no window has saved its answer yet. */
+  ended?: true
 }
 
 export interface ArtifactRunSnapshot {

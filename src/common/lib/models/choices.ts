@@ -3,6 +3,10 @@
 /** `karvex` and `llamaCPP` run on this machine; `cloud` is any remote OpenAI-compatible provider. */
 export const llmBackendTypes = ['karvex', 'llamaCPP', 'cloud'] as const
 
+export function isLlmBackend(value: unknown): value is (typeof llmBackendTypes)[number] {
+  return llmBackendTypes.some((backend) => backend === value)
+}
+
 export const ksrvToolParsers = [
   'llama3',
   'hermes3',

@@ -14,9 +14,12 @@ interface OpenTurn extends Omit<AgentTurnSnapshot, 'toolProgress' | 'toolImages'
 
 /** By session: a session has at most one open turn. */
 const openTurns = new Map<string, OpenTurn>()
+/** Only the window saves answers, and it may have been reloading when the turn ended. */
+const unsavedTurns = new Map<string, OpenTurn>()
 
 export function beginAgentTurnSnapshot(sessionId: string, turnId: string) {
   openTurns.delete(sessionId)
+  unsavedTurns.delete(sessionId)
   openTurns.set(sessionId, {
     sessionId,
     turnId,
@@ -75,7 +78,15 @@ export function emitAgentToolImage(
 
 export function emitAgentTurnDone(sessionId: string, turnId: string) {
   emitKernelEvent({ type: 'agent-turn-done', sessionId, turnId }, runScope(turnId))
-  if (openTurn(sessionId, turnId)) openTurns.delete(sessionId)
+  const turn = openTurn(sessionId, turnId)
+  if (!turn) return
+  openTurns.delete(sessionId)
+  if (turn.chunks.length > 0) unsavedTurns.set(sessionId, { ...turn, ended: true })
+}
+
+/** A window has the session's answers, or has deleted it. */
+export function forgetEndedAgentTurn(sessionId: string) {
+  unsavedTurns.delete(sessionId)
 }
 
 /** Keeps an open turn's place in the Turn Queue, so that a reloaded history still shows it. */
@@ -87,8 +98,9 @@ export function setAgentQueuePosition(turnId: string, position: number | undefin
   }
 }
 
-export function getOpenAgentTurns(): AgentTurnSnapshot[] {
-  return [...openTurns.values()].map((turn) => ({
+/** Those that run, and those whose answer no window has saved yet. */
+export function getAgentTurns(): AgentTurnSnapshot[] {
+  return [...unsavedTurns.values(), ...openTurns.values()].map((turn) => ({
     ...turn,
     chunks: [...turn.chunks],
     toolProgress: Object.fromEntries(turn.toolProgress),

@@ -112,7 +112,10 @@ test('an open agent turn keeps its state and a merged log; what belongs to anoth
     { kind: 'run', runId: 't1' },
   ])
 
+  // Only the window saves answers, and it may be reloading.
   bus.emitAgentTurnDone('s1', 't1')
+  expect(bus.getKernelSnapshot().state.agentTurns).toMatchObject([{ ...turn, ended: true }])
+  bus.emitStored('session', 's1')
   expect(bus.getKernelSnapshot().state.agentTurns).toEqual([])
 })
 

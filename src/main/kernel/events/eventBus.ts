@@ -14,7 +14,7 @@ import type {
   KernelStoredKind,
 } from '../../../common/types/kernel.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
-import { getOpenAgentTurns, setAgentQueuePosition } from './agentTurns.ts'
+import { forgetEndedAgentTurn, getAgentTurns, setAgentQueuePosition } from './agentTurns.ts'
 import { getActiveArtifactRun } from './artifactRun.ts'
 import { getActiveChatTurns, setChatTurnQueued } from './chatTurns.ts'
 import { emitKernelEvent, getSequence } from './stream.ts'
@@ -79,6 +79,7 @@ export function emitFailure(input: CreateAppErrorInput) {
 
 /** Tells the window what was written, so that it loads it again. */
 export function emitStored(kind: KernelStoredKind, id?: string) {
+  if (kind === 'session' && id !== undefined) forgetEndedAgentTurn(id)
   emitKernelEvent({ type: 'stored', kind, ...(id !== undefined && { id }) }, GLOBAL)
 }
 
@@ -96,7 +97,7 @@ export function getKernelSnapshot(): KernelSnapshot {
     sequence: getSequence(),
     state: {
       services: [...services.values()],
-      agentTurns: getOpenAgentTurns(),
+      agentTurns: getAgentTurns(),
       activeArtifactRun: getActiveArtifactRun(),
       chatTurns,
       activities: [...activities.values()],

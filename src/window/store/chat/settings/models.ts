@@ -1,5 +1,5 @@
 /** The models that a chat can choose from, and the one rule by which a choice becomes a model. */
-import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
+import { isLlmBackend, llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import { pathKeyForCatalogModel } from '../../../../common/lib/models/modelLibrary.ts'
 import type { LlmBackend, Model } from '../../../../common/types/models.ts'
 import { CLOUD_MODEL_PATH_KEY } from '../backends.ts'
@@ -87,8 +87,4 @@ function cloudModel(name: string, provider: CloudProvider, isFavorite: FavoriteL
     maxContextSize: contextLength,
     favorite: isFavorite(CLOUD_MODEL_PATH_KEY, name),
   }
-}
-
-function isLlmBackend(type: string): type is LlmBackend {
-  return llmBackendTypes.some((backend) => backend === type)
 }

@@ -80,7 +80,7 @@ export function sessionSettingsToBag(
   }
 }
 
-/** What an agent turn is built from; the chat settings store offers the same members with its live values. */
+/** What an agent turn is built from. */
 export interface StoredSessionInference {
   inference: ChatInference &
     Pick<ChatSettings, 'backend' | 'temperature' | 'thinkingEnabled' | 'contextSize'> & {
@@ -89,7 +89,10 @@ export interface StoredSessionInference {
       llmEmbeddingModels: ChatWorld['embeddingModels']
     }
   cloud: NonNullable<ChatInference['cloud']> | undefined
-  tools: Pick<ChatSettings, 'toolDelegationEnabled' | 'builtinToolEnablement'>
+  tools: Pick<
+    ChatSettings,
+    'toolDelegationEnabled' | 'builtinToolEnablement' | 'builtinToolPresetEnablement' | 'builtinToolDefaultPresets'
+  >
 }
 
 /** Resolves stored settings by the rules of the live ones, without touching these. The preset may be gone. */
@@ -101,8 +104,19 @@ export function inferStoredSession(
 ): StoredSessionInference {
   const source = { preset: preset ?? anyChatPreset, saved: bag, isPinned: true }
   const { settings, deviceId } = settingsOfPreset(source, initialChatSettings(), world, defaults)
-  const inference = inferChat(settings, source.preset, withDevice(world, settings.backend, deviceId))
-  const { backend, temperature, thinkingEnabled, contextSize, toolDelegationEnabled, builtinToolEnablement } = settings
+  return sessionInference(settings, source.preset, withDevice(world, settings.backend, deviceId))
+}
+
+/** A copy: what is changed later doesn't reach it. */
+export function sessionInference(
+  settings: ChatSettings,
+  preset: ChatPreset | null,
+  world: ChatWorld,
+): StoredSessionInference {
+  const inference = inferChat(settings, preset, world)
+  const { backend, temperature, thinkingEnabled, contextSize, ...others } = settings
+  const { toolDelegationEnabled, builtinToolEnablement, builtinToolPresetEnablement, builtinToolDefaultPresets } =
+    others
   return {
     inference: {
       ...inference,
@@ -115,7 +129,7 @@ export function inferStoredSession(
       llmEmbeddingModels: world.embeddingModels,
     },
     cloud: inference.cloud,
-    tools: { toolDelegationEnabled, builtinToolEnablement },
+    tools: { toolDelegationEnabled, builtinToolEnablement, builtinToolPresetEnablement, builtinToolDefaultPresets },
   }
 }
 

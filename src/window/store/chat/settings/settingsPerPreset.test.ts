@@ -356,6 +356,7 @@ test('stored session settings resolve without touching the live ones', async () 
     contextSize: 65536,
     device: { id: 'gone', uuid: 'u1' },
     toolDelegationEnabled: false,
+    builtinToolPresetEnablement: { 'Wan Video': false },
   })
   expect({
     ...tools,
@@ -366,6 +367,8 @@ test('stored session settings resolve without touching the live ones', async () 
   }).toEqual({
     toolDelegationEnabled: false,
     builtinToolEnablement: {},
+    builtinToolPresetEnablement: { 'Wan Video': false },
+    builtinToolDefaultPresets: {},
     model: 'own',
     size: 4096,
     device: 'Card',

@@ -27,6 +27,7 @@ import { STORAGE_KEY, type LiveSettings } from './live.ts'
 import { settingsOfPreset, systemPromptOf, type PresetDefaults } from './presetSettings.ts'
 import {
   inferStoredSession,
+  sessionInference,
   sessionSettingsToBag,
   usesSessionSettings,
   withoutSessionOwnedKeys,
@@ -260,6 +261,8 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
       migrateGlobalToolEnablement,
       settingsAvailability,
       inferenceForSettings,
+      /** What the open session would run on now. */
+      liveSessionInference: () => sessionInference(copyOfLive(), activePreset.value, world),
       bindSessionSettings: (next: SessionSettingsBinding | null) => void (binding.value = next),
       sessionSettingsPinned: computed(() => boundSession.value?.pinned() === true),
     },

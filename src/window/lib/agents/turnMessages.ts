@@ -1,0 +1,34 @@
+/** What an agent turn takes from the transcript, and what it leaves there. */
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+
+/** What the main process writes on an agent's answers. */
+export interface TurnMetadata {
+  /** Of the whole session. */
+  usage?: {
+    inputTokens?: number
+    outputTokens?: number
+    cacheReadTokens?: number
+    cacheWriteTokens?: number
+    /** 0 for models of this computer. */
+    costUsd?: number
+  }
+  /** `tokens` is null between a compaction and the next model call. */
+  contextUsage?: { tokens: number | null; contextWindow: number; percent: number | null }
+  /** The newest model call. */
+  lastStep?: { inputTokens?: number; outputTokens?: number; cacheReadTokens?: number }
+}
+
+/** The words of the newest prompt. */
+export function promptOf(messages: readonly ZmbxUiMessage[]): string {
+  const prompt = messages.findLast(({ role }) => role === 'user')
+  return (prompt?.parts ?? []).flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
+}
+
+export function latestTurnMetadata<Key extends keyof TurnMetadata>(
+  messages: readonly ZmbxUiMessage[],
+  key: Key,
+): TurnMetadata[Key] {
+  const values = messages.toReversed().map(({ metadata }) => (isRecord(metadata) ? metadata[key] : undefined))
+  return values.find((value) => value !== undefined && value !== null) as TurnMetadata[Key]
+}

@@ -1,0 +1,184 @@
+import { expect, test, vi } from 'vitest'
+import { fakeAgentEngine } from '../../testing/agentEngine.ts'
+import { useErrors } from '../errors.ts'
+import { openAgentWindow, settled, shown } from './testing.ts'
+
+const text = (delta: string) => ({ type: 'text-delta', id: 'text', delta }) as const
+
+test('a prompt goes to the agent with its folder, its model and its instructions, and the answer is stored', async () => {
+  const { agent, engine } = await openAgentWindow()
+  const sent = agent.generate('Sort the scans')
+  await settled()
+  const id = agent.openSessionId
+  const [turn] = engine.turns
+  expect(turn).toMatchObject({
+    prompt: 'Sort the scans',
+    config: {
+      sessionId: id,
+      workspaceDir: '/work',
+      presetName: 'Agent',
+      instructions: expect.stringMatching(/^Work in the folder\.\n\nThe user's interface language is English/),
+      capabilities: ['media', 'web-debug', 'rag', 'web', 'notify'],
+      modelConfig: { source: 'local', model: 'own---small---small.gguf', baseUrl: 'http://127.0.0.1:59000/v1' },
+      readiness: { serviceName: 'llamacpp-backend', embeddingModelName: 'own/embed/embed.gguf' },
+    },
+  })
+  // The prompt is safe before the answer comes.
+  expect(engine.records.get(id)).toMatchObject({ title: 'Sort the scans', workspaceDir: '/work' })
+  expect(agent.processing).toBe(true)
+
+  engine.reply(id, 'Sorted.')
+  expect(await sent).toBe(true)
+  expect(shown(agent)).toEqual(['user: Sort the scans', 'assistant: Sorted.'])
+  expect(engine.records.get(id)?.messages).toHaveLength(2)
+  expect(agent.processing).toBe(false)
+})
+
+test('a stop ends the turn at once, and what still comes belongs to nobody', async () => {
+  const { agent, engine } = await openAgentWindow()
+  const ends = vi.fn()
+  agent.onTurnSettled(ends)
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Sor'))
+  await settled()
+  await agent.stop()
+  expect(engine.cancelled).toEqual([id])
+  expect(ends).toHaveBeenCalledExactlyOnceWith(id, { kind: 'stopped' })
+  expect(agent.messages.at(-1)?.parts).toMatchObject([{ type: 'text', text: 'Sor', state: 'done' }])
+
+  void agent.generate('Again')
+  await settled()
+  expect(engine.turns.map(({ prompt }) => prompt)).toEqual(['Sort', 'Again'])
+})
+
+test.each([
+  { what: 'the main process refuses', refusal: 'Agent presets are not available in this mode' },
+  { what: 'it gives no reason', refusal: '' },
+])('a turn that never began is told as failed and can be sent again: $what', async ({ refusal }) => {
+  let refuses: string | undefined = refusal
+  const { agent, engine } = await openAgentWindow({ engine: fakeAgentEngine({ refuses: () => refuses }) })
+  const ends = vi.fn()
+  agent.onTurnSettled(ends)
+  await agent.generate('Sort')
+  const reason = refusal || 'The agent turn could not start.'
+  expect(ends).toHaveBeenCalledExactlyOnceWith(agent.openSessionId, { kind: 'error', message: reason })
+  expect(useErrors().recentErrors[0]).toMatchObject({ userMessage: `Agent turn failed: ${reason}`, surface: 'toast' })
+  expect(agent.canResendNotRun).toBe(true)
+
+  refuses = undefined
+  void agent.resendNotRun()
+  await settled()
+  engine.reply(agent.openSessionId, 'Done.')
+  await settled()
+  expect(shown(agent)).toEqual(['user: Sort', 'assistant: Done.'])
+  expect(agent.canResendNotRun).toBe(false)
+})
+
+test('a turn that fails on its way keeps what it said, and the session is free only when the main process is done', async () => {
+  const { agent, engine } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Half'))
+  engine.say(id, { type: 'error', errorText: 'The server is gone' })
+  await settled()
+  expect(agent.processing).toBe(true)
+  engine.end(id)
+  await settled()
+  expect(agent.processing).toBe(false)
+  expect(shown(agent)).toEqual(['user: Sort', 'assistant: Half'])
+})
+
+test('sessions work beside each other; one that ends out of sight says so until it is opened', async () => {
+  const { agent, engine } = await openAgentWindow()
+  void agent.generate('First')
+  await settled()
+  const first = agent.openSessionId
+  agent.newSession()
+  void agent.generate('Second')
+  await settled()
+  const second = agent.openSessionId
+  expect(Object.keys(agent.sessionTurns)).toEqual([first, second])
+
+  engine.setState(first, 'paused', { kind: 'download' })
+  expect(agent.sessionTurns[first]).toMatchObject({ state: 'paused', pauseReason: { kind: 'download' } })
+  engine.reply(first, 'One')
+  await settled()
+  expect(agent.unseenTurns[first]).toBe('done')
+  expect(shown(agent)).toEqual(['user: Second'])
+
+  await agent.switchSession(first)
+  expect(shown(agent)).toEqual(['user: First', 'assistant: One'])
+  expect(agent.unseenTurns[first]).toBeUndefined()
+  engine.end(second, 'Out of memory')
+  await settled()
+  expect(agent.unseenTurns[second]).toBe('failed')
+})
+
+test('a reloaded window goes on where the agent is', async () => {
+  const engine = fakeAgentEngine()
+  const before = await openAgentWindow({ engine })
+  void before.agent.generate('Sort')
+  await settled()
+  const id = before.agent.openSessionId
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Sor'))
+
+  const { agent } = await openAgentWindow({ engine })
+  await agent.switchSession(id)
+  await settled()
+  expect(shown(agent)).toEqual(['user: Sort', 'assistant: Sor'])
+  expect([agent.processing, agent.turnState, agent.notRunMessages[id]]).toEqual([true, 'running', undefined])
+
+  engine.say(id, text('ted'), { type: 'text-end', id: 'text' }, { type: 'finish' })
+  engine.end(id)
+  await settled()
+  expect(agent.processing).toBe(false)
+  expect(engine.records.get(id)?.messages[1]).toMatchObject({ parts: [{ type: 'text', text: 'Sorted' }] })
+})
+
+test('an answer that ended while the window reloaded is taken over and stored', async () => {
+  const engine = fakeAgentEngine()
+  const before = await openAgentWindow({ engine })
+  void before.agent.generate('Sort')
+  await settled()
+  const id = before.agent.openSessionId
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Sorted'))
+  const snapshot = await engine.answers['kernel:getSnapshot']!()
+  snapshot.state.agentTurns[0]!.ended = true
+
+  const { agent } = await openAgentWindow({ engine, answers: { 'kernel:getSnapshot': () => snapshot } })
+  await settled()
+  expect([agent.sessionTurns, agent.notRunMessages[id]]).toEqual([{}, undefined])
+  expect(engine.records.get(id)?.messages).toHaveLength(2)
+})
+
+test('after a restart a prompt without an answer is marked, and nothing starts by itself', async () => {
+  const engine = fakeAgentEngine()
+  const message = { id: 'm', role: 'user', parts: [{ type: 'text', text: 'Sort' }] }
+  engine.records.set('s', {
+    id: 's',
+    workspaceDir: '/work',
+    title: 'Sort',
+    createdAt: 1,
+    updatedAt: 1,
+    messages: [message],
+    presetName: 'Agent',
+  })
+  const { agent } = await openAgentWindow({ engine })
+  await agent.switchSession('s')
+  expect([agent.notRunMessages.s, agent.canResendNotRun, engine.turns]).toEqual(['m', true, []])
+})
+
+test('the agent gets its answers from the window, or the reason why not', async () => {
+  const { host, agent } = await openAgentWindow()
+  const call = { sessionId: agent.openSessionId, toolCallId: 'c', input: {} }
+  host.push('agentMode:executeTool', { ...call, requestId: '1', toolName: 'ragPrepareEmbeddingModel' })
+  host.push('agentMode:executeTool', { ...call, requestId: '2', toolName: 'constructor' })
+  await settled()
+  expect(host.callsOf('agentMode:toolResult').toSorted()).toEqual([
+    ['1', { status: 'ready' }, undefined],
+    ['2', undefined, 'Unknown agent tool: constructor'],
+  ])
+})

@@ -1,0 +1,357 @@
+/**
+ * The two ways into a session: what the user types goes to the open one, on the live settings; everything else goes to any
+ * session, on the settings that it stored. Either way a prompt keeps the session, the folder and the preset that it was sent
+ * with, whatever is opened while it is on its way.
+ */
+import { shallowReactive, shallowRef } from 'vue'
+import { GAME_STUDIO_QUICK_ID } from '../../../../common/lib/agentCapabilities.ts'
+import { createAppError, extractMessage } from '../../../../common/lib/appErrors.ts'
+import type { AgentAnswerOrigin, AgentSessionSettings, AgentTask } from '../../../../common/types/agent.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { AGENT_PRESET, mintSessionId, sessionTitleOf, snapshotSession } from '../../../lib/agents/sessionRecord.ts'
+import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
+import { t } from '../../../lib/texts.ts'
+import { usesSessionSettings, type StoredSessionInference } from '../../chat/settings/sessionSettings.ts'
+import { useTextInference } from '../../chat/textInference.ts'
+import { useErrors } from '../../errors.ts'
+import { useI18N } from '../../i18n.ts'
+import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
+import type { AgentRuntime } from '../turns/agentRuntime.ts'
+import { buildTurnConfig } from '../turns/turnConfig.ts'
+import type { SessionFiles } from './files.ts'
+import type { SessionSettings } from './settings.ts'
+import type { SessionState } from './state.ts'
+
+/** What a turn is sent with. */
+export interface TurnContext {
+  workspaceDir: string
+  presetName: string
+  capabilities: readonly string[]
+  settings?: AgentSessionSettings
+  planningThinkingOnly: boolean
+  inference: StoredSessionInference
+  /** It runs on stored settings, which saving must not replace by the live ones. */
+  stored: boolean
+  /** Whoever sent it records its failure. */
+  quietErrors?: boolean
+  answer?: AgentAnswerOrigin
+}
+
+/** The run that holds a session; whoever sends with its signal belongs to it. */
+export interface SessionTaskLock {
+  taskName: string
+  signal: AbortSignal
+}
+
+export type SendRefusal = 'no-session' | 'busy' | 'task-locked' | 'missing-folder' | 'settings-problems' | 'aborted'
+export type SendToSessionResult =
+  | { ok: true }
+  | { ok: false; reason: SendRefusal; message: string; problems?: SessionSettingsProblem[] }
+
+export interface SendOptions {
+  useStoredSettings?: boolean
+  settings?: AgentSessionSettings
+  signal?: AbortSignal
+  quietErrors?: boolean
+  answer?: AgentAnswerOrigin
+}
+
+export interface NewSession {
+  workspaceDir: string
+  settings: AgentSessionSettings
+  title: string
+  presetName?: string
+  taskId?: string
+  steps?: AgentTask['steps']
+}
+
+export interface SendingDeps {
+  state: SessionState
+  files: SessionFiles
+  settings: SessionSettings
+  runtimes: { open(id: string): AgentRuntime; find(id: string): AgentRuntime | undefined }
+  takeAttachments(): readonly WorkspaceAttachment[]
+  isUnsandboxed(folder: string): boolean
+}
+
+export function setUpSending({ state, files, settings, runtimes, takeAttachments, isUnsandboxed }: SendingDeps) {
+  const { sessions, openSessionId, workspaceDir, agentPresetName } = state
+  const chat = useTextInference()
+  const contexts = new Map<string, TurnContext>()
+  /** Sends that wait for a game's folder or for attachments. */
+  const preparing = shallowReactive(new Set<string>())
+  /** Titles and languages of sessions that have no record yet. */
+  const titles = new Map<string, string>()
+  const locales = new Map<string, string>()
+  const findTaskLock = shallowRef<(sessionId: string) => SessionTaskLock | undefined>(() => undefined)
+
+  const isBusy = (id: string) => preparing.has(id) || runtimes.find(id)?.processing.value === true
+
+  /* What a turn runs on */
+
+  function liveContext(): TurnContext {
+    return {
+      workspaceDir: workspaceDir.value,
+      // A session keeps the preset that it was held with, also when switching to it has failed.
+      presetName: state.openRecord.value?.presetName ?? agentPresetName.value,
+      capabilities: [...settings.members.capabilities.value],
+      settings: settings.openSettings.value && { ...settings.openSettings.value },
+      planningThinkingOnly: settings.members.effectivePlanningThinkingOnly.value,
+      inference: chat.liveSessionInference(),
+      stored: false,
+    }
+  }
+
+  function storedContext(id: string, given?: AgentSessionSettings): TurnContext | undefined {
+    const record = sessions.value[id]
+    if (!record) return undefined
+    const presetName = record.presetName ?? AGENT_PRESET
+    const own = given ?? record.settings ?? {}
+    const defaults = settings.defaultEquipment()
+    return {
+      workspaceDir: record.workspaceDir,
+      presetName,
+      capabilities: own.capabilities ?? record.capabilities ?? defaults.capabilities,
+      settings: own,
+      planningThinkingOnly: own.planningThinkingOnly ?? defaults.planningThinkingOnly,
+      inference: chat.inferenceForSettings(presetName, own),
+      stored: true,
+    }
+  }
+
+  /** Fixed with the session's first turn: its instructions mustn't change when the window's language does. */
+  function responseLocaleOf(id: string): string {
+    const locale = sessions.value[id]?.responseLocale ?? locales.get(id) ?? useI18N().langName
+    locales.set(id, locale)
+    return locale
+  }
+
+  async function turnConfigOf(id: string) {
+    const context = contexts.get(id)
+    if (!context) throw new Error('This session has nothing to run on.')
+    return buildTurnConfig({
+      ...context,
+      sessionId: id,
+      responseLocale: responseLocaleOf(id),
+      systemPrompt: state.chatPresetNamed(context.presetName)?.systemPrompt ?? '',
+      unsandboxed: isUnsandboxed(context.workspaceDir),
+    })
+  }
+
+  /* Saving */
+
+  /** From its runtime. Nothing is saved of a session without a message. */
+  function saveSession(id: string, presetName?: string): void {
+    const runtime = runtimes.find(id)
+    const existing = sessions.value[id]
+    const context = contexts.get(id)
+    const isOpen = id === openSessionId.value && context?.stored !== true
+    const folder = existing?.workspaceDir || (isOpen ? workspaceDir.value : '') || context?.workspaceDir
+    const heldWith = existing?.presetName ?? context?.presetName ?? presetName ?? agentPresetName.value
+    if (!runtime || !folder || !heldWith) return
+    const isScoped = usesSessionSettings(state.chatPresetNamed(heldWith) ?? null)
+    const record = snapshotSession({
+      id,
+      workspaceDir: folder,
+      messages: runtime.thread.messages,
+      existing,
+      capabilities: isOpen ? settings.members.capabilities.value : (context?.capabilities ?? []),
+      presetName: heldWith,
+      responseLocale: responseLocaleOf(id),
+      title: titles.get(id),
+      ...(isScoped && { settings: isOpen ? settings.openSettings.value : existing ? undefined : context?.settings }),
+      ...(isScoped && isOpen && { steps: state.openSteps.value, taskId: state.openTaskId.value }),
+    })
+    if (!record) return
+    titles.delete(id)
+    locales.delete(id)
+    const { capabilities, ...withSettings } = record
+    files.rewriteSession(record.settings ? withSettings : { ...withSettings, capabilities })
+  }
+
+  /* Sending */
+
+  async function runTurn(id: string, context: TurnContext, send: (runtime: AgentRuntime) => Promise<void>) {
+    contexts.set(id, context)
+    await send(runtimes.open(id))
+  }
+
+  /** Told where the settings are, and by the prompt bar. */
+  async function areSettingsUnusable(): Promise<boolean> {
+    await settings.loadMcpServersFor(settings.members.capabilities.value)
+    const problems = settings.members.settingsProblems.value
+    if (problems.length === 0) return false
+    useErrors().report(
+      createAppError({
+        category: 'validation',
+        code: 'agent/session-settings-unusable',
+        severity: 'warning',
+        surface: 'inline',
+        userMessage: t('AGENT_SETTINGS_UNUSABLE'),
+        technicalMessage: problems.map(({ field, value }) => `${field}: ${value}`).join(', '),
+      }),
+    )
+    return true
+  }
+
+  /** Each game has a folder of its own, made from the first thing that is said about it. */
+  async function prepareGameFolder(id: string, context: TurnContext, prompt: string): Promise<string> {
+    const { workspaceDir: folder, capabilities, inference } = context
+    if (folder && (await hostApi.games.read(folder))) return folder
+    const { backend, activeModel } = inference.inference
+    const game = await hostApi.games.create(prompt, {
+      scaffold: !capabilities.includes(GAME_STUDIO_QUICK_ID),
+      backend,
+      startingModel: activeModel,
+      initialPrompt: prompt,
+    })
+    if (openSessionId.value === id) {
+      workspaceDir.value = game.dir
+      state.currentGame.value = game
+      state.lastWorkspaceByKind.value = { ...state.lastWorkspaceByKind.value, games: game.dir }
+    }
+    return game.dir
+  }
+
+  function reportNoFolder(): void {
+    useErrors().report(
+      createAppError({
+        category: 'validation',
+        code: 'agent/no-workspace',
+        userMessage: t('AGENT_NO_WORKSPACE'),
+      }),
+    )
+  }
+
+  /** Into the open session. Answers when the turn has ended, and whether there was one. */
+  async function generate(prompt: string, { title }: { title?: string } = {}): Promise<boolean> {
+    const id = openSessionId.value
+    if (isBusy(id)) return false
+    const isGame = state.agentWorkspaceKind.value === 'games'
+    preparing.add(id)
+    let text: string
+    let context: TurnContext
+    try {
+      if (await areSettingsUnusable()) return false
+      context = liveContext()
+      if (isGame) context.workspaceDir = await prepareGameFolder(id, context, prompt)
+      if (!context.workspaceDir) {
+        reportNoFolder()
+        return false
+      }
+      text = prompt + (await importAttachments(context.workspaceDir, takeAttachments()))
+    } finally {
+      preparing.delete(id)
+    }
+    if (title && !sessions.value[id]) titles.set(id, title)
+    await runTurn(id, context, (runtime) => runtime.send(text))
+    return true
+  }
+
+  /** The open session's last prompt, which never ran. */
+  async function resend(): Promise<void> {
+    const id = openSessionId.value
+    if (isBusy(id) || (await areSettingsUnusable()) || isBusy(id)) return
+    const context = liveContext()
+    if (!context.workspaceDir) return reportNoFolder()
+    await runTurn(id, context, (runtime) => runtime.resend())
+  }
+
+  function refuse(reason: SendRefusal, message: string, problems?: SessionSettingsProblem[]): SendToSessionResult {
+    return { ok: false, reason, message, ...(problems && { problems }) }
+  }
+
+  function refuseHeld(id: string, signal: AbortSignal | undefined): SendToSessionResult | undefined {
+    const lock = findTaskLock.value(id)
+    if (lock && lock.signal !== signal) {
+      return refuse('task-locked', t('AGENT_TASK_SESSION_LOCKED', { name: lock.taskName }))
+    }
+    return isBusy(id) ? refuse('busy', 'This session already has a turn in flight.') : undefined
+  }
+
+  /** Answers when the turn was handed over or refused; its end is told to the listeners. */
+  async function sendToSession(id: string, prompt: string, options: SendOptions = {}): Promise<SendToSessionResult> {
+    const { signal } = options
+    const isLive = id === openSessionId.value && !options.useStoredSettings && !options.settings
+    if (!isLive && !sessions.value[id]) return refuse('no-session', `No agent session ${id}.`)
+    const held = refuseHeld(id, signal)
+    if (held) return held
+
+    const context = isLive ? liveContext() : storedContext(id, options.settings)
+    if (!context) return refuse('no-session', `No agent session ${id}.`)
+    const unusable = isLive ? await refuseLiveSettings() : await refuseStoredSettings(context)
+    if (unusable) return unusable
+    const folder = context.workspaceDir
+    if (!folder || !(await hostApi.existsPath(folder).catch(() => false))) {
+      return refuse('missing-folder', t('AGENT_WORKSPACE_FOLDER_MISSING', { path: folder }))
+    }
+    // All of that took a while.
+    const heldMeanwhile = refuseHeld(id, signal)
+    if (heldMeanwhile) return heldMeanwhile
+    if (signal?.aborted) return refuse('aborted', 'The send was cancelled.')
+
+    const { quietErrors, answer } = options
+    const metadata = answer && ({ origin: answer.channel } as ZmbxUiMessage['metadata'])
+    runTurn(id, { ...context, quietErrors, answer }, (runtime) => runtime.send(prompt, metadata)).catch(
+      (error: unknown) =>
+        useErrors().report(error, {
+          category: 'inference',
+          code: 'agent/turn-failed',
+          userMessage: t('AGENT_TURN_FAILED', { reason: extractMessage(error) }),
+          surface: 'silent',
+        }),
+    )
+    return { ok: true }
+  }
+
+  async function refuseLiveSettings(): Promise<SendToSessionResult | undefined> {
+    if (!(await areSettingsUnusable())) return undefined
+    return refuse('settings-problems', t('AGENT_SETTINGS_UNUSABLE'), settings.members.settingsProblems.value)
+  }
+
+  async function refuseStoredSettings(context: TurnContext): Promise<SendToSessionResult | undefined> {
+    await settings.loadMcpServersFor(context.capabilities)
+    const problems = settings.problemsOf({ ...context.settings, capabilities: [...context.capabilities] })
+    return problems.length > 0 ? refuse('settings-problems', describeSettingsProblems(problems), problems) : undefined
+  }
+
+  /** Stored and listed at once, but not opened. */
+  function createSession({ presetName = AGENT_PRESET, steps, taskId, title, ...fields }: NewSession): string {
+    const id = mintSessionId()
+    const now = Date.now()
+    files.rewriteSession({
+      id,
+      workspaceDir: fields.workspaceDir,
+      title: sessionTitleOf(title),
+      messages: [],
+      createdAt: now,
+      updatedAt: now,
+      presetName,
+      settings: { ...fields.settings },
+      ...(taskId !== undefined && { taskId }),
+      ...(steps && { steps: steps.map((step) => ({ ...step })) }),
+    })
+    return id
+  }
+
+  /** For a turn that an earlier page of this window has sent. */
+  function quietSessionErrors(id: string): void {
+    const context = contexts.get(id) ?? storedContext(id)
+    if (context) contexts.set(id, { ...context, quietErrors: true })
+  }
+
+  return {
+    contexts,
+    isBusy,
+    turnConfigOf,
+    saveSession,
+    members: {
+      generate,
+      sendToSession,
+      createSession,
+      quietSessionErrors,
+      setTaskLockLookup: (lookup: typeof findTaskLock.value) => void (findTaskLock.value = lookup),
+    },
+    resend,
+  }
+}

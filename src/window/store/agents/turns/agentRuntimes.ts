@@ -1,0 +1,109 @@
+/**
+ * The runtimes of all agent sessions that are open or at work, and the road of what the main process reports to them. Only
+ * a session that somebody opens or sends to gets one, and the snapshot's turns, which a reloaded window takes over.
+ */
+import { shallowReactive } from 'vue'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { cloneForIpc } from '../../../../common/lib/cloneForIpc.ts'
+import type { AgentModeTurnConfig, AgentToolExecuteRequest } from '../../../../common/types/agent.ts'
+import type { KernelEvent } from '../../../../common/types/kernel.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { connectKernelEventStream } from '../../../lib/kernel/kernelEventStream.ts'
+import { translateReason } from '../../../lib/kernel/mainTexts.ts'
+import { t } from '../../../lib/texts.ts'
+import { useErrors } from '../../errors.ts'
+import { createAgentRuntime, type AgentRuntime, type TurnOutcome } from './agentRuntime.ts'
+
+/** Answers a call of the agent that only the window can answer. */
+export type WindowTool = (input: Record<string, unknown>, sessionId: string) => unknown
+
+export interface AgentRuntimesOptions {
+  /** Nothing for a session that isn't stored. */
+  messagesOf(sessionId: string): readonly ZmbxUiMessage[] | undefined
+  buildTurnConfig(sessionId: string): Promise<AgentModeTurnConfig>
+  tools: Record<string, WindowTool>
+  /** Whoever sent the turn records its failure. */
+  isQuiet(sessionId: string): boolean
+  onSubmitted(sessionId: string): void
+  onPaused(sessionId: string): void
+  onEnded(sessionId: string, outcome: TurnOutcome): void
+  onStoppedInMain(sessionId: string): void
+}
+
+export function createAgentRuntimes(options: AgentRuntimesOptions) {
+  const runtimes = shallowReactive(new Map<string, AgentRuntime>())
+
+  function open(sessionId: string): AgentRuntime {
+    const known = runtimes.get(sessionId)
+    if (known) return known
+    const runtime = createAgentRuntime(sessionId, options.messagesOf(sessionId) ?? [], {
+      buildTurnConfig: () => options.buildTurnConfig(sessionId),
+      onSubmitted: () => options.onSubmitted(sessionId),
+      onPaused: () => options.onPaused(sessionId),
+      onFailed: (error) => reportFailedTurn(error, options.isQuiet(sessionId)),
+      onEnded: (outcome) => options.onEnded(sessionId, outcome),
+      onStoppedInMain: () => options.onStoppedInMain(sessionId),
+    })
+    runtimes.set(sessionId, runtime)
+    return runtime
+  }
+
+  /** The record keeps the transcript. */
+  function release(sessionId: string): void {
+    if (!runtimes.get(sessionId)?.processing.value) runtimes.delete(sessionId)
+  }
+
+  function apply(event: KernelEvent): void {
+    const key = event.type === 'queue-event' && event.kind === 'text' ? event.conversationKey : undefined
+    const sessionId = 'sessionId' in event ? event.sessionId : key
+    if (sessionId !== undefined) runtimes.get(sessionId)?.apply(event)
+  }
+
+  /** From now on they hear of their turns. Settles when those that were running are taken over. */
+  async function connect(): Promise<void> {
+    hostApi.agentMode.onExecuteTool((request) => void answerTool(request))
+    const stream = connectKernelEventStream(apply, ({ state }) => {
+      for (const turn of state.agentTurns) {
+        // Its session has been deleted since.
+        if (turn.ended && !options.messagesOf(turn.sessionId)) continue
+        open(turn.sessionId).adopt(turn)
+      }
+    })
+    await stream.ready.catch((error: unknown) => console.warn('Running agent turns could not be taken over:', error))
+  }
+
+  async function answerTool(request: AgentToolExecuteRequest): Promise<void> {
+    const { result, error } = await runTool(request)
+    await hostApi.agentMode
+      .submitToolResult(request.requestId, result, error)
+      .catch((failure: unknown) => console.warn("A tool's answer was not taken:", failure))
+  }
+
+  async function runTool({ sessionId, toolName, input }: AgentToolExecuteRequest) {
+    try {
+      const tool = Object.hasOwn(options.tools, toolName) ? options.tools[toolName] : undefined
+      if (!tool) throw new Error(`Unknown agent tool: ${toolName}`)
+      return { result: cloneForIpc((await tool(input, sessionId)) ?? null) }
+    } catch (failure) {
+      const error = extractMessage(failure)
+      useErrors().report(failure, {
+        category: 'inference',
+        code: 'agent/tool-failed',
+        userMessage: `Agent tool '${toolName}' failed: ${error}`,
+        surface: 'silent',
+      })
+      return { error }
+    }
+  }
+
+  return { runtimes, open, release, connect }
+}
+
+function reportFailedTurn(error: Error, isQuiet: boolean): void {
+  useErrors().report(error, {
+    category: 'inference',
+    code: 'agent/turn-failed',
+    userMessage: t('AGENT_TURN_FAILED', { reason: translateReason(extractMessage(error)) }),
+    surface: isQuiet ? 'silent' : 'toast',
+  })
+}
