@@ -1,4 +1,5 @@
 /** The presets: those that the application ships for its product mode, and the user's own. */
+import { devPresets } from '../../common/lib/media/dummies/dummyPresets.ts'
 import type { PresetFile } from '../../common/types/preset.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoProfile } from '../../common/types/sharedUse.ts'
@@ -19,7 +20,7 @@ export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'
 export type Presets = ReturnType<typeof createPresets>
 
 export function createPresets({ settings, getPresetLoadConfig, getDemoProfile }: PresetsOptions) {
-  const catalog = createPresetCatalog({ userPresetsDir, devPresets: [], log })
+  const catalog = createPresetCatalog({ userPresetsDir, devPresets, log })
   /** What the main process itself runs. Whoever changes what it is made from invalidates it. */
   const getPresetCatalog = () => catalog.getPresetCatalog(getPresetLoadConfig(settings), isDeveloperMode())
 

@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { watch } from 'vue'
+import { CLASSROOM_OPTIONS } from '../../common/lib/sharedUse/options.ts'
 import type { PresetVariant } from '../../common/types/preset.ts'
 import { freshWindow } from '../testing/freshWindow.ts'
 import type { Answers } from '../testing/hostApi.ts'
@@ -8,6 +9,7 @@ import { asFiles, chatPreset, comfyPreset } from '../testing/presets.ts'
 import { service } from '../testing/services.ts'
 import { useBackendServices } from './backendServices.ts'
 import { usePresets } from './presets.ts'
+import { loadDevPresets } from './presets/devPresets.ts'
 import { useProductMode } from './productMode.ts'
 import { connectUpperStores } from './upperStores.ts'
 
@@ -198,4 +200,20 @@ test("a chat preset's settings also go to the store that loads them", async () =
     ['Assistant', { selectedDeviceId: 'GPU.0' }],
     ['Assistant', { backend: 'karvex' }],
   ])
+})
+
+test('developers get instant workflows at the end, under the rules of Shared Use', async () => {
+  vi.stubGlobal('envVars', { debugToolsEnabled: true })
+  const { names } = await loadPresets({ reloadPresets: () => asFiles(chatPreset('A')) })
+  expect(names().map((name) => name.split(' (')[0])).toEqual([
+    'A',
+    'Dummy Image',
+    'Dummy Edit',
+    'Dummy Video',
+    'Dummy 3D Model',
+  ])
+
+  globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS }
+  expect((await loadDevPresets()).map(({ name }) => name)).toEqual(['Dummy Image (test)', 'Dummy Edit (test)'])
+  vi.unstubAllGlobals()
 })

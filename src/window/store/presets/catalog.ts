@@ -6,13 +6,15 @@ import { computed, ref, shallowRef } from 'vue'
 import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
 import { presetToMode } from '../../lib/presets/modes.ts'
 import { upperStores } from '../upperStores.ts'
+import { loadDevPresets } from './devPresets.ts'
 import { applyVariants } from './variants.ts'
 
 export function setUpCatalog() {
   const builtIn = shallowRef<Preset[]>([])
   const users = shallowRef<Preset[]>([])
+  const developers = shallowRef<Preset[]>([])
   /** In load order; a user's preset stands where the shipped one of its name stood. */
-  const presets = computed(() => merge(builtIn.value, users.value).filter(leadsSomewhere))
+  const presets = computed(() => [...merge(builtIn.value, users.value), ...developers.value].filter(leadsSomewhere))
   /** Tells an empty catalogue from one that hasn't arrived. */
   const catalogLoaded = ref(false)
 
@@ -29,7 +31,8 @@ export function setUpCatalog() {
 
   /** Both halves in one change of the list. */
   async function reloadAfterProductModeChange(): Promise<void> {
-    const [shipped, own] = await Promise.all([readBuiltIn(), readUsers()])
+    const [shipped, own, dev] = await Promise.all([readBuiltIn(), readUsers(), loadDevPresets()])
+    developers.value = dev
     builtIn.value = shipped ?? builtIn.value
     users.value = own ?? users.value
     catalogLoaded.value = true
