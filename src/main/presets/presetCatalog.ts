@@ -4,8 +4,7 @@
  * somebody changes what it was made from and says so.
  */
 import { isRecord } from '../../common/lib/isRecord.ts'
-import { applyVariant } from '../../common/lib/presets/applyVariant.ts'
-import { getFirstVariantName } from '../../common/lib/presets/firstVariant.ts'
+import { presetToRun } from '../../common/lib/presets/applyVariant.ts'
 import { PresetSchema, type ChatPreset, type ComfyUiPreset, type PresetFile } from '../../common/types/preset.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { Log } from '../observability/log.ts'
@@ -74,9 +73,7 @@ export function buildPresetCatalog(
 /** One workflow with a variant applied (the first when none is named), as a copy that the caller may change. */
 export function resolveComfyEntry(catalog: PresetCatalog, name: string, variant?: string): ComfyUiPreset | undefined {
   const preset = catalog.comfy.get(name)
-  const variantName = variant ?? (preset && getFirstVariantName(preset))
-  if (!preset) return undefined
-  return structuredClone(variantName === undefined ? preset : applyVariant(preset, variantName))
+  return preset && presetToRun(preset, variant)
 }
 
 function parsePreset(content: string, log: Pick<Log, 'warn'>) {

@@ -5,6 +5,7 @@
  */
 import type { Preset, PresetVariant } from '../../types/preset.ts'
 import { isRecord } from '../isRecord.ts'
+import { getFirstVariantName } from './firstVariant.ts'
 import { validatePreset, type PresetLog } from './validatePreset.ts'
 
 type JsonRecord = Record<string, unknown>
@@ -24,6 +25,11 @@ export function applyVariant<Kind extends Preset>(preset: Kind, variantName: str
   }
   const applied = validatePreset(mergeVariant(preset, variant), log)
   return isSameKind(applied, preset) ? applied : preset
+}
+
+/** A copy that its run may change, with the named variant applied, else with the first. */
+export function presetToRun<Kind extends Preset>(preset: Kind, variant = getFirstVariantName(preset)): Kind {
+  return structuredClone(variant === undefined ? preset : applyVariant(preset, variant))
 }
 
 function mergeVariant(preset: Preset, variant: PresetVariant): JsonRecord {

@@ -1,0 +1,198 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import sharp from 'sharp'
+import { expect, test, vi } from 'vitest'
+import { createRuns, dummy3D, dummyEdit, dummyImage, dummyVideo, payload } from './testing/world.ts'
+
+const fileOf = (output: string, url: string) => join(output, decodeURIComponent(url.replace('zmbx-media://media/', '')))
+const once = <Value>(values: Value[]) => values.filter((value, index) => value !== values[index - 1])
+
+test('makes one picture for each item, and says how it gets on', async () => {
+  const runs = await createRuns()
+  const result = await runs.artifact.startArtifactRun(
+    payload(dummyImage, { batchSize: 2, seed: 1234 }, { origin: 'renderer' }),
+  )
+
+  expect(result.state).toBe('completed')
+  expect(result.items.map(({ settings }) => settings.seed)).toEqual([1234, 1235])
+  expect(runs.saved).toEqual([result.items])
+  expect(once(runs.phases)).toEqual([
+    'queued',
+    'preparing-backend',
+    'loading-components',
+    'running',
+    'loading-components',
+    'running',
+    'completed',
+  ])
+  const urls = result.items.map((item) => (item.type === 'image' ? item.imageUrl : ''))
+  expect(new Set(urls).size).toBe(2)
+  const picture = sharp(await readFile(fileOf(runs.comfy.folders.output, urls[0]!)))
+  expect(await picture.metadata()).toMatchObject({ width: 64, height: 32 })
+  expect((await picture.stats()).dominant).toBeDefined()
+})
+
+test('the same run again makes a new file', async () => {
+  const runs = await createRuns()
+  const first = await runs.artifact.startArtifactRun(payload(dummyImage))
+  const second = await runs.artifact.startArtifactRun(payload(dummyImage))
+  expect([first.state, second.state]).toEqual(['completed', 'completed'])
+  expect(second.items[0]).not.toMatchObject({ imageUrl: (first.items[0] as { imageUrl: string }).imageUrl })
+})
+
+test('an edit gets the picture that it was given, a film and a 3D model come as such', async () => {
+  const red = await sharp({ create: { width: 9, height: 9, channels: 3, background: '#ff0000' } })
+    .jpeg()
+    .toBuffer()
+  const source = `data:image/jpeg;base64,${red.toString('base64')}`
+  const runs = await createRuns()
+  const run = (preset: typeof dummyEdit) => {
+    const { inputs, ...rest } = payload(preset)
+    return runs.artifact.startArtifactRun({
+      ...rest,
+      inputs: inputs.map((input) => (input.type === 'image' ? { ...input, current: source } : input)),
+    })
+  }
+  const [edited] = (await run(dummyEdit)).items
+  const { dominant } = await sharp(
+    await readFile(fileOf(runs.comfy.folders.output, (edited as { imageUrl: string }).imageUrl)),
+  ).stats()
+  expect(dominant.r).toBeLessThan(30)
+  expect(dominant.g).toBeGreaterThan(200)
+  expect((await run(dummyVideo)).items).toMatchObject([{ type: 'video', videoUrl: expect.stringMatching(/\.mp4$/) }])
+  expect((await run(dummy3D)).items).toMatchObject([{ type: 'model3d', model3dUrl: expect.stringMatching(/\.glb$/) }])
+})
+
+test.each(['renders', 'waits for its post', 'opens its socket'])(
+  'a cancelled run that %s frees ComfyUI at once',
+  async (when) => {
+    const runs = await createRuns({ behaviour: when === 'waits for its post' ? { postMs: 400 } : { nodeMs: 300 } })
+    const running = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))
+    if (when === 'renders') await vi.waitUntil(() => runs.phases.includes('running'))
+    if (when === 'waits for its post') await vi.waitUntil(async () => (await runs.prompts()).length > 0)
+    if (when === 'opens its socket') await vi.waitUntil(() => runs.phases.includes('preparing-backend'))
+    runs.artifact.cancelActiveArtifactRun()
+    expect(await running).toEqual({ state: 'cancelled', items: [], error: 'Generation cancelled.' })
+    expect(runs.items.slice(-3).map(({ state }) => state)).toEqual(['stopped', 'stopped', 'stopped'])
+
+    await vi.waitUntil(async () => (await runs.queueLength()) === 0, { timeout: 2000 })
+    const next = await runs.artifact.startArtifactRun(payload(dummyImage))
+    expect(next.state).toBe('completed')
+    expect(await runs.queueLength()).toBe(0)
+  },
+)
+
+test.each([
+  [
+    { fail: { EmptyImage: { exception_type: 'torch.OutOfMemoryError', exception_message: 'Allocation on device' } } },
+    /^EmptyImage: Allocation on device/,
+  ],
+  [{ fail: { EmptyImage: { exception_message: 'CUDA out of memory' } } }, /^Ran out of memory/],
+])('a failing node fails the run and drops the rest of the batch', async (behaviour, message) => {
+  const runs = await createRuns({ behaviour })
+  const result = await runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))
+  expect(result).toMatchObject({ state: 'failed', items: [], error: expect.stringMatching(message) })
+  expect(runs.errors).toEqual([result.error])
+  await runs.artifact.gpuFree()
+  expect(await runs.queueLength()).toBe(0)
+})
+
+test('a graph that ComfyUI refuses is told with its first reason', async () => {
+  const runs = await createRuns()
+  const result = await runs.artifact.startArtifactRun(payload(dummyImage, { width: 0 }))
+  expect(result.error).toBe('ComfyUI Backend responded with 400: EmptyImage: Value 0 smaller than min of 1 (width)')
+})
+
+test.each([{ silentFrom: 'execution_start' }, { closeSocketAt: 'execution_start' }])(
+  'pictures arrive although the socket fails: %j',
+  async (behaviour) => {
+    const runs = await createRuns({ behaviour: { ...behaviour, nodeMs: 50 } }, { silenceMs: 100 })
+    const result = await runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2 }))
+    expect(result).toMatchObject({ state: 'completed', items: [{ state: 'done' }, { state: 'done' }] })
+  },
+)
+
+test('late words of an old run do not reach the next', async () => {
+  const runs = await createRuns({ behaviour: { nodeMs: 60, lateMs: 150 } })
+  const first = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2 }))
+  await delay(250)
+  runs.artifact.cancelActiveArtifactRun()
+  await first
+  const next = await runs.artifact.startArtifactRun(payload(dummyImage, { seed: 99 }))
+  expect(next).toMatchObject({ state: 'completed', items: [{ settings: { seed: 99 } }] })
+})
+
+test('a ComfyUI that ends fails the run at once', async () => {
+  const runs = await createRuns({ behaviour: { nodeMs: 5000 } })
+  const running = runs.artifact.startArtifactRun(payload(dummyImage))
+  await vi.waitUntil(() => runs.phases.includes('running'))
+  runs.setStatus('failed')
+  expect(await running).toMatchObject({ state: 'failed', error: 'The ComfyUI backend stopped unexpectedly.' })
+})
+
+test('what a preset needs is put in place before ComfyUI is started again', async () => {
+  const preset = {
+    ...dummyImage,
+    requiredComfyUiParameters: ['--use-split-cross-attention'],
+    requiredCustomNodes: ['owner/there', 'owner/missing@v1'],
+    requiredPythonPackages: ['pillow'],
+  }
+  const installer = {
+    isCustomNodeInstalled: ({ repoName }: { repoName: string }) => repoName === 'there',
+    isPackageInstalled: async () => false,
+  }
+  const runs = await createRuns({}, { installer })
+  expect(await runs.artifact.startArtifactRun(payload(preset))).toMatchObject({ state: 'completed' })
+  expect(runs.told).toEqual(['flags --use-split-cross-attention', 'stop', 'package pillow', 'node missing', 'start'])
+  expect(runs.phases.filter((phase) => phase === 'installing-components')).toHaveLength(1)
+
+  const failing = await createRuns({}, { installer: { ...installer, downloadCustomNode: async () => false } })
+  expect((await failing.artifact.startArtifactRun(payload(preset))).error).toBe(
+    'Failed to install custom node: owner/missing@v1',
+  )
+  expect(failing.service.currentStatus).toBe('running')
+})
+
+test('the next run waits for what a cancelled one installs', async () => {
+  const installed = Promise.withResolvers<boolean>()
+  const runs = await createRuns(
+    {},
+    {
+      installer: {
+        isCustomNodeInstalled: ({ repoName }) => repoName !== 'slow',
+        downloadCustomNode: () => installed.promise,
+      },
+    },
+  )
+  const first = runs.artifact.startArtifactRun(payload({ ...dummyImage, requiredCustomNodes: ['owner/slow'] }))
+  await vi.waitUntil(() => runs.told.includes('stop'))
+  runs.artifact.cancelActiveArtifactRun()
+  expect(await first).toMatchObject({ state: 'cancelled' })
+  const next = runs.artifact.startArtifactRun(payload(dummyImage))
+  await delay(50)
+  expect(await runs.prompts()).toEqual([])
+  installed.resolve(true)
+  expect(await next).toMatchObject({ state: 'completed' })
+  expect(await runs.prompts()).toHaveLength(1)
+})
+
+test('starts ComfyUI when it has to, and gives up as soon as that fails', async () => {
+  const runs = await createRuns()
+  runs.service.currentStatus = 'stopped'
+  expect(await runs.artifact.startArtifactRun(payload(dummyImage))).toMatchObject({ state: 'completed' })
+
+  runs.service.currentStatus = 'starting'
+  const waiting = runs.artifact.startArtifactRun(payload(dummyImage))
+  await delay(20)
+  runs.setStatus('failed')
+  expect(await waiting).toMatchObject({ state: 'failed', error: 'ComfyUI backend status: failed' })
+})
+
+test('a picture that the user must give is asked for before anything is started', async () => {
+  const runs = await createRuns()
+  runs.service.currentStatus = 'stopped'
+  const result = await runs.artifact.startArtifactRun(payload(dummyEdit))
+  expect(result.error).toBe('Missing required image inputs: Reference Image')
+  expect(runs.told).toEqual([])
+})

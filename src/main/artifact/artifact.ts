@@ -1,0 +1,85 @@
+/**
+ * Media runs: pictures, videos and 3D models that ComfyUI makes from a preset. The orchestrator decides when a run has the
+ * GPU; everything from there to the finished files is here.
+ */
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { ArtifactMissingModel } from '../../common/types/asks.ts'
+import type { ArtifactRunPayload } from '../../common/types/media.ts'
+import type { RunModelsOptions, RunModelsOutcome } from '../kernel/orchestrator/artifactRuns.ts'
+import { createComfyClient } from './comfy/comfyClient.ts'
+import { artifactRunTag, type RunReports } from './run/activeRun.ts'
+import type { DriveOptions } from './run/drivePass.ts'
+import { createRunner } from './run/runner.ts'
+import { createMediaTool, type MediaToolOptions } from './tools/mediaTool.ts'
+import { createWindowRequests, type WindowRequestsOptions } from './windowRequests.ts'
+
+export interface ArtifactOptions
+  extends Omit<DriveOptions, 'client'>, Pick<MediaToolOptions, 'submitArtifactRun' | 'cancelArtifactRun'> {
+  reports: RunReports
+  pushRequest: WindowRequestsOptions['push']
+  /** Settles when the models are there; fails when the user says no. */
+  requestDownloadConsent(
+    models: ArtifactMissingModel[],
+    options: { conversationKey: string | null; signal: AbortSignal },
+  ): Promise<void>
+}
+
+export type Artifact = ReturnType<typeof createArtifact>
+
+const SOURCE = 'host-backend'
+/** What the chat model waits for at most while ComfyUI ends the step that it works on. */
+const STEP_ENDS_MS = 2000
+
+export function createArtifact(options: ArtifactOptions) {
+  const { log, comfyService, requestDownloadConsent } = options
+  const runningService = () => {
+    const service = comfyService()
+    return service?.currentStatus === 'running' ? service : undefined
+  }
+  const client = createComfyClient({
+    baseUrl: () => runningService()?.baseUrl,
+    token: () => comfyService()?.getLoopbackAuthToken() ?? '',
+  })
+  const runner = createRunner({ ...options, client })
+  const requests = createWindowRequests({ push: options.pushRequest })
+
+  /** Whether the models of a run are there, after the user was asked for those that are not. */
+  async function prepareRunModels(
+    { preset: { requiredModels = [] } }: ArtifactRunPayload,
+    { beforeAsking, conversationKey, signal }: RunModelsOptions,
+  ): Promise<RunModelsOutcome> {
+    if (requiredModels.length === 0) return { state: 'ready' }
+    let missing: ArtifactMissingModel[]
+    try {
+      missing = (await requests.requestRenderer({ kind: 'artifact-check-models', requiredModels })).models
+    } catch (error) {
+      return { state: 'failed', error: `Required models are unavailable: ${extractMessage(error)}` }
+    }
+    if (missing.length === 0) return { state: 'ready' }
+    beforeAsking()
+    try {
+      await requestDownloadConsent(missing, { conversationKey, signal })
+      return { state: 'ready' }
+    } catch (error) {
+      log.info(`Model consent request failed: ${extractMessage(error)}`, SOURCE)
+      return { state: 'declined' }
+    }
+  }
+
+  return {
+    ...runner,
+    ...requests,
+    artifactRunTag,
+    prepareRunModels,
+    runMediaTool: createMediaTool(options),
+
+    /** Gives the GPU back to the chat models. */
+    async freeComfyMemory(): Promise<void> {
+      if (!runningService()) return
+      const { promise: late, resolve } = Promise.withResolvers<void>()
+      const timer = setTimeout(resolve, STEP_ENDS_MS)
+      await Promise.race([runner.gpuFree(), late]).finally(() => clearTimeout(timer))
+      await client.freeMemoryAndUnloadModels()
+    },
+  }
+}

@@ -1,0 +1,156 @@
+/**
+ * Requests to ComfyUI. It listens on this computer only, and takes nothing without the token of its present launch, which
+ * changes at every start: both are asked for at each request.
+ */
+import { z } from 'zod'
+import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
+
+export interface ComfyAccess {
+  /** Without a slash at the end; nothing while ComfyUI doesn't run. */
+  baseUrl(): string | undefined
+  /** Empty when there is none. */
+  token(): string
+}
+
+export interface ComfyUpload {
+  name: string
+  data: Blob
+  /** Below ComfyUI's input folder. */
+  subfolder?: string
+}
+
+export interface QueuedPrompts {
+  running: string[]
+  pending: string[]
+}
+
+const QueueSchema = z.object({
+  queue_running: z.array(z.array(z.unknown())).default([]),
+  queue_pending: z.array(z.array(z.unknown())).default([]),
+})
+
+const PromptHistorySchema = z.object({
+  /** By node, in the form in which the socket tells them. */
+  outputs: z.record(z.string(), z.unknown()).default({}),
+  status: z.object({
+    status_str: z.string(),
+    /** Type and data of each message that told how it went. */
+    messages: z.array(z.tuple([z.string(), z.unknown()])).default([]),
+  }),
+})
+export type PromptHistory = z.infer<typeof PromptHistorySchema>
+
+const AcceptedSchema = z.object({ prompt_id: z.string() })
+
+const RefusalSchema = z.object({
+  error: z.object({ message: z.string() }),
+  node_errors: z
+    .record(
+      z.string(),
+      z.object({ class_type: z.string(), errors: z.array(z.object({ message: z.string(), details: z.string() })) }),
+    )
+    .default({}),
+})
+const LONGEST_DETAILS = 200
+
+export type ComfyClient = ReturnType<typeof createComfyClient>
+
+export function createComfyClient({ baseUrl, token }: ComfyAccess) {
+  /** The answer as it comes, whatever its status. ComfyUI may have been started anew since the token was read. */
+  async function comfyFetch(path: string, options: RequestInit = {}): Promise<Response> {
+    const base = baseUrl()
+    if (base === undefined) throw new Error('ComfyUI is not running')
+    const send = (current: string) =>
+      fetch(base + path, {
+        ...options,
+        headers: { ...options.headers, ...(current && { Authorization: `Bearer ${current}` }) },
+      })
+    const response = await send(token())
+    const fresh = response.status === 401 ? token() : ''
+    if (!fresh) return response
+    await response.body?.cancel()
+    return send(fresh)
+  }
+
+  function post(path: string, body?: unknown): Promise<Response> {
+    const headers = { 'Content-Type': 'application/json' }
+    return comfyFetch(path, { method: 'POST', headers, ...(body !== undefined && { body: JSON.stringify(body) }) })
+  }
+
+  /** For requests whose answer nobody needs. */
+  async function tell(path: string, body?: unknown): Promise<void> {
+    const response = await post(path, body)
+    await response.body?.cancel()
+  }
+
+  async function read(path: string): Promise<unknown> {
+    const response = await comfyFetch(path)
+    if (!response.ok) throw new Error(`ComfyUI Backend responded with ${response.status}`)
+    return response.json()
+  }
+
+  return {
+    comfyFetch,
+
+    /** Answers the prompt's id. */
+    async submitPrompt(workflow: ComfyUIApiWorkflow, clientId: string): Promise<string | undefined> {
+      const response = await post('/prompt', { prompt: workflow, client_id: clientId })
+      const text = await response.text()
+      if (response.status > 299) {
+        throw new Error(`ComfyUI Backend responded with ${response.status}: ${refusalReason(text)}`)
+      }
+      return promptIdIn(text)
+    },
+
+    interruptExecution: () => tell('/interrupt'),
+    clearQueue: () => tell('/queue', { clear: true }),
+    /** Counts from the end of the prompt that runs. */
+    freeMemoryAndUnloadModels: () => tell('/free', { free_memory: true, unload_models: true }),
+
+    /** A file of the same name is replaced. */
+    async uploadInputFile({ name, data, subfolder }: ComfyUpload): Promise<void> {
+      const form = new FormData()
+      form.append('image', data, name)
+      form.append('overwrite', 'true')
+      if (subfolder) form.append('subfolder', subfolder)
+      const { status, body } = await comfyFetch('/upload/image', { method: 'POST', body: form })
+      await body?.cancel()
+      if (status > 299) throw new Error(`Uploading input file ${name} failed with ${status}`)
+    },
+
+    async queuedPrompts(): Promise<QueuedPrompts> {
+      const queue = QueueSchema.parse(await read('/queue'))
+      const ids = (items: unknown[][]) => items.map(([, id]) => String(id))
+      return { running: ids(queue.queue_running), pending: ids(queue.queue_pending) }
+    },
+
+    /** What became of a prompt; nothing while it isn't over. */
+    async promptHistory(promptId: string): Promise<PromptHistory | undefined> {
+      return z.record(z.string(), PromptHistorySchema).parse(await read(`/history/${promptId}`))[promptId]
+    },
+  }
+}
+
+function promptIdIn(answer: string): string | undefined {
+  return AcceptedSchema.safeParse(parsed(answer)).data?.prompt_id
+}
+
+/** ComfyUI explains itself in a record of records: the first reason in it, else the answer as it is. */
+function refusalReason(answer: string): string {
+  const { data: refusal } = RefusalSchema.safeParse(parsed(answer))
+  if (!refusal) return answer
+  const [node] = Object.values(refusal.node_errors)
+  const [reason] = node?.errors ?? []
+  if (!node || !reason) return refusal.error.message
+  const details =
+    reason.details.length > LONGEST_DETAILS ? `${reason.details.slice(0, LONGEST_DETAILS)}…` : reason.details
+  return `${node.class_type}: ${reason.message}${details && ` (${details})`}`
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

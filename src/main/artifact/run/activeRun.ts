@@ -1,0 +1,185 @@
+/**
+ * The run that has the GPU: what of it the window sees, and how it ends. It ends once; whatever comes later changes
+ * nothing, and everything that works for it listens to `ended`.
+ */
+import { summarizeComfyExecutionError, type ComfyExecutionErrorData } from '../../../common/lib/media/comfyMessages.ts'
+import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
+import type {
+  ArtifactOutcome,
+  ArtifactProgress,
+  ArtifactRunSnapshot,
+  ArtifactRunTag,
+} from '../../../common/types/kernel.ts'
+import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
+import type { ArtifactRunPayload, ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
+import type { Log } from '../../observability/log.ts'
+import { buildItems, isDoneWithMedia, variantName } from './items.ts'
+
+export interface RunReports {
+  beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>): void
+  emitArtifactItem(tag: ArtifactRunTag, item: MediaItem): void
+  emitArtifactPhase(tag: ArtifactRunTag, phase: ArtifactPhase, progress?: ArtifactProgress, error?: string): void
+  emitArtifactDone(tag: ArtifactRunTag, state: ArtifactOutcome, error?: string): void
+  emitFailure(error: CreateAppErrorInput): void
+  saveMediaItems(items: MediaItem[]): Promise<void>
+  log: Pick<Log, 'info' | 'warn' | 'error'>
+}
+
+export type ActiveRun = ReturnType<typeof createActiveRun>
+
+/** Without any sign of progress for this long a run counts as stalled. */
+export const GENERATION_IDLE_TIMEOUT_MS = 300_000
+const STALLED = 'Generation stalled (no progress for 5 minutes)'
+const CANCELLED = 'Generation cancelled.'
+const SOURCE = 'host-backend'
+
+export function artifactRunTag({ runId, origin, items, owner }: ArtifactRunPayload): ArtifactRunTag {
+  return { runId, origin: origin ?? (items ? 'renderer' : 'agent'), owner }
+}
+
+export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports, idleMs = GENERATION_IDLE_TIMEOUT_MS) {
+  const tag = artifactRunTag(payload)
+  const items = payload.items ? [...payload.items] : buildItems(payload)
+  const ending = new AbortController()
+  const { promise: result, resolve } = Promise.withResolvers<ArtifactRunResult>()
+  /** The item that the next output belongs to. */
+  let position = 0
+  let idleTimer: NodeJS.Timeout | undefined
+  let sparedFromStall: (() => Promise<boolean>) | undefined
+  let completed = false
+
+  const hasEnded = () => ending.signal.aborted
+
+  function emitItem(item: MediaItem) {
+    const index = items.findIndex(({ id }) => id === item.id)
+    items[index] = item
+    reports.emitArtifactItem(tag, item)
+  }
+
+  function setPhase(phase: ArtifactPhase, progress?: ArtifactProgress) {
+    if (hasEnded()) return
+    reports.emitArtifactPhase(tag, phase, progress)
+    const current = items[position]
+    if (phase === 'running' && current?.state === 'queued') emitItem({ ...current, state: 'generating' })
+    touch()
+  }
+
+  /** Something has moved: the wait for the next sign begins anew. */
+  function touch() {
+    clearTimeout(idleTimer)
+    if (!hasEnded()) idleTimer = setTimeout(() => void stall(), idleMs)
+  }
+
+  async function stall() {
+    if (await sparedFromStall?.().catch(() => false)) return touch()
+    if (hasEnded()) return
+    reports.log.warn(STALLED, SOURCE)
+    fail(STALLED)
+  }
+
+  function finish(state: ArtifactOutcome, error?: string) {
+    completed = state === 'completed'
+    clearTimeout(idleTimer)
+    const done = items.filter(isDoneWithMedia)
+    if (tag.origin === 'renderer' && done.length > 0) {
+      reports
+        .saveMediaItems(done)
+        .catch((failure) => reports.log.warn(`Media record persist failed: ${failure.message}`, SOURCE))
+    }
+    ending.abort()
+    reports.emitArtifactPhase(tag, state, undefined, error)
+    reports.emitArtifactDone(tag, state, error)
+    resolve({ state, items: done, ...(error !== undefined && { error }) })
+  }
+
+  function endUnfinished(state: 'stopped' | 'failed') {
+    for (const item of items) if (item.state === 'queued' || item.state === 'generating') emitItem({ ...item, state })
+  }
+
+  function fail(message: string) {
+    if (hasEnded()) return
+    const { runId } = payload
+    reports.emitFailure({
+      code: 'generation/failed',
+      category: 'generation',
+      surface: 'silent',
+      userMessage: message,
+      context: { runId },
+    })
+    endUnfinished('failed')
+    finish('failed', message)
+  }
+
+  function begin() {
+    const { runId, mode, preset } = payload
+    const { origin, owner } = tag
+    const workflow = preset.name
+    reports.beginArtifactRunSnapshot({
+      runId,
+      mode,
+      workflow,
+      variant: variantName(payload),
+      origin,
+      owner,
+      phase: 'queued',
+    })
+    for (const item of items) reports.emitArtifactItem(tag, item)
+    setPhase('queued')
+  }
+
+  return {
+    /** What is to be made. The pass replaces parts of it by what Shared Use allows. */
+    payload,
+    /** Fires when the run has settled. */
+    ended: ending.signal,
+    result,
+    hasEnded,
+    hasCompleted: () => completed,
+    items: (): readonly MediaItem[] => items,
+
+    begin,
+    setPhase,
+    touch,
+    fail,
+
+    /** Asked before the run counts as stalled; true gives it as much time again. */
+    beforeStall(isAlive: () => Promise<boolean>) {
+      sparedFromStall = isAlive
+    },
+
+    cancel() {
+      if (hasEnded()) return
+      endUnfinished('stopped')
+      finish('cancelled', CANCELLED)
+    },
+
+    /** ComfyUI's own words go to the log; the user reads one sentence. */
+    failExecution(error: ComfyExecutionErrorData) {
+      reports.log.error(`ComfyUI execution error: ${error.exception_type}: ${error.exception_message}`, SOURCE)
+      fail(summarizeComfyExecutionError(error))
+    },
+
+    showPreview(mime: string, picture: Uint8Array) {
+      const current = items[position]
+      if (hasEnded() || !current || current.state === 'done') return
+      const { buffer, byteOffset, byteLength } = picture
+      const text = Buffer.from(buffer, byteOffset, byteLength).toString('base64')
+      emitItem({ ...current, state: 'generating', type: 'image', imageUrl: `data:${mime};base64,${text}` })
+    },
+
+    /** Outputs belong to the items in the order in which they come. */
+    addMedia(media: Pick<MediaItem, 'type'>) {
+      const current = items[position]
+      if (hasEnded() || !current) return
+      position += 1
+      emitItem({ ...withoutPicture(current), ...media, state: 'done', createdAt: Date.now() } as MediaItem)
+      if (items.filter(isDoneWithMedia).length >= payload.params.batchSize) finish('completed')
+    },
+  }
+}
+
+/** An item that was a picture until now, or showed a preview, may become a film. */
+function withoutPicture(item: MediaItem): Partial<MediaItem> {
+  const { imageUrl: _, ...kept } = { imageUrl: undefined, ...item }
+  return kept
+}

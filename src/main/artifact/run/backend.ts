@@ -1,0 +1,104 @@
+/** ComfyUI as a run needs it: with the preset's nodes and packages in place, started, and watched for its end. */
+import { abortable } from '../../../common/lib/abortable.ts'
+import { parseCustomNodeSpec } from '../../../common/lib/media/customNodeSpecs.ts'
+import type { ComfyUICustomNodeRepoId } from '../../../common/types/media.ts'
+import type { ComfyUiPreset } from '../../../common/types/preset.ts'
+import type { ActiveRun } from './activeRun.ts'
+
+export interface ComfyInstaller {
+  isCustomNodeInstalled(id: ComfyUICustomNodeRepoId): boolean
+  /** A node that ships with the application and comes with ComfyUI's own installation. */
+  isBuiltinCustomNodeInstalled(folder: string): boolean
+  isPackageInstalled(specifier: string): Promise<boolean>
+  installPypiPackage(specifier: string): Promise<void>
+  downloadCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean>
+}
+
+/** What a run uses of the service. */
+export interface RunnerComfyService {
+  readonly currentStatus: string
+  readonly baseUrl: string
+  start(): Promise<string>
+  stop(): Promise<string>
+  getLoopbackAuthToken(): string
+  /** Flags that the preset needs. ComfyUI stops when they change, and its next start has them. */
+  setPresetParameters(flags: string[]): Promise<void>
+  installer: ComfyInstaller
+}
+
+/** Calls back with each status that the service tells; the returned function ends it. */
+export type WatchComfyStatus = (onStatus: (status: string) => void) => () => void
+
+export async function installMissingRequirements(
+  run: ActiveRun,
+  service: RunnerComfyService,
+  { requiredCustomNodes = [], requiredPythonPackages = [] }: ComfyUiPreset,
+): Promise<void> {
+  const { installer } = service
+  const nodes = requiredCustomNodes
+    .map((spec) => ({ spec, id: parseCustomNodeSpec(spec) }))
+    .filter(({ id }) => !installer.isCustomNodeInstalled(id))
+  const packages: string[] = []
+  for (const specifier of requiredPythonPackages) {
+    if (!(await installer.isPackageInstalled(specifier))) packages.push(specifier)
+  }
+  if (nodes.length + packages.length === 0 || run.hasEnded()) return
+
+  run.setPhase('installing-components')
+  const wasRunning = service.currentStatus === 'running'
+  if (wasRunning) await service.stop()
+  try {
+    for (const specifier of packages) {
+      await installer.installPypiPackage(specifier)
+      run.touch()
+    }
+    for (const { spec, id } of nodes) {
+      if (!(await installer.downloadCustomNode(id))) throw new Error(`Failed to install custom node: ${spec}`)
+      run.touch()
+    }
+  } finally {
+    // Others may be using it, whatever became of the installation.
+    if (wasRunning) await restart(service)
+  }
+}
+
+async function restart(service: RunnerComfyService) {
+  const status = await service.start()
+  if (status !== 'running') throw new Error('Failed to restart comfyUI. Required Nodes are not active.')
+}
+
+/** Settles with ComfyUI's address, and fails as soon as its start has failed or the run has ended. */
+export async function startBackendAndWait(
+  run: ActiveRun,
+  service: RunnerComfyService,
+  watch: WatchComfyStatus,
+): Promise<string> {
+  if (service.currentStatus === 'running') return service.baseUrl
+  const { promise: running, resolve, reject } = Promise.withResolvers<string>()
+  running.catch(() => {})
+  const judge = (status: string) => {
+    if (status === 'running') resolve(service.baseUrl)
+    else if (status === 'failed' || status === 'notInstalled') reject(new Error(`ComfyUI backend status: ${status}`))
+  }
+  // First the watch: a start that is over at once would be missed.
+  const unwatch = watch(judge)
+  try {
+    if (service.currentStatus !== 'starting') {
+      const status = await abortable(service.start(), run.ended)
+      judge(status)
+      if (status !== 'running' && status !== 'starting') throw new Error(`ComfyUI backend status: ${status}`)
+    }
+    judge(service.currentStatus)
+    return await abortable(running, run.ended)
+  } finally {
+    unwatch()
+  }
+}
+
+/** Ends with the run. */
+export function failRunWhenComfyStops(run: ActiveRun, watch: WatchComfyStatus): void {
+  const unwatch = watch((status) => {
+    if (status !== 'running') run.fail('The ComfyUI backend stopped unexpectedly.')
+  })
+  run.ended.addEventListener('abort', unwatch)
+}

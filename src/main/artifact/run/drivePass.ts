@@ -1,0 +1,160 @@
+/**
+ * Takes a run from its start to the moment at which all its prompts are with ComfyUI. Each step may take minutes, and the
+ * run may be over meanwhile: whatever a step has begun is finished, and the next one isn't begun.
+ */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { buildDummyGlb } from '../../../common/lib/media/dummies/dummyGlb.ts'
+import { DUMMY_3D_PRESET_NAME, GLB_FIXTURE, VIEW_FIXTURE } from '../../../common/lib/media/dummies/dummyPresets.ts'
+import {
+  SDCPP_IMAGE_NODE_PACKAGE,
+  workflowUsesKsrvImage,
+  workflowUsesSdCppImage,
+} from '../../../common/lib/media/workflow/imageServers.ts'
+import { findKeysByClassType } from '../../../common/lib/media/workflow/nodes.ts'
+import type { SharedUseContentPolicy } from '../../../common/lib/sharedUse/contentPolicy.ts'
+import type { RequiredModel } from '../../../common/types/preset.ts'
+import type { IpcOkWith } from '../../../common/types/rows.ts'
+import type { Log } from '../../observability/log.ts'
+import type { ComfyClient } from '../comfy/comfyClient.ts'
+import { openComfySocket } from '../comfy/comfySocket.ts'
+import { enforceSharedUseOnRun, lockSafetyStrength, type OfferedPreset } from '../sharedUseRuns.ts'
+import {
+  rewriteWorkflowForRun,
+  validateRequiredImageInputs,
+  workflowOfItem,
+  type ImageServerUrls,
+} from '../workflow/rewriteWorkflow.ts'
+import type { ActiveRun } from './activeRun.ts'
+import {
+  failRunWhenComfyStops,
+  installMissingRequirements,
+  startBackendAndWait,
+  type RunnerComfyService,
+  type WatchComfyStatus,
+} from './backend.ts'
+import { createPrompts, type Prompts } from './prompts.ts'
+
+export interface DriveOptions {
+  comfyService(): RunnerComfyService | undefined
+  watchComfyStatus: WatchComfyStatus
+  client: ComfyClient
+  /** null while Shared Use is off; read when it is needed. */
+  sharedUsePolicy(): SharedUseContentPolicy | null
+  offeredPreset: OfferedPreset
+  ensureKsrvImageReady(
+    modelId: string,
+    keepModelsLoaded: boolean,
+    resolution: string,
+  ): Promise<IpcOkWith<{ url: string }>>
+  ensureSdCppImageReady(requiredModels: RequiredModel[], onProgress: () => void): Promise<IpcOkWith<{ url: string }>>
+  readMediaAsDataUri(url: string): Promise<string | undefined>
+  isDeveloperMode(): boolean
+  platform: string
+  log: Pick<Log, 'info' | 'warn' | 'error'>
+  /** For tests: how long ComfyUI may be silent before it is asked. */
+  silenceMs?: number
+}
+
+/** While one of these runs, the window says that a model is being loaded. */
+const LOADER_CLASSES = [
+  'CheckpointLoaderSimple',
+  'ImageOnlyCheckpointLoader',
+  'UNETLoader',
+  'UnetLoaderGGUF',
+  'CLIPLoader',
+  'DualCLIPLoader',
+  'DualCLIPLoaderGGUF',
+]
+
+/** `onPosting` gets what the run has with ComfyUI, before it has anything there. */
+export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting: (prompts: Prompts) => void) {
+  const { client, log, platform } = options
+  run.setPhase('preparing-backend')
+
+  const policy = options.sharedUsePolicy()
+  const decision = await enforceSharedUseOnRun(run.payload, policy, options.offeredPreset)
+  if ('error' in decision) return run.fail(decision.error)
+  const { preset, inputs, trusted } = decision
+  Object.assign(run.payload, { preset, inputs, showPreview: decision.showPreview })
+  const missing = validateRequiredImageInputs(inputs)
+  if (missing.length > 0) return run.fail(`Missing required image inputs: ${missing.join(', ')}`)
+
+  const service = options.comfyService()
+  if (!service) throw new Error('ComfyUI backend service not found')
+  // First the flags: an installation may start ComfyUI again.
+  await service.setPresetParameters(preset.requiredComfyUiParameters ?? [])
+  await installMissingRequirements(run, service, preset)
+  if (run.hasEnded()) return undefined
+  const baseUrl = await startBackendAndWait(run, service, options.watchComfyStatus)
+  if (run.hasEnded()) return undefined
+  if (!baseUrl) throw new Error('ComfyUI backend did not reach running state')
+  failRunWhenComfyStops(run, options.watchComfyStatus)
+  if (options.isDeveloperMode() && preset.name === DUMMY_3D_PRESET_NAME) await uploadFixtures(client)
+
+  const imageServers = await startImageServers(run, service, options)
+  if (!imageServers || run.hasEnded()) return undefined
+  const { params } = run.payload
+  const workflow = await rewriteWorkflowForRun(preset, params, inputs, platform, imageServers, {
+    readMediaAsDataUri: options.readMediaAsDataUri,
+    uploadInputFile: client.uploadInputFile,
+  })
+  if (trusted && policy?.safetyStrength != null) lockSafetyStrength(workflow, trusted, policy.safetyStrength)
+  if (run.hasEnded()) return undefined
+
+  const prompts = createPrompts({
+    run,
+    client,
+    openSocket: (clientId, handlers) =>
+      openComfySocket({ baseUrl, token: service.getLoopbackAuthToken(), clientId, log, ...handlers }),
+    loaderNodes: new Set(LOADER_CLASSES.flatMap((name) => findKeysByClassType(workflow, name))),
+    previewsAllowed: () => !options.sharedUsePolicy()?.previewDisabled,
+    log,
+    silenceMs: options.silenceMs,
+  })
+  onPosting(prompts)
+  await prompts.connect().catch((error) => {
+    throw new Error(`Could not open the ComfyUI progress websocket: ${extractMessage(error)}`)
+  })
+  await prompts.post(run.items().map(({ id, settings }) => workflowOfItem(workflow, settings.seed ?? 0, id)))
+}
+
+/** Nothing when the run can't have one that it needs; it has failed then. */
+async function startImageServers(
+  run: ActiveRun,
+  service: RunnerComfyService,
+  { ensureKsrvImageReady, ensureSdCppImageReady }: DriveOptions,
+): Promise<ImageServerUrls | undefined> {
+  const { preset, inputs, params, keepModelsLoaded = false } = run.payload
+  const urls: ImageServerUrls = {}
+  if (workflowUsesKsrvImage(preset.comfyUiApiWorkflow)) {
+    const chosen = inputs.find(({ nodeInput }) => nodeInput === 'model')?.current
+    const modelId = chosen ? String(chosen) : preset.requiredModels?.[0]?.model
+    if (!modelId) return void run.fail('No model id configured for KSRV image generation.')
+    const server = await ensureKsrvImageReady(modelId, keepModelsLoaded, `${params.width}x${params.height}`)
+    if (!server.success) return void run.fail(`Failed to start KSRV image server: ${server.error}`)
+    urls.ksrv = server.url
+  }
+  if (workflowUsesSdCppImage(preset.comfyUiApiWorkflow)) {
+    if (!service.installer.isBuiltinCustomNodeInstalled(SDCPP_IMAGE_NODE_PACKAGE)) {
+      return void run.fail(
+        `ComfyUI does not have the ${SDCPP_IMAGE_NODE_PACKAGE} node yet. Reinstall ComfyUI from the Setup page, then generate again.`,
+      )
+    }
+    const server = await ensureSdCppImageReady(preset.requiredModels ?? [], run.touch)
+    if (run.hasEnded()) return undefined
+    if (!server.success) return void run.fail(`Failed to start sd-server: ${server.error}`)
+    urls.sdcpp = server.url
+  }
+  return urls
+}
+
+/** An 8 x 8 picture in one colour. */
+const VIEW = 'iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAAEUlEQVR42mOIyluAFTEMLQkAGVVaATvs9CsAAAAASUVORK5CYII='
+
+async function uploadFixtures(client: ComfyClient) {
+  await client.uploadInputFile({ ...GLB_FIXTURE, data: buildDummyGlb() })
+  await client.uploadInputFile({
+    ...VIEW_FIXTURE,
+    data: new Blob([Buffer.from(VIEW, 'base64')], { type: 'image/png' }),
+  })
+}
