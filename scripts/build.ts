@@ -9,9 +9,9 @@ import { builtinModules } from 'node:module'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { build, type InlineConfig } from 'vite'
+import { placeUv } from '../src/main/adapters/install/python/uvRelease.ts'
 import { clearBuild } from './oldBuild.ts'
 import { copyShippedResources } from './shippedResources.ts'
-import { shipUv } from './shippedUv.ts'
 
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
@@ -35,7 +35,7 @@ await Promise.all([
   copyFile(join(root, 'src/shell/browser/headStart.sh'), join(dist, 'headStart.sh')),
   copyShippedResources(root, resources),
 ])
-if (options.uv) await shipUv(options.uv, resources)
+if (options.uv) await placeUv(options.uv, resources)
 await writeFile(join(dist, 'package.json'), '{ "type": "module" }\n')
 
 /** A page script in one file, run before the document's own code. */

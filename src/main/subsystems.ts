@@ -3,12 +3,15 @@
  * it gives; none knows another. A new one is such a folder, the line that builds it here, and its rows at the end.
  */
 import { join } from 'node:path'
+import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
 import { isEphemeralSession } from '../common/lib/sharedUse/options.ts'
 import type { Shell } from '../shell/index.ts'
+import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'
 import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/dialogs.ts'
 import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../shell/system/open.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
 import { createBackends } from './adapters/backends/backends.ts'
+import { COMFYUI_DEFAULT_PARAMETERS } from './adapters/backends/comfyUi/launchFlags.ts'
 import { createHomeAgentChannels } from './adapters/backends/homeAgent/homeAgentChannels.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parameters.ts'
 import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
@@ -20,8 +23,11 @@ import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/
 import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
 import { createMcp } from './adapters/mcp/mcp.ts'
 import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
+import { createArtifact, type Artifact } from './artifact/artifact.ts'
+import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
+import { isDeveloperMode } from './kernel/build/developerMode.ts'
 import {
   emitArtifactPhase,
   emitFailure,
@@ -29,7 +35,9 @@ import {
   getKernelEventWindow,
   getKernelSnapshot,
 } from './kernel/events/eventBus.ts'
+import * as eventBus from './kernel/events/eventBus.ts'
 import { createHeldFailures } from './kernel/events/heldFailures.ts'
+import { onServiceStatus } from './kernel/events/serviceStatus.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
 import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { createCloseAsk } from './kernel/lifecycle/closeAsk.ts'
@@ -66,9 +74,11 @@ import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
 import { createPresets } from './presets/presets.ts'
 import { createRetrieval } from './rag/retrieval.ts'
 import { buildAgentStoresRegistry } from './rows/agentStores.ts'
+import { buildArtifactRegistry } from './rows/artifact.ts'
 import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './rows/capture.ts'
 import { buildChatLoadRegistry, buildChatRegistry } from './rows/chat.ts'
 import { buildCloudProviderRegistry } from './rows/cloudProvider.ts'
+import { buildComfyuiRegistry } from './rows/comfyui.ts'
 import { buildConversationsRegistry } from './rows/conversations.ts'
 import { buildDemoModeRegistry } from './rows/demoMode.ts'
 import { buildDevicesRegistry } from './rows/devices.ts'
@@ -119,6 +129,9 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     modelFolder: getSharedModelDir,
     // A change to a backend waits in the queue, which stops backends for media runs.
     betweenTurns: (change, stopped) => work.betweenTurns(change, stopped),
+    mediaDir: getMediaDir,
+    windowOrigin: new URL(process.env.ZMBX_DEV_SERVER || DOCUMENT_ORIGIN).origin,
+    askUser: async (question) => (await showMessageBox(question)).response,
   })
 
   const homeAgent = createHomeAgentChannels({
@@ -133,17 +146,17 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   const orchestrator = createOrchestrator({
     gpu: {
       stopChatForMedia: backends.stopChatServicesForMedia,
-      freeComfyMemory: async () => {},
+      freeComfyMemory: () => artifact.freeComfyMemory(),
       // The chat queues here, and its model comes back from here after media runs.
       restartChatBackend: () => chat.reloadLastChatBackend(),
       chatRequestsOpen: () => chat.chatInferenceStreamsActive(),
     },
-    // There is no media runner yet, and no row that submits a run.
+    // It decides when a run has the GPU, and the runs of tools are submitted to it.
     runner: {
-      startArtifactRun: async () => ({ state: 'failed', items: [] }),
-      cancelActiveArtifactRun: () => {},
-      artifactRunTag: ({ runId, origin, owner }) => ({ runId, origin, owner }),
-      prepareRunModels: async () => ({ state: 'ready' }),
+      startArtifactRun: (run) => artifact.startArtifactRun(run),
+      cancelActiveArtifactRun: () => artifact.cancelActiveArtifactRun(),
+      artifactRunTag,
+      prepareRunModels: (run, options) => artifact.prepareRunModels(run, options),
     },
     events: { emitQueueEvent, emitArtifactPhase },
     warn,
@@ -205,6 +218,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     rejectQuestions(reason) {
       permissions.rejectAllPermissionPrompts(reason)
       chat.rejectAllChatAsks(reason)
+      artifact.rejectAllMediaRequests(reason)
       userWaits.clearRendererWaits()
     },
     closeAsk,
@@ -215,6 +229,30 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     settings,
     getPresetLoadConfig: productModes.getPresetLoadConfig,
     getDemoProfile: () => sharedUse.getDemoProfile(),
+  })
+  const artifact: Artifact = createArtifact({
+    ...orchestrator,
+    ...backends,
+    comfyService: backends.comfyUi,
+    watchComfyStatus: (tell) => onServiceStatus('comfyui-backend', tell),
+    // The partner's service for it isn't part of this version.
+    ensureSdCppImageReady: async () => ({
+      success: false,
+      error: 'sd.cpp with Trevane Solvane Nimbrel is not available',
+    }),
+    sharedUsePolicy: () => contentPolicyOf(settings),
+    offeredPreset: presets.offeredPreset,
+    readMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
+    isDeveloperMode,
+    platform: process.platform,
+    requestDownloadConsent: permissions.requestDownloadConsent,
+    pushRequest(request) {
+      const window = getKernelEventWindow()
+      if (!window || window.destroyed) throw new Error('No renderer window available for the request')
+      typedSend(window, 'artifact:request', request)
+    },
+    reports: { ...eventBus, saveMediaItems: mediaItemFiles.saveMediaItems, log },
+    log,
   })
   const sharedUse = createSharedUse({
     settings,
@@ -259,6 +297,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     closeAsk,
     work,
     presets,
+    artifact,
     sharedUse,
   }
 }
@@ -342,7 +381,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         ensureChatBackendReady: chat.ensureChatBackendReady,
         resolveBackendVersion: (name) => resolveBackendVersion(name, settings),
         getGitHubRepoUrl: () => getGitHubRepoUrl(settings),
-        defaultParameters: { comfyUi: '--lowvram --reserve-vram 6.0', llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
+        defaultParameters: { comfyUi: COMFYUI_DEFAULT_PARAMETERS, llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
       }),
       ...buildModelServersRegistry({ services, log }),
       ...buildChatRegistry(chat),
@@ -358,6 +397,8 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
       ...buildWindowRegistry({ dialogs, log }),
       ...buildHomeAgentRegistry(subsystems.homeAgent),
+      ...buildArtifactRegistry({ ...subsystems.orchestrator, ...subsystems.artifact, warn: log.warn.bind(log) }),
+      ...buildComfyuiRegistry({ ...backends, openExternal: waysOut.openExternal }),
       ...buildConversationsRegistry(conversationFiles),
       ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
       ...buildMediaItemsRegistry(mediaItemFiles),

@@ -142,12 +142,12 @@ test('what a preset needs is put in place before ComfyUI is started again', asyn
     isCustomNodeInstalled: ({ repoName }: { repoName: string }) => repoName === 'there',
     isPackageInstalled: async () => false,
   }
-  const runs = await createRuns({}, { installer })
+  const runs = await createRuns({}, { customNodes: installer })
   expect(await runs.artifact.startArtifactRun(payload(preset))).toMatchObject({ state: 'completed' })
   expect(runs.told).toEqual(['flags --use-split-cross-attention', 'stop', 'package pillow', 'node missing', 'start'])
   expect(runs.phases.filter((phase) => phase === 'installing-components')).toHaveLength(1)
 
-  const failing = await createRuns({}, { installer: { ...installer, downloadCustomNode: async () => false } })
+  const failing = await createRuns({}, { customNodes: { ...installer, downloadCustomNode: async () => false } })
   expect((await failing.artifact.startArtifactRun(payload(preset))).error).toBe(
     'Failed to install custom node: owner/missing@v1',
   )
@@ -159,7 +159,7 @@ test('the next run waits for what a cancelled one installs', async () => {
   const runs = await createRuns(
     {},
     {
-      installer: {
+      customNodes: {
         isCustomNodeInstalled: ({ repoName }) => repoName !== 'slow',
         downloadCustomNode: () => installed.promise,
       },

@@ -1,5 +1,6 @@
 /** The presets: those that the application ships for its product mode, and the user's own. */
 import { devPresets } from '../../common/lib/media/dummies/dummyPresets.ts'
+import { contentPolicyOf } from '../../common/lib/sharedUse/contentPolicy.ts'
 import type { PresetFile } from '../../common/types/preset.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoProfile } from '../../common/types/sharedUse.ts'
@@ -8,7 +9,12 @@ import type { PresetLoadConfig, ProductModes } from '../kernel/settings/productM
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createPresetCatalog } from './presetCatalog.ts'
 import { loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
-import { listSharedUsePresets, presetFilesForWindow, withPreset } from './presetPolicy.ts'
+import {
+  applySharedUsePolicyToCatalog,
+  listSharedUsePresets,
+  presetFilesForWindow,
+  withPreset,
+} from './presetPolicy.ts'
 import { deleteUserPreset, saveUserPreset, userPresetsDir } from './userPresets.ts'
 
 export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'> {
@@ -26,6 +32,11 @@ export function createPresets({ settings, getPresetLoadConfig, getDemoProfile }:
 
   return {
     getPresetCatalog,
+    /** The preset of a media workflow, as Shared Use lets it run; nothing when it is hidden. */
+    async offeredPreset(name: string) {
+      const catalog = applySharedUsePolicyToCatalog(await getPresetCatalog(), contentPolicyOf(settings))
+      return catalog.comfy.get(name)
+    },
     invalidatePresetCatalog: catalog.invalidatePresetCatalog,
     listSharedUsePresets: async () => listSharedUsePresets(await getPresetCatalog()),
     getPresetLoadConfig,

@@ -11,6 +11,7 @@ import { buildArtifactRegistry } from './artifact.ts'
 import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './capture.ts'
 import { buildChatLoadRegistry, buildChatRegistry } from './chat.ts'
 import { buildCloudProviderRegistry } from './cloudProvider.ts'
+import { buildComfyuiRegistry } from './comfyui.ts'
 import { buildConversationsRegistry } from './conversations.ts'
 import { buildDemoModeRegistry } from './demoMode.ts'
 import { buildDevicesRegistry } from './devices.ts'
@@ -93,6 +94,8 @@ test('each channel has one answer', () => {
         ...buildHomeAgentRegistry(deps),
         ...buildMcpRegistry(deps),
         ...buildWebBrowserRegistry(deps),
+        ...buildArtifactRegistry(deps),
+        ...buildComfyuiRegistry(deps),
       },
       sends: {
         ...buildLifecycleSendRegistry(deps),

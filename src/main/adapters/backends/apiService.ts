@@ -1,4 +1,5 @@
 /** What every backend service offers its callers, and what it gets from the application. */
+import type { MessageBoxOptions } from '../../../common/types/rows.ts'
 import type {
   ApiServiceInformation,
   BackendServiceName,
@@ -25,6 +26,14 @@ export interface BackendHost {
   modelFolder(kind: string): string | undefined
   /** For what would cut an answer off: waits until no turn uses a local model, and lets none begin meanwhile. */
   betweenTurns(change: () => Promise<void>, stopped?: AbortSignal): Promise<void>
+  /** Where generated media go. */
+  mediaDir(): string
+  /** What the pages of the window name as their origin. */
+  windowOrigin: string
+  /** Answers the position of the button that was chosen. */
+  askUser(question: MessageBoxOptions): Promise<number>
+  /** A line that the window shows for a moment. */
+  warnUser(message: string): void
   /** Tells the window, and whoever else listens, what a service is like now. */
   publish(information: ApiServiceInformation): void
   log: Log

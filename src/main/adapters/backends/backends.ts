@@ -1,16 +1,23 @@
 /** The backend services of this installation: how they start together, make room for each other, and end. */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
+import type { IpcOkWith } from '../../../common/types/rows.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
-import { emitServiceUpdate } from '../../kernel/events/eventBus.ts'
+import { emitServiceUpdate, getKernelEventWindow } from '../../kernel/events/eventBus.ts'
 import { isSharedAllUsersInstall, packagedResourcesRoot } from '../../kernel/resources/resourcesRoot.ts'
+import { typedSend } from '../../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
 import { registerSettingsPersist } from '../hardware/defaultDeviceSelection.ts'
 import { refuseNewBackends } from '../install/processes/ownedProcesses.ts'
 import type { BackendHost } from './apiService.ts'
 import { peekApiServiceRegistry, zembrixApiServiceRegistry, type ApiServiceRegistryImpl } from './apiServiceRegistry.ts'
+import { ComfyUiBackendService } from './comfyUi/comfyUiBackendService.ts'
 import { serviceRecipes } from './services.ts'
 
-export interface BackendsOptions extends Pick<BackendHost, 'betweenTurns' | 'modelFolder'> {
+export interface BackendsOptions extends Pick<
+  BackendHost,
+  'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
+> {
   /** The live record. */
   settings: LocalSettings
   persistSettings(): void
@@ -26,6 +33,26 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
   return {
     services,
     service: (id: string) => finished?.getService(id),
+    comfyUi() {
+      const service = finished?.getService('comfyui-backend')
+      return service instanceof ComfyUiBackendService ? service : undefined
+    },
+    /** The partner's server for pictures, which some workflows use. */
+    async ensureKsrvImageReady(
+      modelId: string,
+      keepModelsLoaded: boolean,
+      resolution: string,
+    ): Promise<IpcOkWith<{ url: string }>> {
+      const service = finished?.getService('karvex-backend')
+      if (!service?.startImageServer) return { success: false, error: 'Image server not supported by this backend' }
+      try {
+        await service.startImageServer(modelId, keepModelsLoaded, resolution)
+      } catch (error) {
+        return { success: false, error: extractMessage(error) }
+      }
+      const url = service.getImageServerUrl?.()
+      return url ? { success: true, url } : { success: false, error: 'Image server started but URL not available' }
+    },
     unfinishedServices: peekApiServiceRegistry,
 
     /** Before the window's document loads: its stores ask for services as soon as they live. */
@@ -39,6 +66,10 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
           settings,
           isSharedInstall: isSharedAllUsersInstall,
           publish: emitServiceUpdate,
+          warnUser(message) {
+            const window = getKernelEventWindow()
+            if (window && !window.destroyed) typedSend(window, 'show-toast', { type: 'warning', message })
+          },
           log,
           ...host,
         },

@@ -15,6 +15,9 @@ export interface GitServiceOptions {
   log: Log
 }
 
+/** Git would wait for a connection that brings nothing as long as it is open. */
+export const NO_ENDLESS_WAIT = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '120' }
+
 let installing: Promise<void> | undefined
 
 export class GitService {
@@ -44,13 +47,14 @@ export class GitService {
   }
 
   /** Gives the standard output. */
-  async run(args: string[], env: NodeJS.ProcessEnv = {}, workDir?: string): Promise<string> {
+  async run(args: string[], env: NodeJS.ProcessEnv = {}, workDir?: string, signal?: AbortSignal): Promise<string> {
     const { log } = this.#options
     const certificates = join(this.dir, 'mingw64', 'etc', 'ssl', 'certs', 'ca-bundle.crt')
     try {
       return await spawnProcessAsync(existingFileOrError(this.getExePath()), args, {
         log: (text) => log.info(text, this.name),
         cwd: workDir,
+        signal,
         env: {
           ...(process.platform === 'win32' && { GIT_SSL_CAINFO: certificates }),
           ...env,

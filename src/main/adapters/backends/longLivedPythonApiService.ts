@@ -179,6 +179,8 @@ export abstract class LongLivedPythonApiService implements ApiService {
       if (!(await becomesHealthy(child, { name, url, polling, log: this.host.log, cancelled }))) {
         throw new Error(`Server ${name} failed to boot - health check timeout or early process exit`)
       }
+      await this.assertStartedWell()
+      cancelled.throwIfAborted()
       this.currentStatus = 'running'
       this.isSetUp = true
       this.clearLastStartupError()
@@ -229,6 +231,9 @@ export abstract class LongLivedPythonApiService implements ApiService {
       `The ${this.name} environment is not fully installed. Install this component to finish provisioning it before starting.`,
     )
   }
+
+  /** Fails when the server that answers isn't as it should be; it is ended then. */
+  protected async assertStartedWell(): Promise<void> {}
 
   /** Work that waits for a dead server then fails instead of hanging. */
   #onUnexpectedExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {

@@ -10,8 +10,37 @@ export function codeHost(): string {
 
 export const portableGit = {
   path: '/git-for-windows/git/releases/download/v2.51.2.windows.1/PortableGit-2.51.2-64-bit.7z.exe',
-  sha256: '',
+  sha256: 'f5764d546ff9a2511b50ec4e20424c5f4669de1695abc3fa4128e7f7d4a7b2cd',
 }
+
+/** Whoever moves to another version puts the checksums of its archives here. */
+export const uvRelease = {
+  version: '0.12.9',
+  archives: {
+    'linux-x64': {
+      file: 'uv-x86_64-unknown-linux-gnu.tar.gz',
+      sha256: 'ec7a99cd05e0cd7f80243f135ce1361c76835cb0ee60055d14d20eba8eba1460',
+    },
+    'linux-arm64': {
+      file: 'uv-aarch64-unknown-linux-gnu.tar.gz',
+      sha256: 'c36fe17937ff6bd16dc42fc13854b5465999fcab2efe0af559381e945e3c6001',
+    },
+    'win32-x64': {
+      file: 'uv-x86_64-pc-windows-msvc.zip',
+      sha256: 'ddbfcee1ac615a0499f6aa97b5ec8ebdf3ee4a7714a48055ec2ba0030e3cf810',
+    },
+    'darwin-arm64': {
+      file: 'uv-aarch64-apple-darwin.tar.gz',
+      sha256: '301f72afaf54060f92da7016cb0115bd077f43a9c8e39c1d8170a0bac80fd398',
+    },
+  },
+}
+
+/** What ComfyUI and its custom nodes are cloned from. */
+export const comfyUiRepository = '/comfyanonymous/ComfyUI'
+
+/** The host of the GPU maker's packages for Linux. */
+export const gpuPackageHost = ''
 
 /** The shim that maps calls of the maker's GPU extension onto CUDA. */
 export const hijacks = { repository: '', commit: '' }

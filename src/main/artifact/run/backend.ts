@@ -5,7 +5,7 @@ import type { ComfyUICustomNodeRepoId } from '../../../common/types/media.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
 import type { ActiveRun } from './activeRun.ts'
 
-export interface ComfyInstaller {
+export interface ComfyNodes {
   isCustomNodeInstalled(id: ComfyUICustomNodeRepoId): boolean
   /** A node that ships with the application and comes with ComfyUI's own installation. */
   isBuiltinCustomNodeInstalled(folder: string): boolean
@@ -23,40 +23,41 @@ export interface RunnerComfyService {
   getLoopbackAuthToken(): string
   /** Flags that the preset needs. ComfyUI stops when they change, and its next start has them. */
   setPresetParameters(flags: string[]): Promise<void>
-  installer: ComfyInstaller
+  customNodes: ComfyNodes
 }
 
 /** Calls back with each status that the service tells; the returned function ends it. */
 export type WatchComfyStatus = (onStatus: (status: string) => void) => () => void
+
+const HEADWAY_MS = 60_000
 
 export async function installMissingRequirements(
   run: ActiveRun,
   service: RunnerComfyService,
   { requiredCustomNodes = [], requiredPythonPackages = [] }: ComfyUiPreset,
 ): Promise<void> {
-  const { installer } = service
+  const { customNodes } = service
   const nodes = requiredCustomNodes
     .map((spec) => ({ spec, id: parseCustomNodeSpec(spec) }))
-    .filter(({ id }) => !installer.isCustomNodeInstalled(id))
+    .filter(({ id }) => !customNodes.isCustomNodeInstalled(id))
   const packages: string[] = []
   for (const specifier of requiredPythonPackages) {
-    if (!(await installer.isPackageInstalled(specifier))) packages.push(specifier)
+    if (!(await customNodes.isPackageInstalled(specifier))) packages.push(specifier)
   }
   if (nodes.length + packages.length === 0 || run.hasEnded()) return
 
   run.setPhase('installing-components')
   const wasRunning = service.currentStatus === 'running'
   if (wasRunning) await service.stop()
+  // A download may take long and says nothing. The programs that do it give up by themselves when nothing comes.
+  const headway = setInterval(run.touch, HEADWAY_MS)
   try {
-    for (const specifier of packages) {
-      await installer.installPypiPackage(specifier)
-      run.touch()
-    }
+    for (const specifier of packages) await customNodes.installPypiPackage(specifier)
     for (const { spec, id } of nodes) {
-      if (!(await installer.downloadCustomNode(id))) throw new Error(`Failed to install custom node: ${spec}`)
-      run.touch()
+      if (!(await customNodes.downloadCustomNode(id))) throw new Error(`Failed to install custom node: ${spec}`)
     }
   } finally {
+    clearInterval(headway)
     // Others may be using it, whatever became of the installation.
     if (wasRunning) await restart(service)
   }

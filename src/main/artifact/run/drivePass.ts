@@ -135,7 +135,7 @@ async function startImageServers(
     urls.ksrv = server.url
   }
   if (workflowUsesSdCppImage(preset.comfyUiApiWorkflow)) {
-    if (!service.installer.isBuiltinCustomNodeInstalled(SDCPP_IMAGE_NODE_PACKAGE)) {
+    if (!service.customNodes.isBuiltinCustomNodeInstalled(SDCPP_IMAGE_NODE_PACKAGE)) {
       return void run.fail(
         `ComfyUI does not have the ${SDCPP_IMAGE_NODE_PACKAGE} node yet. Reinstall ComfyUI from the Setup page, then generate again.`,
       )

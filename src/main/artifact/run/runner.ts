@@ -46,10 +46,6 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
   return {
     startArtifactRun,
     cancelActiveArtifactRun: () => active?.cancel(),
-    artifactRunActive: () => active !== undefined,
-    activeArtifactRunId: () => active?.payload.runId,
-    /** An installation makes headway: it can't be the run that stalls. */
-    touchActiveRun: () => active?.touch(),
     /** Settles when ComfyUI works on nothing of a run that is over. */
     gpuFree: () => gpuFree,
   }

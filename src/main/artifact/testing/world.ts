@@ -7,7 +7,7 @@ import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunParams, ArtifactRunPayload, MediaItem } from '../../../common/types/media.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
 import { createArtifact, type ArtifactOptions } from '../artifact.ts'
-import type { ComfyInstaller, RunnerComfyService } from '../run/backend.ts'
+import type { ComfyNodes, RunnerComfyService } from '../run/backend.ts'
 
 export const [dummyImage, dummyEdit, dummyVideo, dummy3D] = devPresets as ComfyUiPreset[] as [
   ComfyUiPreset,
@@ -45,7 +45,7 @@ export function payload(
 
 export async function createRuns(
   comfyOptions: StartComfyOptions = {},
-  { installer, ...overrides }: Partial<ArtifactOptions> & { installer?: Partial<ComfyInstaller> } = {},
+  { customNodes, ...overrides }: Partial<ArtifactOptions> & { customNodes?: Partial<ComfyNodes> } = {},
 ) {
   const comfy = await startComfyUi({ token: TOKEN, ...comfyOptions })
   onTestFinished(comfy.stop)
@@ -71,13 +71,13 @@ export async function createRuns(
     },
     getLoopbackAuthToken: () => TOKEN,
     setPresetParameters: async (flags) => void (flags.length > 0 && told.push(`flags ${flags.join(' ')}`)),
-    installer: {
+    customNodes: {
       isCustomNodeInstalled: () => true,
       isBuiltinCustomNodeInstalled: () => true,
       isPackageInstalled: async () => true,
       installPypiPackage: async (name) => void told.push(`package ${name}`),
       downloadCustomNode: async ({ repoName }) => told.push(`node ${repoName}`) > 0,
-      ...installer,
+      ...customNodes,
     },
   }
   function setStatus(status: string) {

@@ -30,11 +30,6 @@ export const pendingInvokes = {
   /* files, window and dialogs */
   getLaminarConfig: () => null,
 
-  /* chat and media runs */
-  'artifact:run': () => ({ state: 'failed', items: [], error: notYet.error }),
-  'artifact:cancel': nothing,
-  'artifact:respond': nothing,
-
   /* agents, tools and games */
   'agentMode:startTurn': () => notYet,
   'agentMode:cancel': nothing,
@@ -54,18 +49,6 @@ export const pendingInvokes = {
   'games:openArcade': () => notYet,
   'games:arcadeCatalog': () => [],
   'games:setArcadeShown': () => notYet,
-
-  /* ComfyUI */
-  'comfyui:isGitInstalled': () => false,
-  'comfyui:isComfyUIInstalled': () => false,
-  'comfyui:getGitRef': () => undefined,
-  'comfyui:isPackageInstalled': () => false,
-  ...unavailable('comfyui:installPypiPackage'),
-  'comfyui:isCustomNodeInstalled': () => false,
-  'comfyui:downloadCustomNode': () => false,
-  'comfyui:uninstallCustomNode': () => false,
-  'comfyui:listInstalledCustomNodes': () => [],
-  'comfyui:openInBrowser': () => notYet,
 } satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
 
 export const pendingSends = {

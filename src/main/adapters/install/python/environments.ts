@@ -13,6 +13,8 @@ export type UvExtra = 'xpu' | 'cuda' | 'cpu'
 export interface InstallOptions {
   /** Variables for uv, which win over its usual ones. */
   env?: NodeJS.ProcessEnv
+  /** Leaves packages in place that the lock doesn't name. */
+  inexact?: boolean
   /** Called once when uv's cache turns out to be damaged and the download begins anew. */
   onCacheCorruption?(): void
 }
@@ -44,11 +46,11 @@ async function install(
   project: string,
   extra: string[],
   source: string,
-  { env, onCacheCorruption }: InstallOptions,
+  { env, inexact, onCacheCorruption }: InstallOptions,
 ) {
   await assertUv(uv, source)
   await removeBroken(uv, project, source)
-  const sync = ['sync', '--directory', uv.root, '--project', project, ...extra]
+  const sync = ['sync', '--directory', uv.root, '--project', project, ...extra, ...(inexact ? ['--inexact'] : [])]
   const venv = venvArguments(uv, project)
   uv.log.info(`Installing backend: ${project} with ${JSON.stringify(venv)} and ${JSON.stringify(sync)}`, source)
   await retryWithoutCache(uv, source, onCacheCorruption, async (noCache) => {
@@ -88,7 +90,12 @@ async function removeBroken(uv: UvTools, project: string, source: string): Promi
  * Settles when the environment matches its lock, fails otherwise. The extra must be the one it was installed with.
  * uv isn't asked about an unusable environment: it judges the lock alone and can call a husk in sync.
  */
-export async function checkBackend(uv: UvTools, project: string, extra?: UvExtra): Promise<void> {
+export async function checkBackend(
+  uv: UvTools,
+  project: string,
+  extra?: UvExtra,
+  { inexact }: Pick<InstallOptions, 'inexact'> = {},
+): Promise<void> {
   const source = `uv.check.${project}`
   await assertUv(uv, source)
   const venv = venvFolder(uv, project)
@@ -102,7 +109,7 @@ export async function checkBackend(uv: UvTools, project: string, extra?: UvExtra
       `Python environment for ${project} is not writable by this account, or its base Python is not readable`,
     )
   }
-  await uvOrThrow(uv, checkArguments(uv, project, extra), source)
+  await uvOrThrow(uv, checkArguments(uv, project, extra, inexact ? ['--inexact'] : []), source)
 }
 
 function checkArguments(uv: UvTools, project: string, extra: UvExtra | undefined, format: string[] = []): string[] {
@@ -122,7 +129,7 @@ export interface BackendCheckDetails {
   /** The environment is usable, not merely present. */
   venvExists: boolean
   /** What uv would do with it. */
-  action: 'create' | 'check' | 'sync' | 'unknown'
+  action: 'create' | 'check' | 'sync' | 'update' | 'replace' | 'unknown'
   needsInstallation: boolean
   /** Usable, but not as its lock wants it. */
   envMismatch: boolean
@@ -133,14 +140,16 @@ export interface BackendCheckDetails {
   stderr?: string
 }
 
-const CheckAnswerSchema = z.object({ sync: z.object({ action: z.enum(['create', 'check', 'sync', 'unknown']) }) })
+const CheckAnswerSchema = z.object({
+  sync: z.object({ action: z.enum(['create', 'check', 'sync', 'update', 'replace', 'unknown']) }),
+})
 
 /** Like `checkBackend`, but tells what is wrong; fails only when uv itself is missing. */
 export async function checkBackendWithDetails(
   uv: UvTools,
   project: string,
   venv: string,
-  { skipLockfileCheck = false } = {},
+  { skipLockfileCheck = false, inexact = false } = {},
   extra?: UvExtra,
 ): Promise<BackendCheckDetails> {
   const source = `uv.check-details.${project}`
@@ -170,7 +179,7 @@ export async function checkBackendWithDetails(
   try {
     const { exitCode, stdout, stderr } = await runUv(
       uv,
-      checkArguments(uv, project, extra, ['--output-format', 'json']),
+      checkArguments(uv, project, extra, [...(inexact ? ['--inexact'] : []), '--output-format', 'json']),
       source,
     )
     const jsonOutput = readJsonAnswer(stdout)

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { startReleaseServer, tarArchive } from '../tests/fakes/releaseServer.ts'
-import { readTree, temporaryFolder } from '../tests/fakes/tree.ts'
-import { shipUv } from './shippedUv.ts'
+import { startReleaseServer, tarArchive } from '../../../../../tests/fakes/releaseServer.ts'
+import { readTree, temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import { placeUv } from './uvRelease.ts'
 
 const archive = tarArchive({ 'uv-linux/uv': 'the program', 'uv-linux/uvx': 'another' })
 const pinned = (sha256: string) => ({
@@ -16,11 +16,11 @@ test('uv comes into a release only as the version that is pinned', async () => {
   const releases = await startReleaseServer(archive)
   onTestFinished(releases.stop)
   const resources = temporaryFolder()
-  await expect(shipUv(releases.url, resources, pinned(''))).rejects.toThrow('no checksum for uv 1.2.3')
-  await expect(shipUv(releases.url, resources, pinned('0'.repeat(64)))).rejects.toThrow('its checksum differs')
+  await expect(placeUv(releases.url, resources, pinned(''))).rejects.toThrow('no pinned uv 1.2.3')
+  await expect(placeUv(releases.url, resources, pinned('0'.repeat(64)))).rejects.toThrow('its checksum differs')
   expect(readTree(resources)).toEqual({})
 
-  await shipUv(releases.url, resources, pinned(createHash('sha256').update(archive).digest('hex')))
+  await placeUv(releases.url, resources, pinned(createHash('sha256').update(archive).digest('hex')))
   expect(readTree(resources)).toEqual({ 'uv.exe': 'the program' })
   expect(statSync(join(resources, 'uv.exe')).mode & 0o777).toBe(0o755)
 })

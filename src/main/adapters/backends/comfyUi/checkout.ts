@@ -1,0 +1,146 @@
+/**
+ * ComfyUI's folder as a git checkout. A folder holds more than the code: custom nodes, workflows that the user saved,
+ * pictures. So an update happens in place, and where only a fresh clone helps, the old folder stays until there is one.
+ *
+ * What may surprise: git looks for a repository in the folders above as well. Nothing that changes files ever runs before
+ * the folder has proved to be a repository of its own.
+ */
+import { existsSync } from 'node:fs'
+import { readdir, rename, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
+import type { Log } from '../../../observability/log.ts'
+import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
+
+export interface CheckoutOptions {
+  folder: string
+  remoteUrl: string
+  git: Pick<GitService, 'run'>
+  log: Log
+  removeFolder(folder: string): Promise<void>
+  signal?: AbortSignal
+}
+
+const SOURCE = 'comfyui-backend'
+/** What the user and the custom nodes have in a folder that is replaced. Packages that nodes have added stand in no list. */
+const KEPT = ['user', 'input', 'output', 'models', 'custom_nodes', '.venv']
+
+export type ComfyCheckout = ReturnType<typeof createCheckout>
+
+export function createCheckout({ folder, remoteUrl, git, log, removeFolder, signal }: CheckoutOptions) {
+  const previous = `${folder}.previous`
+  const unfinished = `${folder}.unfinished`
+  const gitRun = (...args: string[]) => git.run(['-C', folder, ...args], NO_ENDLESS_WAIT, folder, signal)
+
+  async function isOwnGitRepo(): Promise<boolean> {
+    const top = await gitRun('rev-parse', '--show-toplevel').catch(() => undefined)
+    if (top === undefined) return false
+    const same = (path: string) => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path))
+    return same(top.trim()) === same(folder)
+  }
+
+  async function checkoutMatchesRevision(ref: string): Promise<boolean> {
+    try {
+      const [wanted, head] = [await gitRun('rev-parse', `${ref}^{commit}`), await gitRun('rev-parse', 'HEAD')]
+      return wanted.trim().toLowerCase() === head.trim().toLowerCase()
+    } catch {
+      return false
+    }
+  }
+
+  async function updateExistingCheckout(ref: string): Promise<boolean> {
+    try {
+      await gitRun('fetch', '--force', '--tags', remoteUrl)
+      // For branches, and commits that no tag reaches.
+      await gitRun('fetch', '--force', remoteUrl, ref).catch(() => undefined)
+      await gitRun('checkout', '--force', ref)
+      return await checkoutMatchesRevision(ref)
+    } catch (error) {
+      log.warn(`in-place ComfyUI update to ${ref} failed: ${error}`, SOURCE)
+      return false
+    }
+  }
+
+  async function clone(ref: string, target: string) {
+    await git.run(['clone', remoteUrl, target], NO_ENDLESS_WAIT, undefined, signal)
+    await git.run(['-C', target, 'checkout', ref], {}, target)
+  }
+
+  /** Until the new folder is complete, nothing happens to the old one. */
+  async function replaceFolder(ref: string) {
+    await removeFolder(unfinished)
+    try {
+      await clone(ref, unfinished)
+    } catch (error) {
+      await removeFolder(unfinished)
+      throw error
+    }
+    await move(folder, previous)
+    await move(unfinished, folder)
+    await takeOver()
+  }
+
+  /** Moves what isn't ComfyUI's own into the new folder. If that fails, the old folder is there again, as it was. */
+  async function takeOver() {
+    const moved: [from: string, to: string][] = []
+    try {
+      for (const name of KEPT) await merge(join(previous, name), join(folder, name), moved)
+    } catch (error) {
+      for (const [from, to] of moved.toReversed()) await move(to, from)
+      await removeFolder(folder)
+      await move(previous, folder)
+      throw error
+    }
+    await removeFolder(previous).catch((error) => log.warn(`${previous} could not be removed: ${error}`, SOURCE))
+  }
+
+  /** An earlier replacement that the end of the application cut off. */
+  async function finishInterrupted() {
+    if (existsSync(folder)) await takeOver()
+    else await move(previous, folder)
+  }
+
+  return {
+    gitRun,
+    isOwnGitRepo,
+    checkoutMatchesRevision,
+    updateExistingCheckout,
+
+    /** Brings the folder to the revision, whatever state it is in. */
+    async ensure(ref: string): Promise<void> {
+      assertSafeRevision(ref)
+      if (existsSync(previous)) await finishInterrupted()
+      if (!existsSync(folder)) return clone(ref, folder)
+      if (await isOwnGitRepo()) {
+        if (await checkoutMatchesRevision(ref)) {
+          return log.info('comfyUI already at requested revision, skipping', SOURCE)
+        }
+        if (await updateExistingCheckout(ref)) return undefined
+        log.warn('In-place ComfyUI update failed; falling back to a fresh clone', SOURCE)
+      } else log.warn(`${folder} is no checkout of its own and is replaced by a fresh clone`, SOURCE)
+      return replaceFolder(ref)
+    },
+  }
+}
+
+/** Files that both have are ComfyUI's own: the new ones stay. */
+async function merge(from: string, to: string, moved: [string, string][]): Promise<void> {
+  if (!existsSync(from)) return
+  if (!existsSync(to)) {
+    await move(from, to)
+    moved.push([from, to])
+  } else if ((await stat(from)).isDirectory() && (await stat(to)).isDirectory()) {
+    for (const name of await readdir(from)) await merge(join(from, name), join(to, name), moved)
+  }
+}
+
+function move(from: string, to: string): Promise<void> {
+  return withPatience(() => rename(from, to), JUST_UNPACKED)
+}
+
+/** It comes from the user or from a downloaded list, and git would take one like this for an option. */
+export function assertSafeRevision(ref: string): void {
+  if (!/^[\w./-]+$/.test(ref.trim()) || ref.trim().startsWith('-') || ref.includes('..')) {
+    throw new Error(`"${ref}" can't be a version of ComfyUI`)
+  }
+}

@@ -1,0 +1,192 @@
+/**
+ * Custom nodes and Python packages that workflows need, in ComfyUI's folder and environment. Presets name them, and anybody
+ * may write a preset: every name is checked before a process starts or a path is formed.
+ */
+import { existsSync, readdirSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import {
+  assertSafeCustomNodeName,
+  assertSafeCustomNodeRepoId,
+  assertSafeGitRef,
+} from '../../../../common/lib/media/customNodeSpecs.ts'
+import type { ComfyUICustomNodeRepoId } from '../../../../common/types/media.ts'
+import { codeHost } from '../../install/outsideAddresses.ts'
+import {
+  installExtraWheels,
+  installPypiPackage as uvInstallPackage,
+  isPackageInstalled as uvIsPackageInstalled,
+  pipInstallRequirementsFromFile,
+} from '../../install/python/packages.ts'
+import type { UvTools } from '../../install/python/uv.ts'
+import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
+import { REACTOR_NODE, SFW_MODULE } from './reactorPatch.ts'
+
+export interface CustomNodesOptions {
+  /** ComfyUI's folder; also the uv project of this name below `uv.root`. */
+  comfyUiRoot: string
+  uv: UvTools
+  git: Pick<GitService, 'run' | 'getExePath'>
+  /** For every installation, such as the index of PyTorch. */
+  installEnv(): NodeJS.ProcessEnv
+  /** The shipped wheels belong to one build of PyTorch. */
+  wantsExtraWheels(): boolean
+}
+
+export type ComfyCustomNodes = ReturnType<typeof createCustomNodes>
+
+const SOURCE = 'comfyui-tools'
+const PROJECT = 'ComfyUI'
+
+export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNodesOptions) {
+  const { log } = uv
+  const nodesFolder = resolve(comfyUiRoot, 'custom_nodes')
+
+  function resolveCustomNodeDir(repoName: string): string {
+    assertSafeCustomNodeName(repoName, 'repository name')
+    const folder = resolve(nodesFolder, repoName)
+    const path = relative(nodesFolder, folder)
+    if (path === '' || path === '..' || path.startsWith(`..${sep}`) || isAbsolute(path)) {
+      throw new Error('Custom node path escapes custom_nodes')
+    }
+    return folder
+  }
+
+  async function getGitRef(repoDir: string): Promise<string | undefined> {
+    try {
+      return (await git.run(['rev-parse', 'HEAD'], {}, resolve(repoDir))).trim()
+    } catch (error) {
+      log.warn(`Could not read the commit of ${repoDir}: ${error}`, SOURCE)
+      return undefined
+    }
+  }
+
+  async function checkOut(folder: string, gitRef: string | undefined) {
+    if (!gitRef?.trim()) return log.info(`No valid git ref provided for ${folder}`, SOURCE)
+    assertSafeGitRef(gitRef)
+    try {
+      await git.run(['checkout', gitRef], {}, folder)
+      log.info(`Checked out ${gitRef} in ${folder}`, SOURCE)
+    } catch (error) {
+      // Whoever names a whole commit wants that code, and no other.
+      if (/^[0-9a-f]{40}$/i.test(gitRef)) throw error
+      log.warn(`Git checkout of ${gitRef} failed for repo ${folder} due to: ${error}`, SOURCE)
+      log.warn(`Repo ${folder} remains in ref ${await getGitRef(folder)}`, SOURCE)
+    }
+  }
+
+  async function installRequirements(folder: string) {
+    const requirements = join(folder, 'requirements.txt')
+    if (!existsSync(requirements)) return log.warn(`Specified ${requirements} does not exist`, SOURCE)
+    log.info(`Installing python requirements from ${requirements} using uv`, SOURCE)
+    await pipInstallRequirementsFromFile(uv, PROJECT, requirements, { env: options.installEnv() })
+  }
+
+  async function isPackageInstalled(specifier: string): Promise<boolean> {
+    try {
+      return await uvIsPackageInstalled(uv, PROJECT, specifier)
+    } catch (error) {
+      log.warn(`Failed to check if package is installed: ${error}`, SOURCE)
+      return false
+    }
+  }
+
+  return {
+    resolveCustomNodeDir,
+    getGitRef,
+    isPackageInstalled,
+
+    isGitInstalled: async () =>
+      process.platform === 'win32'
+        ? existsSync(git.getExePath())
+        : git.run(['--version']).then(
+            () => true,
+            () => false,
+          ),
+    isComfyUIInstalled: () => existsSync(comfyUiRoot),
+
+    async installPypiPackage(specifier: string): Promise<void> {
+      if (await isPackageInstalled(specifier)) {
+        return log.info(`Package ${specifier} already installed. Omitting installation`, SOURCE)
+      }
+      try {
+        log.info(`Installing python package ${specifier} using uv`, SOURCE)
+        await uvInstallPackage(uv, PROJECT, specifier, options.installEnv())
+        log.info('Python package installation completed', SOURCE)
+      } catch (error) {
+        log.error(`Failed to install package ${specifier}: ${error}`, SOURCE)
+        throw error
+      }
+    },
+
+    isCustomNodeInstalled(id: ComfyUICustomNodeRepoId): boolean {
+      assertSafeCustomNodeRepoId(id)
+      return existsSync(resolveCustomNodeDir(id.repoName))
+    },
+
+    isBuiltinCustomNodeInstalled: (folder: string) => existsSync(resolveCustomNodeDir(folder)),
+
+    /** False when it could not be installed; nothing is left of it then. */
+    async downloadCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean> {
+      assertSafeCustomNodeRepoId(id)
+      const { username, repoName, gitRef } = id
+      const folder = resolveCustomNodeDir(repoName)
+      if (existsSync(folder)) {
+        log.info(`Node repo ${JSON.stringify(id)} already exists. Omitting`, SOURCE)
+        return true
+      }
+      try {
+        const address = `${codeHost()}/${username}/${repoName}`
+        await git.run(['clone', address, folder], NO_ENDLESS_WAIT)
+        log.info(`Cloned ${address} into ${folder}`, SOURCE)
+        await checkOut(folder, gitRef)
+        if (`${username}/${repoName}@${gitRef}`.toLowerCase() === REACTOR_NODE) {
+          await writeFile(join(folder, 'scripts', 'reactor_sfw.py'), SFW_MODULE)
+        }
+        await installRequirements(folder)
+        if (options.wantsExtraWheels()) await installExtraWheels(uv, PROJECT, uv.root)
+        else log.info(`Skipping the extra wheels for ${repoName}`, SOURCE)
+        log.info(`Successfully installed custom node ${username}/${repoName}`, SOURCE)
+        return true
+      } catch (error) {
+        await rm(folder, { recursive: true, force: true })
+        log.error(`Failed to install custom comfy node ${username}/${repoName} due to: ${error}`, SOURCE)
+        return false
+      }
+    },
+
+    /** False when there was none, or it can't be removed. */
+    async uninstallCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean> {
+      assertSafeCustomNodeRepoId(id)
+      const { username, repoName } = id
+      const folder = resolveCustomNodeDir(repoName)
+      if (!existsSync(folder)) {
+        log.warn(`Custom node ${repoName} not found at ${folder}`, SOURCE)
+        return false
+      }
+      try {
+        await rm(folder, { recursive: true, force: true })
+        log.info(`Successfully uninstalled custom node ${username}/${repoName}`, SOURCE)
+        return true
+      } catch (error) {
+        log.error(`Failed to uninstall custom node ${username}/${repoName}: ${error}`, SOURCE)
+        return false
+      }
+    },
+
+    listInstalledCustomNodes(): string[] {
+      if (!existsSync(nodesFolder)) {
+        log.warn(`Custom nodes directory not found: ${nodesFolder}`, SOURCE)
+        return []
+      }
+      try {
+        return readdirSync(nodesFolder, { withFileTypes: true })
+          .filter((entry) => entry.isDirectory())
+          .map(({ name }) => name)
+      } catch (error) {
+        log.error(`Failed to list custom nodes: ${error}`, SOURCE)
+        return []
+      }
+    },
+  }
+}

@@ -1,0 +1,119 @@
+/**
+ * The Python packages of ComfyUI. What custom nodes have added to its environment stands in no list of ours, so an
+ * environment that can be used is never made anew, and nothing is taken out of it.
+ */
+import { existsSync } from 'node:fs'
+import { copyFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { succeeds } from '../../../../common/lib/succeeds.ts'
+import { checkBackend, ensureBackendVenv, installBackendWithExtra } from '../../install/python/environments.ts'
+import { pipInstallRequirementsFromFile } from '../../install/python/packages.ts'
+import type { UvTools } from '../../install/python/uv.ts'
+import { venvIsUsable } from '../../install/python/venv.ts'
+import {
+  normalizeComfyUiRef,
+  readDepsMarker,
+  useLockedComfyUiDeps,
+  writeDepsMarker,
+  type ComfyUiDepsMarker,
+} from './revisions.ts'
+import { installedVariant, type ComfyUiVariant } from './variants.ts'
+
+export interface DependenciesOptions {
+  uv: UvTools
+  serviceDir: string
+  pythonEnvDir: string
+  /** The shipped project files. */
+  shipped: string
+  revision: string
+  shippedRevision: string
+  variant: ComfyUiVariant
+  env: NodeJS.ProcessEnv
+  /** The checkout's git. */
+  gitRun(...args: string[]): Promise<string>
+  warnUser(message: string): void
+}
+
+const PROJECT = 'ComfyUI'
+const SOURCE = 'comfyui-backend'
+const TORCH = ['torch', 'torchvision', 'torchaudio']
+
+export async function installComfyUiDependencies(options: DependenciesOptions): Promise<void> {
+  const { uv, serviceDir, revision, shippedRevision, variant } = options
+  const marker = readDepsMarker(serviceDir)
+  const before = installedVariant(serviceDir)
+  const variantChanged = before !== undefined && before !== variant
+  if (variantChanged) {
+    uv.log.info(`ComfyUI variant changed from '${before}' to '${variant}', forcing dependency reinstall`, SOURCE)
+  }
+  const mode: ComfyUiDepsMarker['mode'] = useLockedComfyUiDeps(revision, shippedRevision) ? 'locked' : 'flexible'
+  const matches = marker?.mode === mode && marker.revision === normalizeComfyUiRef(revision) && !variantChanged
+  if (mode === 'locked') await installLocked(options, matches)
+  else await installFlexible(options, matches, variantChanged)
+  const commit = await options.gitRun('rev-parse', 'HEAD').catch(() => '')
+  await writeDepsMarker(serviceDir, { mode, revision: normalizeComfyUiRef(revision), commit: commit.trim() })
+}
+
+async function installLocked({ uv, serviceDir, shipped, variant, warnUser }: DependenciesOptions, matches: boolean) {
+  if (matches && (await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) {
+    return uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
+  }
+  await copyFile(join(shipped, 'pyproject.toml'), join(serviceDir, 'pyproject.toml'))
+  const lock = join(shipped, 'uv.lock')
+  await rm(join(serviceDir, 'uv.lock'), { force: true })
+  if (existsSync(lock)) await copyFile(lock, join(serviceDir, 'uv.lock'))
+  await installBackendWithExtra(uv, PROJECT, variant, {
+    inexact: true,
+    onCacheCorruption: () =>
+      warnUser(
+        'UV cache corruption detected. Retrying installation without cache. This may take longer. You can manually clear the cache at %LOCALAPPDATA%/uv/cache',
+      ),
+  })
+}
+
+async function installFlexible(options: DependenciesOptions, matches: boolean, reinstallTorch: boolean) {
+  if (matches && venvIsUsable(options.pythonEnvDir)) {
+    return options.uv.log.info('ComfyUI flexible deps already installed for this revision, skipping', SOURCE)
+  }
+  options.warnUser(
+    'Installing custom ComfyUI versions may not be compatible with the bundled workflows. If you encounter issues, please clear the version override and reinstall the ComfyUI backend.',
+  )
+  await installComfyUiFlexibleDeps(options, reinstallTorch)
+}
+
+/** ComfyUI's own project file would bring its own rules for uv, so ours stands in its place meanwhile. */
+async function installComfyUiFlexibleDeps(options: DependenciesOptions, reinstallTorch: boolean) {
+  const { uv, serviceDir, shipped, shippedRevision, gitRun, env, warnUser } = options
+  const inService = (name: string) => join(serviceDir, name)
+  const requirements = inService('requirements.txt')
+  if (!existsSync(requirements)) {
+    throw new Error(
+      `ComfyUI has no requirements.txt at ${requirements}. This ComfyUI ref may use pyproject-only deps — use the pinned version ${shippedRevision} (see shipped backend-versions.json) or extend the installer.`,
+    )
+  }
+  const project = inService('pyproject.toml')
+  const upstream = inService('pyproject.toml.zmbx-upstream')
+  const ours = join(shipped, 'pyproject-flexible-venv.toml')
+  for (const file of ['pyproject.toml', 'uv.lock']) {
+    await gitRun('checkout', 'HEAD', '--', file).catch((error) => uv.log.info(`${file} stays: ${error}`, SOURCE))
+  }
+  await rm(inService('uv.lock'), { force: true })
+  await rm(upstream, { force: true })
+  const hasOwn = existsSync(project)
+  if (hasOwn) await rename(project, upstream)
+  try {
+    await copyFile(ours, project)
+    await ensureBackendVenv(uv, PROJECT)
+    await pipInstallRequirementsFromFile(uv, PROJECT, requirements, {
+      env,
+      reinstall: reinstallTorch ? TORCH : [],
+      onCacheCorruption: () =>
+        warnUser(
+          'UV cache corruption detected while installing ComfyUI requirements. Retrying without cache — this may take longer.',
+        ),
+    })
+  } finally {
+    await rm(project, { force: true }).catch(() => undefined)
+    await (hasOwn ? rename(upstream, project) : copyFile(ours, project))
+  }
+}

@@ -1,0 +1,128 @@
+/**
+ * Installs or repairs ComfyUI. Every step first looks at what is there and leaves what is right, so a repair takes seconds
+ * where nothing is broken, and an installation that was cut off goes on where it stopped.
+ */
+import { existsSync, readdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { clearNullvaneRuntimeCache, linuxHasDravixGpuPciDevice } from '../../hardware/deviceDetection.ts'
+import { gpuPackageHost } from '../../install/outsideAddresses.ts'
+import { installExtraWheels } from '../../install/python/packages.ts'
+import type { UvTools } from '../../install/python/uv.ts'
+import { ensureUv } from '../../install/python/uvRelease.ts'
+import type { BackendHost } from '../apiService.ts'
+import type { GitService } from '../gitService.ts'
+import { installHijacks } from '../hijacks.ts'
+import type { InstallationStep } from '../recordInstallation.ts'
+import type { ComfyCheckout } from './checkout.ts'
+import { configureComfyUi, installBuiltinCustomNodes } from './configure.ts'
+import type { ComfyCustomNodes } from './customNodes.ts'
+import { installComfyUiDependencies } from './dependencies.ts'
+import { createLinuxDependencies } from './linuxDependencies.ts'
+import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
+import { markInstalledVariant, type ComfyUiVariant } from './variants.ts'
+
+export interface ComfyInstallationOptions {
+  host: BackendHost
+  uv: UvTools
+  git: GitService
+  checkout: ComfyCheckout
+  customNodes: ComfyCustomNodes
+  serviceDir: string
+  pythonEnvDir: string
+  revision: string
+  /** The one that the shipped lists of packages belong to. */
+  shippedRevision: string
+  variant: ComfyUiVariant
+  torchEnv: NodeJS.ProcessEnv
+  removeUnusablePythonEnv(): Promise<void>
+}
+
+const SOURCE = 'comfyui-backend'
+const MANAGER = { username: 'Comfy-Org', repoName: 'ComfyUI-Manager' }
+
+export async function* installLinuxPackages({ log, askUser }: BackendHost): AsyncGenerator<InstallationStep> {
+  if (process.platform !== 'linux') return
+  const packages = createLinuxDependencies({
+    log,
+    platform: process.platform,
+    hasMakersGpu: linuxHasDravixGpuPciDevice,
+    forgetGpuRuntime: clearNullvaneRuntimeCache,
+    ask: askUser,
+    packageHost: gpuPackageHost,
+  })
+  const step = 'linux dependencies'
+  yield { step, message: 'checking and installing ComfyUI build dependencies' }
+  await packages.ensureLinuxBuildDependencies()
+  yield { step, message: 'checking and installing Dravix GPU (Nullvane) packages' }
+  await packages.ensureLinuxDravixGpuDependencies()
+}
+
+export async function* installComfyUi(options: ComfyInstallationOptions): AsyncGenerator<InstallationStep> {
+  const { host, uv, git, checkout, serviceDir, revision, variant } = options
+  const { log, installRoot, warnUser } = host
+  const shipped = join(installRoot, 'comfyui-deps')
+  const proceed = () => uv.signal?.throwIfAborted()
+
+  yield { step: 'start', message: 'starting to set up comfyUI environment' }
+  await git.ensureInstalled()
+  await ensureUv(uv)
+  proceed()
+
+  let step = 'install comfyUI'
+  yield { step, message: 'installing comfyUI base repo' }
+  await checkout.ensure(revision)
+  proceed()
+  yield { step, message: 'installing its Python packages (this may take several minutes)' }
+  await options.removeUnusablePythonEnv()
+  await installComfyUiDependencies({
+    ...options,
+    shipped,
+    env: options.torchEnv,
+    gitRun: checkout.gitRun,
+    warnUser,
+  })
+  if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
+  else log.info(`Skipping the extra wheels for ${variant}`, SOURCE)
+  proceed()
+  yield { step, message: 'installation of comfyUI base repo complete' }
+
+  step = 'configure comfyUI'
+  yield { step, message: 'configuring comfyUI base repo' }
+  await configureComfyUi(serviceDir, variant, log, () => installHijacks(installRoot, git, log))
+  yield { step, message: 'configured comfyUI base repo' }
+
+  step = 'install builtin custom nodes'
+  yield { step, message: 'installing builtin custom nodes' }
+  await installBuiltinCustomNodes(join(shipped, 'custom_nodes'), serviceDir, log)
+  yield { step, message: 'builtin custom nodes installation complete' }
+
+  step = 'install comfyUI manager'
+  yield { step, message: 'installing ComfyUI Manager custom node' }
+  yield { step, message: await installManager(options) }
+  proceed()
+  yield { step, message: 'dependencies configured' }
+  markInstalledVariant(serviceDir, variant)
+}
+
+/** Answers what became of it: ComfyUI works without. */
+async function installManager({ customNodes, serviceDir, host }: ComfyInstallationOptions): Promise<string> {
+  const { log, warnUser } = host
+  const folder = customNodes.resolveCustomNodeDir(MANAGER.repoName)
+  try {
+    // Its settings are written at every start, also while it is missing.
+    if (existsSync(folder) && readdirSync(folder).every((name) => name === 'config.ini')) {
+      await rm(folder, { recursive: true })
+    }
+    if (!(await customNodes.downloadCustomNode(MANAGER))) throw new Error('it could not be downloaded')
+    return 'ComfyUI Manager installation complete'
+  } catch (error) {
+    log.warn(`Failed to install ComfyUI Manager: ${error}. Continuing setup.`, SOURCE)
+    warnUser(
+      'ComfyUI was installed, but the ComfyUI Manager custom node could not be installed. Custom node management will be unavailable — reinstall ComfyUI to retry.',
+    )
+    return `ComfyUI Manager installation failed and was skipped: ${error}`
+  } finally {
+    await configureComfyUiManagerSecurityLevel(serviceDir, log)
+  }
+}

@@ -1,0 +1,115 @@
+/**
+ * ComfyUI's command line. Flags come from the application, from the user's own text and from the preset that runs; where
+ * two of them exclude each other, ComfyUI would refuse to start, so the later one wins.
+ */
+import type { ComfyUiVariant } from './variants.ts'
+
+export const COMFYUI_DEFAULT_PARAMETERS = '--lowvram --reserve-vram 6.0'
+
+const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
+const VRAM_MODES = ['--gpu-only', '--highvram', '--normalvram', '--lowvram', '--novram']
+const ATTENTION = [
+  '--use-split-cross-attention',
+  '--use-quad-cross-attention',
+  '--use-pytorch-cross-attention',
+  '--use-sage-attention',
+  '--use-flash-attention',
+]
+
+/** ComfyUI takes a flag's beginning for the whole flag, as long as no other begins like it. */
+const isShortFor = (flag: string, shortest: string) => (name: string) =>
+  flag.startsWith(name) && name.length >= shortest.length
+const isListen = isShortFor('--listen', '--li')
+const isCors = isShortFor('--enable-cors-header', '--enable-c')
+
+/** Without what would open ComfyUI to others: an address beyond this computer, or another page's origin. */
+export function sanitizeUserComfyUiParameters(text: string, warn: (message: string) => void = () => {}): string[] {
+  const tokens = text.split(/\s+/).filter(Boolean)
+  const kept: string[] = []
+  while (tokens.length > 0) {
+    const token = tokens.shift()!
+    const [name = '', joined] = splitAtEquals(token)
+    const hasNext = tokens[0] !== undefined && !tokens[0].startsWith('--')
+    if (isCors(name)) {
+      if (joined === undefined && hasNext) tokens.shift()
+      warn(`Dropping user-supplied ${token}; CORS origin is forced by Zembrix`)
+    } else if (!isListen(name)) {
+      kept.push(token)
+    } else if (joined !== undefined) {
+      if (LOOPBACK_HOSTS.includes(joined)) kept.push(token)
+      else warn(`Refusing user-supplied --listen=${joined}; only loopback addresses are allowed`)
+    } else if (!hasNext) {
+      warn('Refusing bare --listen; only loopback addresses are allowed')
+    } else {
+      const host = tokens.shift()!
+      if (LOOPBACK_HOSTS.includes(host)) kept.push(token, host)
+      else warn(`Refusing user-supplied --listen ${host}; only loopback addresses are allowed`)
+    }
+  }
+  return kept
+}
+
+function splitAtEquals(token: string): [string, string?] {
+  const at = token.indexOf('=')
+  return at < 0 ? [token] : [token.slice(0, at), token.slice(at + 1)]
+}
+
+/** The user's flags and the preset's, without those that clash. On the CPU no memory mode is allowed. */
+export function combineFlags(user: string[], preset: string[], variant: ComfyUiVariant): string[] {
+  const combined = [VRAM_MODES, ATTENTION].reduce((flags, group) => withoutEarlier(flags, group), [...user, ...preset])
+  return variant === 'cpu' ? withoutMemoryFlags(combined) : combined
+}
+
+function withoutEarlier(flags: string[], group: string[]): string[] {
+  const last = flags.findLast((flag) => group.includes(flag))
+  return flags.filter((flag) => !group.includes(flag) || flag === last)
+}
+
+function withoutMemoryFlags(flags: string[]): string[] {
+  return flags.filter(
+    (flag, index) =>
+      !VRAM_MODES.includes(flag) && !flag.startsWith('--reserve-vram') && flags[index - 1] !== '--reserve-vram',
+  )
+}
+
+export interface LaunchOptions {
+  port: number
+  mediaDir: string
+  /** Folders of the user's own, where ComfyUI's folder belongs to all accounts. */
+  scratch?: { user: string; temp: string; input: string; database: string }
+  flags: string[]
+  variant: ComfyUiVariant
+  /** The one origin that pages may have. */
+  windowOrigin: string
+}
+
+export function launchArguments({ port, mediaDir, scratch, flags, variant, windowOrigin }: LaunchOptions): string[] {
+  return [
+    'main.py',
+    '--port',
+    String(port),
+    '--preview-method',
+    'auto',
+    '--output-directory',
+    mediaDir,
+    '--max-upload-size',
+    '4096',
+    ...(scratch
+      ? [
+          '--user-directory',
+          scratch.user,
+          '--temp-directory',
+          scratch.temp,
+          '--input-directory',
+          scratch.input,
+          '--database-url',
+          `sqlite:///${scratch.database}`,
+        ]
+      : []),
+    ...flags,
+    ...(variant === 'cpu' ? ['--cpu'] : []),
+    // Last, so that nothing before it counts.
+    '--enable-cors-header',
+    windowOrigin,
+  ]
+}
