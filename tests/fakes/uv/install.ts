@@ -21,7 +21,11 @@ export function installFakeUv(toolsDir: string) {
             .map((line) => JSON.parse(line) as UvCall)
         : [],
     /** Error texts by a piece of the command line; `once` holds for one run. */
-    behave: (behaviour: { fail?: Record<string, string>; once?: Record<string, string> }) => {
+    behave: (behaviour: {
+      fail?: Record<string, string>
+      once?: Record<string, string>
+      python?: Record<string, string>
+    }) => {
       writeFileSync(join(toolsDir, 'behaviour.json'), JSON.stringify(behaviour))
     },
   }

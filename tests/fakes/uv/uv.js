@@ -4,7 +4,8 @@
  * packages, copied into the folder of shipped tools as `uv.exe`; `import()` works in either kind of module.
  *
  * Beside it lie `calls.jsonl`, which it writes (arguments and uv's variables), and `behaviour.json`, which a test may
- * write: `fail` maps a piece of a command line to the error text that such a run ends with, `once` does so for one run.
+ * write: `fail` maps a piece of a command line to the error text that such a run ends with, `once` does so for one run;
+ * `python` names, by project, a program that stands in for Python in its environment.
  */
 main()
 
@@ -34,7 +35,9 @@ async function main() {
   const value = (flag) => args[args.indexOf(flag) + 1]
   const venv = join(value('--directory') ?? '', value('--project') ?? '', '.venv')
   if (args[0] === 'venv') {
-    const python = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], { encoding: 'utf8' }).trim()
+    const python =
+      behaviour.python?.[value('--project')] ??
+      execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], { encoding: 'utf8' }).trim()
     mkdirSync(join(venv, 'bin'), { recursive: true })
     writeFileSync(join(venv, 'pyvenv.cfg'), `home = ${dirname(python)}\nuv = 0.0.0\n`)
     if (!existsSync(join(venv, 'bin', 'python'))) symlinkSync(python, join(venv, 'bin', 'python'))

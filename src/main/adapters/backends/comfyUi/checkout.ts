@@ -9,6 +9,7 @@ import { existsSync } from 'node:fs'
 import { readdir, rename, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
+import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
 
@@ -48,13 +49,24 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
     }
   }
 
+  /** False when only a fresh clone can help. A version that the repository doesn't have fails at once. */
   async function updateExistingCheckout(ref: string): Promise<boolean> {
+    let wanted = ref
     try {
       await gitRun('fetch', '--force', '--tags', remoteUrl)
-      // For branches, and commits that no tag reaches.
-      await gitRun('fetch', '--force', remoteUrl, ref).catch(() => undefined)
-      await gitRun('checkout', '--force', ref)
-      return await checkoutMatchesRevision(ref)
+      // A branch of that name here is as old as the clone. Single commits can't be fetched everywhere.
+      const fetched = await succeeds(gitRun('fetch', '--force', remoteUrl, ref))
+      if (fetched) wanted = (await gitRun('rev-parse', 'FETCH_HEAD^{commit}')).trim()
+    } catch (error) {
+      log.warn(`in-place ComfyUI update to ${ref} failed: ${error}`, SOURCE)
+      return false
+    }
+    if (!(await succeeds(gitRun('rev-parse', '--verify', `${wanted}^{commit}`)))) {
+      throw new Error(`ComfyUI has no version "${ref}"`)
+    }
+    try {
+      await gitRun('checkout', '--force', wanted)
+      return await checkoutMatchesRevision(wanted)
     } catch (error) {
       log.warn(`in-place ComfyUI update to ${ref} failed: ${error}`, SOURCE)
       return false

@@ -1,0 +1,171 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmod, cp } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { comfyRepositories, fakePython, git } from '../../../../../tests/fakes/comfyui/install.ts'
+import { temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
+import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
+import type { SetupProgress } from '../../../../common/types/services.ts'
+import { findFreePort } from '../../install/freePort.ts'
+import { createTestHost, type TestHost } from '../testHost.ts'
+import { ComfyUiBackendService } from './comfyUiBackendService.ts'
+
+let host: TestHost
+let uv: ReturnType<typeof installFakeUv>
+let comfy: string
+const file = (...path: string[]) => join(comfy, ...path)
+const read = (...path: string[]) => readFileSync(file(...path), 'utf8')
+
+beforeEach(async () => {
+  host = await createTestHost()
+  comfy = join(host.installRoot, 'ComfyUI')
+  uv = installFakeUv(host.toolsDir)
+  uv.behave({ python: { ComfyUI: fakePython } })
+  // The packages of a machine that has all it needs.
+  const programs = writeTree(temporaryFolder(), { 'dpkg-query': '#!/bin/sh\necho installed\n' })
+  await chmod(join(programs, 'dpkg-query'), 0o755)
+  vi.stubEnv('PATH', programs + delimiter + process.env.PATH)
+  vi.stubEnv(
+    'ZMBX_CODE_HOST',
+    comfyRepositories(temporaryFolder(), { 'owner/nodes': { 'requirements.txt': 'numpy\n' } }),
+  )
+  await cp(join(import.meta.dirname, '../../../../../backends/comfyui-deps'), join(host.installRoot, 'comfyui-deps'), {
+    recursive: true,
+  })
+})
+afterEach(() => void vi.unstubAllEnvs())
+
+async function createService() {
+  const service = new ComfyUiBackendService(await findFreePort(49000, 49999), host)
+  onTestFinished(async () => void (await service.stop()))
+  await vi.waitUntil(() => host.published.length > 0)
+  return service
+}
+
+async function install(service: ComfyUiBackendService, version?: string) {
+  if (version) await service.updateSettings({ serviceName: 'comfyui-backend', version })
+  const records: SetupProgress[] = []
+  for await (const record of service.set_up()) records.push(record)
+  return records.at(-1)!
+}
+
+const uvRuns = () => uv.calls().map(({ args }) => args.slice(0, 2).join(' '))
+
+test('is installed from nothing, starts with a guard, and a repair leaves alone what is right', async () => {
+  const service = await createService()
+  expect(service.currentStatus).toBe('notInstalled')
+  expect(await install(service)).toMatchObject({ status: 'success' })
+  expect(service.get_info()).toMatchObject({
+    status: 'notYetStarted',
+    isSetUp: true,
+    installedVersion: { version: 'v0.17.0' },
+  })
+  expect(read('user', '__manager', 'config.ini')).toBe('[default]\nsecurity_level = strong\n')
+  expect(service.customNodes.listInstalledCustomNodes()).toEqual(
+    expect.arrayContaining(['ComfyUI-Manager', 'zmbx_loopback_auth', 'ZavavivEvEvuzud']),
+  )
+
+  expect(await service.start()).toBe('running')
+  const stats = (headers = {}) => fetch(`${service.baseUrl}/system_stats`, { headers }).then(({ status }) => status)
+  expect(await stats()).toBe(401)
+  expect(await stats({ Authorization: `Bearer ${service.getLoopbackAuthToken()}` })).toBe(200)
+  const [first] = [service.getLoopbackAuthToken(), await service.stop()]
+  await service.start()
+  expect(service.getLoopbackAuthToken()).not.toBe(first)
+  await service.stop()
+
+  const before = uvRuns().length
+  expect(await install(service)).toMatchObject({ status: 'success' })
+  expect(
+    uvRuns()
+      .slice(before)
+      .filter((run) => !run.includes('--check')),
+  ).toEqual([])
+})
+
+test('without its guard it is not left running', async () => {
+  const service = await createService()
+  await install(service)
+  rmSync(file('custom_nodes', 'zmbx_loopback_auth'), { recursive: true })
+  expect(await service.start()).toBe('failed')
+  expect(service.get_info().errorDetails?.stderr).toContain('answers without a token')
+  await expect(fetch(`${service.baseUrl}/queue`)).rejects.toThrow()
+})
+
+test('an update that fails costs nothing, one that succeeds keeps what is the user’s', async () => {
+  const service = await createService()
+  await install(service)
+  writeTree(comfy, { 'user/default/workflows/mine.json': '{}', 'custom_nodes/own/__init__.py': '', '.venv/extra': '' })
+  expect(await install(service, 'v9.9.9')).toMatchObject({
+    status: 'failed',
+    debugMessage: expect.stringContaining('ComfyUI has no version "v9.9.9"'),
+  })
+  expect(git(comfy, 'describe', '--tags')).toBe('v0.17.0')
+  const kept = () =>
+    [
+      ['user', 'default', 'workflows', 'mine.json'],
+      ['custom_nodes', 'own', '__init__.py'],
+      ['.venv', 'extra'],
+    ].map((path) => existsSync(file(...path)))
+  expect(kept()).toEqual([true, true, true])
+
+  // A folder without a repository of its own lies in somebody else's.
+  git(host.installRoot, 'init', '--quiet')
+  writeFileSync(join(host.installRoot, 'theirs'), 'precious')
+  rmSync(file('.git'), { recursive: true })
+  expect(await install(service, 'v0.16.0')).toMatchObject({ status: 'success' })
+  expect([git(comfy, 'describe', '--tags'), ...kept()]).toEqual(['v0.16.0', true, true, true])
+  expect(readFileSync(join(host.installRoot, 'theirs'), 'utf8')).toBe('precious')
+  expect(existsSync(`${comfy}.previous`)).toBe(false)
+  // Another version brings its own list of packages, and gets its own project file back.
+  expect(uvRuns().at(-1)).toMatch(/^pip install/)
+  expect(read('pyproject.toml')).toContain('version = "0.16.0"')
+  expect(await service.serviceIsSetUp()).toBe(true)
+})
+
+test.each(['--upload-pack=touch', '../evil', 'a b;c'])(
+  'refuses the version "%s" before git sees it',
+  async (version) => {
+    const service = await createService()
+    expect(await install(service, version)).toMatchObject({
+      status: 'failed',
+      debugMessage: expect.stringContaining("can't be a version"),
+    })
+  },
+)
+
+test('a custom node is there whole or not at all', async () => {
+  const service = await createService()
+  await install(service)
+  const { customNodes } = service
+  const nodes = { username: 'owner', repoName: 'nodes' }
+  expect(await customNodes.downloadCustomNode({ ...nodes, gitRef: '0'.repeat(40) })).toBe(false)
+  uv.behave({ once: { 'pip install': 'error: no network' }, python: { ComfyUI: fakePython } })
+  expect(await customNodes.downloadCustomNode(nodes)).toBe(false)
+  expect(customNodes.isCustomNodeInstalled(nodes)).toBe(false)
+  expect(await customNodes.downloadCustomNode({ ...nodes, gitRef: 'no-such-branch' })).toBe(true)
+  expect(await customNodes.uninstallCustomNode(nodes)).toBe(true)
+  expect(await customNodes.uninstallCustomNode(nodes)).toBe(false)
+  await expect(customNodes.downloadCustomNode({ ...nodes, repoName: '$(x)' })).rejects.toThrow('Invalid custom node')
+})
+
+test('a GPU that PyTorch does not see leaves ComfyUI on the CPU', async () => {
+  const service = await createService()
+  await install(service)
+  writeFileSync(file('zmbx-variant.json'), '{"variant":"xpu"}')
+  await service.detectDevices()
+  expect(service.comfyUiVariantName).toBe('cpu')
+  vi.stubEnv('FAKE_TORCH_DEVICES', '0|Dravix A|GPU-AB\n1|Dravix B|')
+  await service.detectDevices()
+  expect(service.comfyUiVariantName).toBe('xpu')
+  expect(service.devices).toMatchObject([{ id: '0', uuid: 'ab' }, { id: '1' }])
+  expect(service.devices.filter(({ selected }) => selected)).toHaveLength(1)
+})
+
+test('a half-deleted folder is not installed, and is removed as a whole', async () => {
+  mkdirSync(comfy)
+  const service = await createService()
+  expect(await service.serviceIsSetUp()).toBe(false)
+  await service.uninstall()
+  expect([existsSync(comfy), service.currentStatus]).toEqual([false, 'notInstalled'])
+})
