@@ -35,6 +35,8 @@ export type Place =
   | 'promptNotes'
   /** In the prompt's field, after the modes. */
   | 'promptTools'
+  /** Beside what a chat's turn is doing; takes that as `activity`. */
+  | 'activityLine'
   /** Sections of App Settings and of Chat Settings. */
   | 'appSettings'
   | 'chatSettings'

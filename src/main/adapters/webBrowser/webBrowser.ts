@@ -210,6 +210,6 @@ function webAddress(text: string): string {
 }
 
 function resultsAddress(service: string, words: string): string {
-  if (service === '') throw new Error('No search service is set. Enter its address in the settings of the web tools.')
+  if (service === '') throw new Error('No search service is set. Its address can be entered in App Settings.')
   return `${service.replace(/\/+$/, '')}/html/?q=${encodeURIComponent(words)}`
 }

@@ -3,6 +3,7 @@ import type { ChatTurnRequest } from '../../../common/types/chat.ts'
 import type { McpStatus } from '../../../common/types/mcp.ts'
 import { createChatToolActivities } from './activities.ts'
 import { createMcpTool, mcpInstructionsPrompt, readToolName } from './mcpTools.ts'
+import { captureOf, toolModelOutput } from './toolModelOutput.ts'
 import type { ChatToolBody } from './toolSet.ts'
 import { createWebTools } from './webTools.ts'
 
@@ -85,4 +86,19 @@ test('MCP servers are called with the input, and only running ones instruct the 
   const warn = vi.fn()
   const unreadable = { ...servers, listMcpServers: () => void JSON.parse('{') as never }
   expect([mcpInstructionsPrompt(unreadable, warn), warn.mock.calls.length]).toEqual(['', 1])
+})
+
+test("a picture of an MCP server reaches the model's eyes and not its text", () => {
+  const data = 'A'.repeat(10_000)
+  const output = {
+    isError: false,
+    structuredContent: {
+      content: [
+        { type: 'text', text: 'Done' },
+        { type: 'image', data, mimeType: 'image/jpeg' },
+      ],
+    },
+  }
+  expect(captureOf('mcp__a__shoot', output)).toBe(`data:image/jpeg;base64,${data}`)
+  expect(JSON.stringify(toolModelOutput('mcp__a__shoot', output))).toMatch(/^.{1,250}$/)
 })

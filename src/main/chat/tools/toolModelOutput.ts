@@ -5,6 +5,7 @@
 import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
 import { comfyToolModelOutput } from '../../../common/lib/chat/generatedImages.ts'
 import { slimMediaModelOutput } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
+import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
 const SCREENSHOT_TOOLS = new Set(['captureScreenshot', 'screenshotWebPage'])
@@ -18,13 +19,31 @@ export function toolModelOutput(toolName: string, output: unknown): ToolResultPa
     return { type: 'text', value: message || 'Done.' }
   }
   if (typeof output === 'string') return { type: 'text', value: output }
-  return { type: 'json', value: JSON.parse(JSON.stringify(output ?? null)) }
+  const isOfMcp = toolName.startsWith(MCP_TOOL_PREFIX)
+  return { type: 'json', value: JSON.parse(JSON.stringify(output ?? null, isOfMcp ? withoutFiles : undefined)) }
 }
 
-/** The capture in a screenshot tool's output. */
+/** Longer texts under these names are files, in base64: as text they would fill the whole context. */
+const FILE_FIELDS = new Set(['data', 'blob'])
+const LONGEST_TEXT = 500
+
+function withoutFiles(name: string, value: unknown): unknown {
+  const isFile = FILE_FIELDS.has(name) && typeof value === 'string' && value.length > LONGEST_TEXT
+  return isFile ? '(a file, not shown here)' : value
+}
+
+/** The capture in a screenshot tool's output, or the first picture that an MCP server has sent. */
 export function captureOf(toolName: string | undefined, output: unknown): string | undefined {
-  if (toolName === undefined || !SCREENSHOT_TOOLS.has(toolName) || !isRecord(output)) return undefined
+  if (toolName === undefined || !isRecord(output)) return undefined
+  if (toolName.startsWith(MCP_TOOL_PREFIX)) return pictureIn(output.structuredContent)
+  if (!SCREENSHOT_TOOLS.has(toolName)) return undefined
   return typeof output.dataUri === 'string' && output.dataUri.startsWith('data:image/') ? output.dataUri : undefined
+}
+
+function pictureIn(result: unknown): string | undefined {
+  const content = isRecord(result) && Array.isArray(result.content) ? result.content : []
+  const picture = content.find((item) => isRecord(item) && item.type === 'image' && typeof item.data === 'string')
+  return picture && `data:${picture.mimeType ?? 'image/png'};base64,${picture.data}`
 }
 
 /** Shows the model the captures of its screenshot calls: data URIs by call id. */
@@ -38,7 +57,7 @@ export function attachScreenshotFollowUps(
     if (shown.length === 0) return [message]
     const pictures = shown.map((url) => ({
       type: 'file' as const,
-      mediaType: 'image/png',
+      mediaType: /^data:([^;]+)/.exec(url)?.[1] ?? 'image/png',
       data: { type: 'url' as const, url: new URL(url) },
     }))
     return [

@@ -86,6 +86,12 @@ test('the two cards name the states of a call in their own words', () => {
     ['Failed', 'Failed'],
     ['output-denied', 'output-denied'],
   ])
+  const answers = [{ isError: true }, { isError: false, structuredContent: { isError: true } }, { isError: false }]
+  expect(answers.map((answer) => mcpToolState('output-available', answer).text)).toEqual([
+    'Failed',
+    'Failed',
+    'Completed',
+  ])
 })
 
 test('a tool card opens to what went in and came out', async () => {

@@ -65,7 +65,9 @@ export function toolState(state: string): ToolState {
   }
 }
 
-export function mcpToolState(state: string): ToolState {
+/** A server answers that a call has failed; then it isn't a failed call, but no success either. */
+export function mcpToolState(state: string, output?: unknown): ToolState {
+  if (state === 'output-available' && isMcpFailure(output)) return settledState('output-error')
   switch (state) {
     case 'input-streaming':
       return { text: t('HISTORY_STATUS_RUNNING'), tone: 'wait' }
@@ -74,6 +76,12 @@ export function mcpToolState(state: string): ToolState {
     default:
       return settledState(state)
   }
+}
+
+function isMcpFailure(output: unknown): boolean {
+  if (!isRecord(output)) return false
+  const { isError, structuredContent: result } = output
+  return isError === true || (isRecord(result) && result.isError === true)
 }
 
 function settledState(state: string): ToolState {

@@ -69,9 +69,18 @@ function offeredTools({
 
 async function mcpTools(): Promise<ChatToolSpec[]> {
   const servers = await attempt('Failed to list MCP servers:', () => hostApi.mcp.listServers())
-  const tools: ChatToolSpec[] = []
-  for (const server of servers ?? []) tools.push(...(await toolsOfServer(server)))
-  return tools
+  const tools = await Promise.all((servers ?? []).map((server) => soon(toolsOfServer(server))))
+  return tools.flat()
+}
+
+/** The turn goes on without the tools of a server that takes longer to name them. */
+const LONGEST_WAIT_MS = 3000
+
+function soon(tools: Promise<ChatToolSpec[]>): Promise<ChatToolSpec[]> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => resolve([]), LONGEST_WAIT_MS)
+    void tools.then(resolve).finally(() => clearTimeout(timer))
+  })
 }
 
 async function toolsOfServer({ id, name: serverName }: McpServerInfo): Promise<ChatToolSpec[]> {

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import type { McpServerConfig } from '../../../common/types/mcp.ts'
+import { configOf, EMPTY_FORM, formOf, problemOf, serverIdFor } from './mcpServerForm.ts'
+
+test.each([
+  ['My MCP Server', 'my-mcp-server-1'],
+  ['  Fancy   Tools!', 'fancy-tools'],
+  ['DateTime MCP', 'datetime-mcp-2'],
+  ['日历', 'mcp-server'],
+])('%s gets the id %s', (name, id) => {
+  expect(serverIdFor(name, ['my-mcp-server', 'datetime-mcp', 'datetime-mcp-1'])).toBe(id)
+})
+
+test.each([
+  [{ displayName: ' ' }, 'name'],
+  [{ displayName: 'A' }, 'command'],
+  [{ displayName: 'A', transport: 'http', command: 'a' } as const, 'url'],
+  [{ displayName: 'A', command: 'uvx' }, undefined],
+])('%j lacks its %s', (fields, problem) => {
+  expect(problemOf({ ...EMPTY_FORM, ...fields })).toBe(problem)
+})
+
+const stored: McpServerConfig = {
+  command: 'node',
+  args: ['server.js', 'My Notes'],
+  env: { KEY: '1' },
+  displayName: 'Notes',
+  description: 'Reads notes.',
+  instructions: 'Ask first.',
+}
+
+test('a change keeps what the dialog does not show', () => {
+  const form = { ...formOf(stored), displayName: ' My notes ', instructions: ' ' }
+  const { instructions: _, ...kept } = stored
+  expect(configOf(form, stored)).toEqual({ ...kept, displayName: 'My notes' })
+  expect(configOf({ ...form, args: '  --port  8080 ' }, stored)).toEqual({
+    ...kept,
+    displayName: 'My notes',
+    args: ['--port', '8080'],
+  })
+})
+
+test('a server that is reached in another way starts anew', () => {
+  const form = { ...formOf(stored), transport: 'http', url: ' https://a.example/mcp ' } as const
+  const remote = configOf(form, stored)
+  expect(remote).toEqual({
+    type: 'http',
+    url: 'https://a.example/mcp',
+    displayName: 'Notes',
+    instructions: 'Ask first.',
+  })
+  expect(configOf({ ...formOf(remote), transport: 'stdio', command: 'uvx' }, remote)).toEqual({
+    command: 'uvx',
+    args: [],
+    displayName: 'Notes',
+    instructions: 'Ask first.',
+  })
+})

@@ -1,0 +1,71 @@
+/** What the server dialog asks for, and the entry of `mcp.json` that comes out of it. */
+import type { McpServerConfig } from '../../../common/types/mcp.ts'
+
+export interface McpServerForm {
+  transport: 'stdio' | 'http'
+  displayName: string
+  command: string
+  /** One line; blanks separate the arguments. */
+  args: string
+  url: string
+  instructions: string
+}
+
+/** What keeps it from being stored; nothing when it can be. */
+export type McpFormProblem = 'name' | 'command' | 'url'
+
+export const EMPTY_FORM: McpServerForm = {
+  transport: 'stdio',
+  displayName: '',
+  command: '',
+  args: '',
+  url: '',
+  instructions: '',
+}
+
+export function formOf(config: McpServerConfig): McpServerForm {
+  const { displayName = '', instructions = '' } = config
+  const named = { ...EMPTY_FORM, displayName, instructions }
+  if (isHttp(config)) return { ...named, transport: 'http', url: config.url }
+  return { ...named, command: config.command ?? '', args: (config.args ?? []).join(' ') }
+}
+
+export function problemOf({ transport, displayName, command, url }: McpServerForm): McpFormProblem | undefined {
+  if (displayName.trim() === '') return 'name'
+  if (transport === 'stdio') return command.trim() === '' ? 'command' : undefined
+  return url.trim() === '' ? 'url' : undefined
+}
+
+/**
+ * An entry that is changed keeps what the dialog doesn't show, such as the keys that somebody wrote into the file, as long
+ * as the server is still reached in the same way.
+ */
+export function configOf(form: McpServerForm, stored?: McpServerConfig): McpServerConfig {
+  const instructions = form.instructions.trim()
+  const notes = { displayName: form.displayName.trim(), ...(instructions && { instructions }) }
+  const isSameWay = stored && formOf(stored).transport === form.transport
+  const { instructions: _, ...kept } = isSameWay ? stored : ({} as Partial<McpServerConfig>)
+  if (form.transport === 'http') return { ...kept, type: 'http', url: form.url.trim(), ...notes }
+  return { ...kept, command: form.command.trim(), args: argsOf(form, stored), ...notes } as McpServerConfig
+}
+
+/** An argument may hold blanks itself: they survive as long as nobody edits the line. */
+function argsOf({ args }: McpServerForm, stored: McpServerConfig | undefined): string[] {
+  if (stored && !isHttp(stored) && stored.args && formOf(stored).args === args) return stored.args
+  return args.split(/\s+/).filter(Boolean)
+}
+
+function isHttp(config: McpServerConfig): config is Extract<McpServerConfig, { type: 'http' }> {
+  return config.type === 'http'
+}
+
+/** A name without Latin letters or digits still needs an id. */
+export function serverIdFor(displayName: string, taken: readonly string[]): string {
+  const words = displayName.trim().toLowerCase().replace(/\s+/g, '-')
+  const letters = words.replace(/[^a-z0-9-]/g, '')
+  const id = /[a-z0-9]/.test(letters) ? letters : 'mcp-server'
+  if (!taken.includes(id)) return id
+  let number = 1
+  while (taken.includes(`${id}-${number}`)) number += 1
+  return `${id}-${number}`
+}
