@@ -2,6 +2,7 @@
 import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
+import { fakeAgent } from './fakeAgent.ts'
 import { fakeChat } from './fakeChat.ts'
 import { fakeModels } from './fakeModels.ts'
 import { fakeSetup } from './fakeSetup.ts'
@@ -88,5 +89,6 @@ const host = fakeHostApi({
   },
 })
 fakeChat(host)
+if (new URLSearchParams(location.search).has('agent')) fakeAgent(host)
 fakeSetup(host, settings)
 if (new URLSearchParams(location.search).has('models')) fakeModels(host)

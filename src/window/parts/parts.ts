@@ -8,7 +8,7 @@ import type { PartModule } from './part.ts'
 
 export const parts = {
   media: { load: () => import('./media.ts'), modes: [] },
-  agents: { load: () => import('./agents.ts'), modes: [] },
+  agents: { load: () => import('./agents.ts'), modes: ['agent'] },
   channels: { load: () => import('./channels.ts'), modes: [] },
   speech: { load: () => import('./speech.ts'), modes: [] },
   tools: { load: () => import('./tools.ts'), modes: [] },

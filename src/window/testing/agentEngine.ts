@@ -2,7 +2,7 @@
  * The agent runtime of the main process as the window meets it: one turn a session, its answer as kernel events, and the answer
  * to the call when the turn is over. What an agent says, and when, is up to the test.
  */
-import type { AgentModeTurnConfig, AgentSessionRecordWire } from '../../common/types/agent.ts'
+import type { AgentModeTurnConfig, AgentSessionRecordWire, AgentTask } from '../../common/types/agent.ts'
 import type { AgentTurnSnapshot, KernelPayloadOf } from '../../common/types/kernel.ts'
 import type { AgentTurnState, PauseReason } from '../../common/types/lifecycle.ts'
 import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
@@ -18,6 +18,8 @@ export interface FakeAgentEngine {
   cancelled: string[]
   /** The session files. */
   records: Map<string, AgentSessionRecordWire>
+  /** The file of saved agents. */
+  tasks: Map<string, AgentTask>
   /** Sends chunks of the session's turn. */
   say(sessionId: string, ...chunks: ZmbxUiMessageChunk[]): void
   tell(event: Omit<KernelPayloadOf<'agent-tool-progress'>, 'turnId'>): void
@@ -29,7 +31,13 @@ export interface FakeAgentEngine {
   turnIdOf(sessionId: string): string | undefined
 }
 
-export function fakeAgentEngine({ refuses }: { refuses?: () => string | undefined } = {}): FakeAgentEngine {
+export interface FakeAgentEngineOptions {
+  /** Why no turn can start now. */
+  refuses?(): string | undefined
+  onTurn?(sessionId: string): void
+}
+
+export function fakeAgentEngine({ refuses, onTurn }: FakeAgentEngineOptions = {}): FakeAgentEngine {
   let host: FakeHostApi
   const running = new Map<string, AgentTurnSnapshot>()
   const answering = new Map<string, (result: IpcMutationResult) => void>()
@@ -37,7 +45,12 @@ export function fakeAgentEngine({ refuses }: { refuses?: () => string | undefine
     turns: [],
     cancelled: [],
     records: new Map(),
-    connect: (window) => void (host = window),
+    tasks: new Map(),
+    connect(window) {
+      host = window
+      // Nobody of the page before is there any more.
+      answering.clear()
+    },
     answers: {
       'agentMode:startTurn'(turnId, prompt, config) {
         const { sessionId } = config
@@ -56,6 +69,7 @@ export function fakeAgentEngine({ refuses }: { refuses?: () => string | undefine
             toolImages: {},
           })
           engine.setState(sessionId, 'running')
+          onTurn?.(sessionId)
         })
       },
       'agentMode:cancel'(sessionId, turnId) {
@@ -73,6 +87,15 @@ export function fakeAgentEngine({ refuses }: { refuses?: () => string | undefine
       },
       'agentMode:deleteSession'(id) {
         engine.records.delete(id)
+        return { success: true }
+      },
+      'agentMode:readTasks': () => ({ success: true, tasks: structuredClone([...engine.tasks.values()]) }),
+      'agentMode:saveTask'(task) {
+        engine.tasks.set(task.id, structuredClone(task))
+        return { success: true }
+      },
+      'agentMode:deleteTask'(id) {
+        engine.tasks.delete(id)
         return { success: true }
       },
       'agentMode:saveActiveSessionId': () => ({ success: true }),

@@ -3,6 +3,7 @@
  * and collects it on demand. The window reports what only it knows: Prompt Runs, and Task Runs before their marker is on
  * disk.
  */
+import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { AgentTask } from '../../../common/types/agent.ts'
 import type { InFlightWorkItem, InFlightWorkState } from '../../../common/types/lifecycle.ts'
 import type { OpenArtifactRun } from '../orchestrator/artifactRuns.ts'
@@ -98,18 +99,8 @@ function collectStepRuns(tasks: InFlightWorkSources['tasks'], rendererWork: InFl
   const reported = rendererWork.filter((item) => item.kind === 'task-run' || item.kind === 'prompt-run')
   // A marker lags its run by one write, so the report wins.
   const reportedTasks = new Set(reported.map((item) => item.kind === 'task-run' && item.taskId))
-  const marked = tasks.flatMap(({ id, name, activeRun }) =>
-    !activeRun || reportedTasks.has(id)
-      ? []
-      : [
-          {
-            kind: 'task-run' as const,
-            taskId: id,
-            sessionId: activeRun.sessionId,
-            name,
-            state: { status: 'step' as const, index: activeRun.stepIndex, count: activeRun.stepCount },
-          },
-        ],
+  const marked = tasks.flatMap((task) =>
+    task.activeRun && !reportedTasks.has(task.id) ? [taskRunWorkItem(task, task.activeRun)] : [],
   )
   return [...marked, ...reported]
 }
