@@ -1,4 +1,7 @@
 /** Agent mode: its view, its settings, and what the rest of the window asks of its stores. */
+import AgentContextEdge from '../components/agents/AgentContextEdge.vue'
+import AgentStatus from '../components/agents/AgentStatus.vue'
+import SettingsAgent from '../components/agents/settings/SettingsAgent.vue'
 import english from '../i18n/agents/en-US.json'
 import { describeSettingsProblem } from '../lib/agents/settingsProblems.ts'
 import { stepPrompts } from '../lib/agents/steps.ts'
@@ -18,6 +21,8 @@ export const part: Part = {
     return { agentMode: agentModeFor(agentMode), agentTasks }
   },
   views: { agent: { component: AgentMode, key: 'agent' } },
+  settings: { agent: SettingsAgent },
+  places: { promptStatus: [AgentStatus], promptEdge: [AgentContextEdge] },
 }
 
 /** The prompt bar shows problems as sentences, and whether there are steps to run. */

@@ -13,7 +13,11 @@ export interface LaterStores {
   artifactRuns: ChatNeighbours['artifactRuns']
   gallery: ChatNeighbours['gallery']
   imagePanel: PromptNeighbours['imagePanel']
-  homeAgent: ChatNeighbours['homeAgent'] & PromptNeighbours['homeAgent']
+  homeAgent: ChatNeighbours['homeAgent'] &
+    PromptNeighbours['homeAgent'] & {
+      /** A channel is set up that notifications can go to. */
+      notificationsReady?: boolean
+    }
   speech: ChatNeighbours['speech']
 }
 

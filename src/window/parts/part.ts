@@ -33,6 +33,10 @@ export type Place =
   | 'titleBar'
   /** Above the prompt's field. */
   | 'promptNotes'
+  /** In the row above the field, at its end. */
+  | 'promptStatus'
+  /** The field's upper edge: how full the context is. */
+  | 'promptEdge'
   /** In the prompt's field, after the modes. */
   | 'promptTools'
   /** Beside what a chat's turn is doing; takes that as `activity`. */

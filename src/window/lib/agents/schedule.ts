@@ -48,6 +48,20 @@ export function nextSlotAfter(schedule: AgentTaskSchedule, after: number): numbe
   return calendarSlot(schedule, slot)
 }
 
+/** One interval from now, until the user says otherwise. */
+export function defaultScheduleStart(every: number, unit: AgentTaskScheduleUnit, now: number): number {
+  return now + scheduleIntervalMs(Number.isInteger(every) && every >= 1 ? every : 1, unit)
+}
+
+/** For a field of date and time, to the minute; empty when there is no such date. */
+export function localInputTime(time: number): string {
+  const date = new Date(time)
+  if (Number.isNaN(date.getTime())) return ''
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-')
+  return `${day}T${two(date.getHours())}:${two(date.getMinutes())}`
+}
+
 export function describeNextRun(at: number, now: number, locale: string): string {
   const time = new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }).format(at)
   const days = calendarDay(at) - calendarDay(now)

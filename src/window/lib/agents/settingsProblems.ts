@@ -1,8 +1,8 @@
-import { mcpServerIdOf } from '../../../common/lib/agentCapabilities.ts'
 /**
  * What a sent session stored and the application can't serve any more. Such a session isn't moved to other values behind
  * the user's back: it waits until somebody has chosen new ones.
  */
+import { mcpServerIdOf } from '../../../common/lib/agentCapabilities.ts'
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import type { AgentSessionSettings } from '../../../common/types/agent.ts'
 import { t, type MessageKey } from '../texts.ts'

@@ -34,7 +34,7 @@ import type { SettingsBag } from '../../chat/settings/chatSettings.ts'
 import { sessionSettingsToBag, usesSessionSettings } from '../../chat/settings/sessionSettings.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { usePresets } from '../../presets.ts'
-import { mcpServers } from '../mcpServers.ts'
+import { useMcp } from '../../tools/mcp.ts'
 import type { SessionFiles } from './files.ts'
 import { STORAGE_KEY } from './hydration.ts'
 import type { SessionState } from './state.ts'
@@ -215,7 +215,9 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
   /* What can't be served any more */
 
   function problemsOf(settings: AgentSessionSettings): SessionSettingsProblem[] {
-    return sessionSettingsProblems(settings, { ...chat.settingsAvailability, mcpServerIds: mcpServers.ids })
+    const { serversLoaded, allServers } = useMcp()
+    const mcpServerIds = serversLoaded ? allServers.map(({ id }) => id) : undefined
+    return sessionSettingsProblems(settings, { ...chat.settingsAvailability, mcpServerIds })
   }
 
   const settingsProblems = computed(() =>
@@ -225,7 +227,8 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
   )
 
   async function loadMcpServersFor(capabilityIds: readonly string[]): Promise<void> {
-    if (!mcpServers.ids && capabilityIds.some((id) => mcpServerIdOf(id) !== undefined)) await mcpServers.refresh()
+    const { serversLoaded, refreshAvailableServers } = useMcp()
+    if (!serversLoaded && capabilityIds.some((id) => mcpServerIdOf(id) !== undefined)) await refreshAvailableServers()
   }
 
   /* Older versions */

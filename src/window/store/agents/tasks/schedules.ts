@@ -12,8 +12,8 @@ import { stepPrompts } from '../../../lib/agents/steps.ts'
 import { isDemoModeActive } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { usePresets } from '../../presets.ts'
+import { useMcp } from '../../tools/mcp.ts'
 import { useAgentMode } from '../agentMode.ts'
-import { mcpServers } from '../mcpServers.ts'
 import type { TaskList } from './taskList.ts'
 import type { setUpTaskRuns } from './taskRuns.ts'
 
@@ -112,7 +112,8 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
   function refusalOf({ id, workspaceDir, settingsTemplate }: AgentTask, hasFolder: boolean): string | undefined {
     if (!usePresets().presets.some(({ name }) => name === AGENT_PRESET)) return t('AGENT_TASK_PRESET_UNAVAILABLE')
     const usesMcp = settingsTemplate.capabilities?.some((capability) => mcpServerIdOf(capability) !== undefined)
-    if (usesMcp && !mcpServers.ids) return t('AGENT_TASK_MCP_UNAVAILABLE', { error: mcpServers.error })
+    const { serversLoaded, configError = '' } = useMcp()
+    if (usesMcp && !serversLoaded) return t('AGENT_TASK_MCP_UNAVAILABLE', { error: configError })
     const problems = taskProblems(id)
     if (problems.length > 0) return describeSettingsProblems(problems)
     return hasFolder ? undefined : t('AGENT_WORKSPACE_FOLDER_MISSING', { path: workspaceDir })

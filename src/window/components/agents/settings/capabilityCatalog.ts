@@ -1,0 +1,34 @@
+/** What agents can be equipped with here and now. The main process judges it by the folder, the models and the media tools. */
+import { shallowRef, watch } from 'vue'
+import type { AgentCapabilityInfo } from '../../../../common/types/agent.ts'
+import { getAgentToolSpecs } from '../../../lib/chat/agentToolSpecs.ts'
+import { useAgentMode } from '../../../store/agents/agentMode.ts'
+import { agentToolCatalogue } from '../../../store/agents/turns/toolCatalogue.ts'
+import { useTextInference } from '../../../store/chat/textInference.ts'
+import { useErrors } from '../../../store/errors.ts'
+
+export function useCapabilityCatalog() {
+  const agent = useAgentMode()
+  const chat = useTextInference()
+  const catalog = shallowRef<readonly AgentCapabilityInfo[]>([])
+  let newest = 0
+
+  const query = () => ({
+    workspaceDir: agent.workspaceDir || undefined,
+    embeddingModel: chat.activeEmbeddingModel,
+    toolSpecs: getAgentToolSpecs(agentToolCatalogue(), chat),
+  })
+
+  async function refresh(): Promise<void> {
+    const question = ++newest
+    try {
+      const answer = await hostApi.agentMode.listCapabilities(query())
+      if (question === newest) catalog.value = answer
+    } catch (error) {
+      useErrors().report(error, { category: 'backend', code: 'agent/capabilities-unknown', surface: 'silent' })
+    }
+  }
+
+  watch(() => JSON.stringify(query()), refresh, { immediate: true })
+  return { catalog }
+}
