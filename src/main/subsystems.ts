@@ -22,6 +22,7 @@ import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapte
 import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
 import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
 import { createMcp } from './adapters/mcp/mcp.ts'
+import { runInPage } from './adapters/webBrowser/runInPage.ts'
 import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
 import { createArtifact, type Artifact } from './artifact/artifact.ts'
 import { artifactRunTag } from './artifact/run/activeRun.ts'
@@ -198,7 +199,10 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
     captureWindow: hardware.screenshots.captureWindow,
     webBrowser,
+    runInPage,
     mcp,
+    // Its runs queue with the turns of this chat.
+    runMediaTool: (request) => artifact.runMediaTool(request),
     figures: hardware,
   })
 
@@ -212,7 +216,14 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
   const work = createRunningWork({
-    queue: orchestrator,
+    queue: {
+      ...orchestrator,
+      cancelAllArtifactRuns(reason) {
+        orchestrator.cancelAllArtifactRuns(reason)
+        // The specialist would go on and ask for more.
+        for (const runKey of chat.activeMediaAgentRunKeys()) chat.cancelMediaAgentRun(runKey)
+      },
+    },
     openChatTurns: chat.openChatTurns,
     cancelConversationTurn: chat.cancelConversationTurn,
     rejectQuestions(reason) {

@@ -18,7 +18,9 @@ import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
+import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
 import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
+import { createMediaTools, type MediaToolCollaborators } from './tools/mediaTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
 import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
@@ -26,14 +28,17 @@ export interface ChatOptions
   extends
     Pick<ChatTurnCollaborators, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation'>,
     Pick<ChatModelCollaborators, 'llmApiBase' | 'llmServerMtpArmed'>,
-    Pick<ScreenshotCollaborators, 'captureWindow'> {
+    Pick<ScreenshotCollaborators, 'captureWindow'>,
+    Pick<MediaToolCollaborators, 'runMediaTool'> {
   /** The live record. */
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   service(id: string): ChatNeighbour | undefined
-  queue: ChatTurnCollaborators['queue'] & { awaitChatWindow(signal?: AbortSignal): Promise<void> }
+  queue: ChatTurnCollaborators['queue'] &
+    Pick<MediaToolCollaborators, 'runMediaRequest'> & { awaitChatWindow(signal?: AbortSignal): Promise<void> }
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   webBrowser: ChatWebBrowser
+  runInPage: RunInPage
   mcp: ChatMcpServers
   /** Nothing when the address leads to no file. */
   readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
@@ -79,7 +84,17 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     whileRendererAnswers: userWaits.whileRendererAnswers,
   })
   const activities = createChatToolActivities(eventBus.emitActivity)
+  const { byName: mediaTools, ...mediaSpecialist } = createMediaTools({
+    ...queue,
+    models,
+    activities,
+    runMediaTool: options.runMediaTool,
+    events: eventBus,
+    warn: (message) => log.warn(message, 'chat'),
+  })
   const byName: Record<RunnableTool, ChatToolBody> = {
+    ...mediaTools,
+    visualizeObjectDetections: createDetectionsTool(options.runInPage),
     captureScreenshot: createScreenshotTool({ ...activities, captureWindow: options.captureWindow }),
     ...createWebTools(options.webBrowser, activities),
   }
@@ -99,5 +114,14 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     toolCallingAllowed: () => allowsToolCalling(settings),
   })
   const summarizeConversationText = createSummaries({ models, readiness, queue })
-  return { ...engine, ...asks, ...readiness, ...models, summarizeConversationText, keys, fetchCloudUpstream }
+  return {
+    ...engine,
+    ...asks,
+    ...mediaSpecialist,
+    ...readiness,
+    ...models,
+    summarizeConversationText,
+    keys,
+    fetchCloudUpstream,
+  }
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChatTurnRequest } from '../../../common/types/chat.ts'
 import type { McpStatus } from '../../../common/types/mcp.ts'
 import { createChatToolActivities } from './activities.ts'
+import { createDetectionsTool, readDetections } from './detections.ts'
 import { createMcpTool, mcpInstructionsPrompt, readToolName } from './mcpTools.ts'
 import { captureOf, toolModelOutput } from './toolModelOutput.ts'
 import type { ChatToolBody } from './toolSet.ts'
@@ -16,7 +17,12 @@ const run = (body: ChatToolBody, input: unknown, toolName = '') =>
   body(
     input,
     { toolName, toolCallId: 'a', messages: [], abortSignal },
-    { request: { conversationKey: 'c' } as ChatTurnRequest, turnId: 't', abortSignal, readMedia: async () => '' },
+    {
+      request: { conversationKey: 'c', messages: [] as ChatTurnRequest['messages'] } as ChatTurnRequest,
+      turnId: 't',
+      abortSignal,
+      readMedia: async () => '',
+    },
   )
 
 test('the web tools pass on what the model wants, and say what they do', async () => {
@@ -101,4 +107,16 @@ test("a picture of an MCP server reaches the model's eyes and not its text", () 
   }
   expect(captureOf('mcp__a__shoot', output)).toBe(`data:image/jpeg;base64,${data}`)
   expect(JSON.stringify(toolModelOutput('mcp__a__shoot', output))).toMatch(/^.{1,250}$/)
+})
+
+test('boxes are cut to the picture, and without a picture nothing is drawn', async () => {
+  const detections = [
+    { label: 'all', box: [-5, 0, 1000, 2000] },
+    { label: 'a line', box: [10, 10, 10, 20] },
+    { label: 'outside', box: [1100, 0, 1200, 10] },
+  ]
+  expect(readDetections({ detections })).toEqual([{ label: 'all', box: [0, 0, 1, 1] }])
+  const draw = vi.fn()
+  await expect(run(createDetectionsTool(draw), { detections })).rejects.toThrow('No image found in conversation.')
+  expect(draw).not.toHaveBeenCalled()
 })

@@ -46,23 +46,43 @@ export interface ChatToolBodies {
   mcp?: ChatToolBody
 }
 
-/** `pending` gets each call's result as soon as it runs, until the turn ends. */
 export function buildChatTools(
   bodies: ChatToolBodies,
   context: ChatToolContext,
   pending: Map<string, Promise<unknown>>,
 ): ToolSet {
-  const entries = context.request.tools.flatMap((spec): [string, ToolSet[string]][] => {
-    const { name, description } = spec
+  const { request, abortSignal } = context
+  return buildToolSet(request.tools, { abortSignal, pending }, (name) => {
     const body = findBody(bodies, name)
-    if (!body) return []
+    return body && ((input, call) => body(input, call, context))
+  })
+}
+
+export interface ToolSetOptions {
+  abortSignal: AbortSignal
+  /** Gets each call's result as soon as it runs. */
+  pending: Map<string, Promise<unknown>>
+}
+
+type ToolWork = (input: unknown, call: ChatToolCall) => unknown
+
+/** Tools that have nothing to run are left out. */
+export function buildToolSet(
+  specs: readonly ChatToolSpec[],
+  { abortSignal: ofTurn, pending }: ToolSetOptions,
+  workOf: (name: string) => ToolWork | undefined,
+): ToolSet {
+  const entries = specs.flatMap((spec): [string, ToolSet[string]][] => {
+    const { name, description } = spec
+    const work = workOf(name)
+    if (!work) return []
     const definition = {
       description,
       inputSchema: checkedSchema(spec),
       toModelOutput: ({ output }: { output: unknown }) => toolModelOutput(name, output),
       execute(input: unknown, call: { toolCallId: string; messages: ModelMessage[]; abortSignal?: AbortSignal }) {
-        const { toolCallId, messages, abortSignal = context.abortSignal } = call
-        const running = execute(body, input, { toolName: name, toolCallId, messages, abortSignal }, context)
+        const { toolCallId, messages, abortSignal = ofTurn } = call
+        const running = execute(work, input, { toolName: name, toolCallId, messages, abortSignal })
         // A stopped turn doesn't wait for tools that take their time to end, and nobody may be left to hear of a failure.
         const result = abortable(running, abortSignal, 'The turn was stopped')
         result.catch(() => {})
@@ -80,14 +100,9 @@ function findBody({ byName, mcp }: ChatToolBodies, name: string): ChatToolBody |
   return Object.hasOwn(byName, name) ? byName[name] : undefined
 }
 
-async function execute(
-  body: ChatToolBody,
-  input: unknown,
-  call: ChatToolCall,
-  context: ChatToolContext,
-): Promise<unknown> {
+async function execute(work: ToolWork, input: unknown, call: ChatToolCall): Promise<unknown> {
   try {
-    return await awaitToolExecute(body(input, call, context))
+    return await awaitToolExecute(work(input, call))
   } catch (error) {
     throw new ToolFailure(extractMessage(error), { cause: error })
   }

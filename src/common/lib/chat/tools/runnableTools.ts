@@ -7,6 +7,10 @@ import type { ZmbxToolName } from '../../../types/message.ts'
 export type RunnableTool = (typeof RUNNABLE_TOOLS)[number]
 
 export const RUNNABLE_TOOLS = [
+  'comfyUI',
+  'comfyUiImageEdit',
+  'media',
+  'visualizeObjectDetections',
   'captureScreenshot',
   'searchWeb',
   'browseWeb',

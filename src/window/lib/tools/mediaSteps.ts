@@ -1,0 +1,35 @@
+/** How the media specialist's steps are put into words. */
+import { is3D, isVideo } from '../../../common/lib/media/mediaItems.ts'
+import type { MediaItem } from '../../../common/types/media.ts'
+import { t, type MessageKey } from '../texts.ts'
+
+type StepState = 'running' | 'done' | 'failed'
+
+const CREATES: Record<StepState, MessageKey> = {
+  running: 'MEDIA_AGENT_GENERATING',
+  done: 'MEDIA_AGENT_GENERATED',
+  failed: 'MEDIA_AGENT_GENERATION_FAILED',
+}
+const EDITS: Record<StepState, MessageKey> = {
+  running: 'MEDIA_AGENT_TRANSFORMING',
+  done: 'MEDIA_AGENT_TRANSFORMED',
+  failed: 'MEDIA_AGENT_TRANSFORM_FAILED',
+}
+
+export function stepTitle({ toolName, state }: { toolName: string; state: StepState }): MessageKey {
+  return (toolName === 'comfyUiImageEdit' ? EDITS : CREATES)[state]
+}
+
+const KINDS = {
+  image: { one: 'MEDIA_AGENT_IMAGE_ONE', many: 'MEDIA_AGENT_IMAGE_MANY' },
+  video: { one: 'MEDIA_AGENT_VIDEO_ONE', many: 'MEDIA_AGENT_VIDEO_MANY' },
+  model3d: { one: 'MEDIA_AGENT_MODEL3D_ONE', many: 'MEDIA_AGENT_MODEL3D_MANY' },
+} as const satisfies Record<string, { one: MessageKey; many: MessageKey }>
+
+/** Such as "2 images, 1 video". */
+export function mediaSummary(media: readonly MediaItem[]): string {
+  const kinds = Map.groupBy(media, (item) => (is3D(item) ? 'model3d' : isVideo(item) ? 'video' : 'image'))
+  return [...kinds]
+    .map(([kind, { length: count }]) => t(KINDS[kind][count === 1 ? 'one' : 'many'], { count }))
+    .join(', ')
+}
