@@ -1,0 +1,101 @@
+/** Turns an answer's Markdown into the small markups of messengers. What differs between them stands in their dialects. */
+import { Marked, type MarkedToken, type Token, type Tokens } from 'marked'
+
+export interface Dialect {
+  escape(text: string): string
+  strong(content: string): string
+  emphasis(content: string): string
+  strike(content: string): string
+  code(text: string): string
+  /** `info` is what stands behind the opening fence. */
+  codeBlock(text: string, info: string): string
+  /** Nothing for an address that can't be a link there. */
+  link(href: string, content: string): string | undefined
+  quote(content: string): string
+}
+
+const lexer = new Marked({ gfm: true, breaks: true, pedantic: false })
+
+/** Throws only what the lexer throws. */
+export function convertMarkdown(markdown: string, dialect: Dialect): string {
+  const converted = renderTokens(lexer.lexer(markdown), dialect)
+  return converted.replace(/\n{3,}/g, '\n\n').trim()
+}
+
+function renderTokens(tokens: readonly Token[] | undefined, dialect: Dialect): string {
+  return (tokens ?? []).map((token) => renderToken(token as MarkedToken, dialect)).join('')
+}
+
+function renderToken(token: MarkedToken, dialect: Dialect): string {
+  const inner = () => renderTokens((token as Tokens.Generic).tokens, dialect)
+  switch (token.type) {
+    case 'text':
+      return token.tokens ? inner() : dialect.escape(token.text)
+    case 'escape':
+      return dialect.escape(token.text)
+    case 'strong':
+      return dialect.strong(inner())
+    case 'em':
+      return dialect.emphasis(inner())
+    case 'del':
+      return dialect.strike(inner())
+    case 'codespan':
+      return dialect.code(token.text)
+    case 'br':
+    case 'space':
+      return '\n'
+    case 'link':
+      return dialect.link(token.href, inner()) ?? inner()
+    case 'image':
+      return dialect.escape(token.text || token.title || '')
+    case 'paragraph':
+      return `${inner()}\n\n`
+    case 'heading':
+      return `${dialect.strong(inner())}\n\n`
+    case 'code':
+      return `${dialect.codeBlock(token.text, token.lang ?? '')}\n`
+    case 'blockquote':
+      return `${dialect.quote(inner().trim())}\n\n`
+    case 'list':
+      return `${renderList(token, dialect)}\n`
+    case 'hr':
+      return '\n———\n\n'
+    case 'html':
+      return dialect.escape(token.raw)
+    case 'table':
+      return `${[token.header, ...token.rows]
+        .map((row) => row.map(({ text }) => dialect.escape(text)).join(' | '))
+        .join('\n')}\n`
+    default: {
+      const { tokens, text } = token as Tokens.Generic
+      return tokens ? inner() : dialect.escape(typeof text === 'string' ? text : '')
+    }
+  }
+}
+
+function renderList({ ordered, start, items }: Tokens.List, dialect: Dialect): string {
+  const first = Number(start) || 1
+  return items
+    .map((item, index) => `${ordered ? `${first + index}. ` : '• '}${renderListItem(item, dialect)}\n`)
+    .join('')
+}
+
+function renderListItem({ tokens }: Tokens.ListItem, dialect: Dialect): string {
+  return (tokens as MarkedToken[])
+    .map((token) => {
+      if (token.type === 'text') return renderToken(token, dialect)
+      if (token.type === 'paragraph') return renderTokens(token.tokens, dialect)
+      if (token.type !== 'list') return renderToken(token, dialect).trimEnd()
+      return `\n${renderList(token, dialect)
+        .trimEnd()
+        .replace(/^(?=.)/gm, '  ')}`
+    })
+    .join('')
+    .trim()
+}
+
+/** The first `limit` units, and never half a sign. */
+export function cut(text: string, limit: number): string {
+  const end = /[\uD800-\uDBFF]/.test(text.charAt(limit - 1)) ? limit - 1 : limit
+  return text.slice(0, end)
+}

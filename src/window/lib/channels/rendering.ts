@@ -1,0 +1,120 @@
+/** How an answer reads outside the window. Channels differ only in their markup. */
+import { reasoningElapsedMsFromParts } from '../../../common/lib/chat/reasoningTimings.ts'
+import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { ImgGenPhaseInput, RawPart } from './adapter.ts'
+
+const IMAGE_TOOLS = ['tool-comfyUI', 'tool-comfyUiImageEdit']
+
+export interface PartMarkup {
+  /** `label` is absent while the model still thinks. */
+  reasoning(text: string, label?: string): string
+  text(markdown: string): string
+  presetName(name: string): string
+  prompt(text: string): string
+  marker(line: string): string
+}
+
+export function renderDraft(parts: readonly RawPart[], markup: PartMarkup): string {
+  return parts
+    .map((part) => (part.type === 'reasoning' ? thoughts(part, markup) : renderPart(part, markup, 'using')))
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+/** All thoughts first, as one block. */
+export function renderFinal(parts: readonly RawPart[], markup: PartMarkup): string {
+  const reasoning = parts.flatMap(({ type, text }) => (type === 'reasoning' && text?.trim() ? [text.trim()] : []))
+  const seconds = (reasoningElapsedMsFromParts(parts) / 1000).toFixed(1)
+  const others = parts.filter(({ type }) => type !== 'reasoning').map((part) => renderPart(part, markup, 'used'))
+  const thought = reasoning.length > 0 ? markup.reasoning(reasoning.join('\n\n'), `Thought for ${seconds} seconds`) : ''
+  return [thought, ...others].filter(Boolean).join('\n\n')
+}
+
+function thoughts({ text = '' }: RawPart, markup: PartMarkup): string {
+  return text.trim() && markup.reasoning(text.trim())
+}
+
+function renderPart(part: RawPart, markup: PartMarkup, tense: 'using' | 'used'): string {
+  if (part.type === 'text') {
+    const text = stripZmbxMediaReferences(part.text ?? '').trim()
+    return text && markup.text(text)
+  }
+  if (IMAGE_TOOLS.includes(part.type)) return imageMarker(part, markup, tense === 'using' ? 'Generating' : 'Generated')
+  const marker = renderGenericToolMarker(part, tense)
+  return marker ? markup.marker(marker) : ''
+}
+
+function imageMarker({ input, state }: RawPart, markup: PartMarkup, verb: string): string {
+  const { workflow, prompt } = isRecord(input) ? input : {}
+  if (!workflow && !prompt) return ''
+  const sign = state === 'output-available' ? '✅' : '🎨'
+  const title = workflow ? `${verb} using preset ${markup.presetName(String(workflow))}` : `${verb} image`
+  return `${sign} ${title}${prompt ? `\n${markup.prompt(String(prompt))}` : ''}`
+}
+
+/** One line for a tool; nothing for what isn't one, and for those that have a marker of their own. */
+export function renderGenericToolMarker(part: RawPart, tense: 'using' | 'used'): string | null {
+  const isTool = part.type.startsWith('tool-') || part.type === 'dynamic-tool'
+  if (!isTool || IMAGE_TOOLS.includes(part.type)) return null
+  const label = toolDisplayLabel(part.type === 'dynamic-tool' ? (part.toolName ?? 'tool') : part.type)
+  if (part.state === 'output-error') return `⚠️ ${label} failed`
+  return tense === 'using' ? `🔧 Using ${label}…` : `🔧 Used ${label}`
+}
+
+/* References to media that only this window can open */
+
+const REFERENCE = String.raw`zmbx-media://[^\s)\]>»]+`
+const ACTIONS = String.raw`(?:you\s+can\s+)?(?:view|see|find|open|download|access|check\s+it\s+out)(?:\s+(?:it|the\s+(?:generated\s+image|image|file|photo|result)))?(?:\s+(?:here|at|out))?`
+const HERE = String.raw`here['’]?s?\s+(?:the\s+)?(?:generated\s+image|image|link|file|url|photo|result)`
+const PLACES = String.raw`available(?:\s+(?:at|here))?|saved\s+(?:to|at)|stored\s+at|link|image|file|url|photo|path|location`
+const LEAD_IN = new RegExp(
+  String.raw`[(\[<«\s]?(?:${ACTIONS}|${HERE}|${PLACES})\s*[:=]?\s*[(<\[«]?\s*${REFERENCE}\s*[)\]>»]?`,
+  'gi',
+)
+
+export function stripZmbxMediaReferences(text: string): string {
+  if (!text.includes('zmbx-media://')) return text
+  return text
+    .replace(/!?\[[^\]]*\]\(zmbx-media:\/\/[^)\s]+\)/g, '')
+    .replace(LEAD_IN, '')
+    .replace(/zmbx-media:\/\/[^\s)\]]+/g, '')
+    .replace(/\(\s*\)|\[\s*\]|<\s*>/g, '')
+    .replace(/[ \t]+(?=[,.!?;])/g, '')
+    .replace(/[ \t]{2,}/g, ' ')
+    .replace(/[ \t]+(?=\n)/g, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+/** What a picture's run is doing; for channels whose emphasis is a pair of signs. */
+export function renderImgGenPhase(
+  { presetName, state, step }: ImgGenPhaseInput,
+  { emphasize, escape }: { emphasize(text: string): string; escape(text: string): string },
+): string {
+  switch (state) {
+    case 'install_workflow_components':
+      return '🛠 Installing workflow components…'
+    case 'load_workflow_components':
+      return '🧠 Loading workflow components…'
+    case 'load_model':
+    case 'load_model_components':
+      return '🎨 Loading model…'
+    case 'generating':
+      return step ? `✨ ${escape(step)}` : '✨ Generating…'
+    case 'image_out':
+      return '🖼 Finalizing image…'
+    default:
+      return `🎬 Preparing ${emphasize(presetName)}…`
+  }
+}
+
+/** Back from the Home Agent's small HTML texts, whose tags have gone. */
+export function decodeEntities(text: string): string {
+  return text
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replaceAll('&#39;', "'")
+    .replaceAll('&amp;', '&')
+}

@@ -1,0 +1,150 @@
+/** Slack: an answer is one message that is edited in place until it is complete. */
+import { sendToChannel, sent, type ChannelAdapter, type ChannelAnswer, type DraftStream, type InboundMeta } from './adapter.ts'
+import { createSpinner, createThrottle, DRAFT_THROTTLE_MS } from './drafts.ts'
+import { cut } from './markdown.ts'
+import { renderDraft, renderFinal, renderImgGenPhase, type PartMarkup } from './rendering.ts'
+import { htmlSnippetToSlackMrkdwn, markdownToSlackMrkdwn, quoteLines } from './slackMarkdown.ts'
+
+/** What Slack takes of a message with buttons. */
+const ROW = 5
+const LABEL = 75
+const ACTION_ID = 255
+const VALUE = 2000
+/** A longer text can't be an edit; the service sends its rest as further messages, once it is told that nothing follows. */
+const EDIT = 4000
+
+const send = sendToChannel.bind(undefined, 'slack')
+const italic = (text: string) => `_${text}_`
+
+const markup: PartMarkup = {
+  reasoning: (text, label) =>
+    label === undefined
+      ? text
+          .split('\n')
+          .map((line) => (line ? `> 💭 ${line}` : '>'))
+          .join('\n')
+      : quoteLines(`💭 _${label}_\n\n${text}`),
+  text: markdownToSlackMrkdwn,
+  presetName: italic,
+  prompt: italic,
+  marker: (line) => line,
+}
+
+export function createSlackAdapter(): ChannelAdapter {
+  const place = (meta?: InboundMeta) => ({ channel: meta?.channel, thread_ts: meta?.threadTs })
+  return {
+    kind: 'slack',
+    reply: async (text, meta) => withHandle(await send('reply', { text, ...place(meta) })),
+    photo: async (photo, caption, meta) => sent(await send('photo', { photo, caption, channel: meta?.channel })),
+    video: async (video, caption, filename, meta) =>
+      sent(await send('video', { video, caption, filename, channel: meta?.channel })),
+    voice: async (audio, mime, meta) => sent(await send('voice', { audio, mime, channel: meta?.channel })),
+    document: async (document, filename, caption, meta) =>
+      sent(await send('document', { document, filename, caption, channel: meta?.channel })),
+    async keyboard(text, rows, meta) {
+      const elements = rows.map((row) =>
+        row.map(({ text: label, callbackData }) => ({
+          type: 'button',
+          text: { type: 'plain_text', text: cut(label, LABEL) },
+          action_id: cut(callbackData, ACTION_ID),
+          value: cut(callbackData, VALUE),
+        })),
+      )
+      const actions = elements.flatMap((row) =>
+        Array.from({ length: Math.ceil(row.length / ROW) }, (_, run) => ({
+          type: 'actions',
+          elements: row.slice(run * ROW, (run + 1) * ROW),
+        })),
+      )
+      return withHandle(await send('keyboard', { text, blocks: [section(text), ...actions], ...place(meta) }))
+    },
+    post: async (text, meta) => withHandle(await send('post', { text, ...place(meta) })),
+    async editKeyboardMessage({ channel, ts }, text) {
+      if (!channel || !ts) return { success: false, error: 'no message ref' }
+      return sent(await send('update', { channel, ts, text, blocks: [section(text)] }))
+    },
+    /** Eyes on the message that is being answered. */
+    startTypingHeartbeat(_action, meta) {
+      if (!meta?.channel || !meta.ts) return () => {}
+      const { channel, ts } = meta
+      const react = (action: 'add' | 'remove') => void send('typing', { channel, ts, name: 'eyes', action }).catch(() => {})
+      let isOn = true
+      react('add')
+      return () => {
+        if (isOn) react('remove')
+        isOn = false
+      }
+    },
+    createDraftStream,
+    formatMarkdown: markdownToSlackMrkdwn,
+    formatRichSnippet: htmlSnippetToSlackMrkdwn,
+    formatDraft: (parts) => renderDraft(parts, markup),
+    formatFinal: (parts) => renderFinal(parts, markup),
+    formatImgGenPhase: (phase) => renderImgGenPhase(phase, { emphasize: italic, escape: (text) => text }),
+    formatItalic: italic,
+    escapeInline: (text) => text.replace(/[<>]/g, ''),
+  }
+}
+
+function section(text: string) {
+  return { type: 'section', text: { type: 'mrkdwn', text } }
+}
+
+function withHandle(answer: ChannelAnswer) {
+  const { ts, channel } = answer.success ? answer : {}
+  return sent(answer, ts && channel ? { ts, channel } : undefined)
+}
+
+function createDraftStream(meta?: InboundMeta): DraftStream {
+  const channel = meta?.channel
+  const spinner = createSpinner()
+  let [text, accepted, isStopped] = ['', '', false]
+  let handle: { ts: string; channel: string } | undefined
+  let firstPost: Promise<void> | undefined
+
+  /** Everybody who comes before its answer waits for the same one: a second would stay beside the one that is edited. */
+  async function post(first: string): Promise<void> {
+    const { ref } = withHandle(await send('reply', { text: first, channel }))
+    if (!ref?.ts || !ref.channel) return
+    handle = { ts: ref.ts, channel: ref.channel }
+    accepted = first
+  }
+
+  async function show(shown: string): Promise<void> {
+    if (isStopped) return
+    if (!handle) return void (await (firstPost ??= post(shown).catch(() => {})))
+    const answer = await send('update', { ...handle, text: shown }).catch(() => undefined)
+    if (answer?.success) accepted = shown
+  }
+  const throttle = createThrottle(DRAFT_THROTTLE_MS, () => {
+    if (text && text !== accepted) void show(text)
+  })
+
+  function cancel() {
+    isStopped = true
+    throttle.clear()
+  }
+
+  return {
+    update(next) {
+      if (isStopped || next === text) return
+      text = next
+      if (!accepted && text) return void show(text)
+      // The text itself carries the sign, so the caller's next call, with the same words, moves it on.
+      text = `${next} ${spinner()}`
+      throttle.schedule()
+    },
+    cancel,
+    async finalize(final) {
+      cancel()
+      if (!final) return
+      await firstPost
+      const edit = handle && { ...handle, text: final, ...(final.length > EDIT && { final: true }) }
+      const edited = edit && (await send('update', edit).catch(() => undefined))
+      if (edited?.success) return
+      // An answer that can't take the place of its draft comes as a message of its own.
+      const answer = await send('reply', { text: final, channel }).catch((error) => ({ success: false, error }) as const)
+      if (!answer.success) console.error('slackAdapter: draft finalize failed:', answer.error)
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import { convertMarkdown, cut, type Dialect } from './markdown.ts'
+import { decodeEntities } from './rendering.ts'
+
+/** What a block of Slack's takes. */
+const MAX_CHARS = 3000
+const LINK = /^(https?|mailto|slack):/i
+
+const escapeSpecial = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+
+const slack: Dialect = {
+  escape: escapeSpecial,
+  strong: (content) => `*${content}*`,
+  emphasis: (content) => `_${content}_`,
+  strike: (content) => `~${content}~`,
+  code: (text) => `\`${escapeSpecial(text)}\``,
+  codeBlock: (text) => `\`\`\`\n${text}\n\`\`\``,
+  link: (href, content) => (LINK.test(href) ? `<${href}|${content.replace(/[|>]/g, ' ')}>` : undefined),
+  quote: quoteLines,
+}
+
+export function quoteLines(text: string): string {
+  return text
+    .split('\n')
+    .map((line) => (line ? `> ${line}` : '>'))
+    .join('\n')
+}
+
+export function markdownToSlackMrkdwn(markdown: string): string {
+  let text: string
+  try {
+    text = convertMarkdown(markdown, slack)
+  } catch (error) {
+    console.warn('markdownToSlackMrkdwn: lexer/render failed, falling back to plain text', error)
+    text = escapeSpecial(markdown)
+  }
+  return text.length <= MAX_CHARS ? text : `${cut(text, MAX_CHARS - 1)}…`
+}
+
+/** The Home Agent's small HTML texts. */
+export function htmlSnippetToSlackMrkdwn(snippet: string): string {
+  const text = snippet
+    .replace(/<(b|strong)>(.*?)<\/\1>/gis, '*$2*')
+    .replace(/<(i|em)>(.*?)<\/\1>/gis, '_$2_')
+    .replace(/<code>(.*?)<\/code>/gis, '`$1`')
+    .replace(/<a\s+href="([^"]*)"[^>]*>(.*?)<\/a>/gis, '<$1|$2>')
+    .replace(/<br\s*\/?>/gi, '\n')
+    .replace(/<(?!(?:https?|mailto|slack):[^<>]*\|)[^>]+>/gi, '')
+  return decodeEntities(text)
+}
