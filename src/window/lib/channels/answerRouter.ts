@@ -26,9 +26,7 @@ export function createAnswerRouter({ sessions, questions, speech, log, ...holdin
   const behindDownload = new Map<string, Promise<void>>()
 
   function tell(adapter: ChannelAdapter, text: string, meta?: InboundMeta): void {
-    adapter
-      .post(adapter.formatMarkdown(text), meta)
-      .catch((error) => log('answerRouter: confirmation failed:', error))
+    adapter.post(adapter.formatMarkdown(text), meta).catch((error) => log('answerRouter: confirmation failed:', error))
   }
 
   function confirm({ adapter, title, meta }: Answer, result: AnswerSendResult): void {
@@ -41,7 +39,11 @@ export function createAnswerRouter({ sessions, questions, speech, log, ...holdin
   }
 
   /** True: the message is not for the Home Agent. */
-  async function route(adapter: ChannelAdapter, message: HomeAgentInboundMessage, meta?: InboundMeta): Promise<boolean> {
+  async function route(
+    adapter: ChannelAdapter,
+    message: HomeAgentInboundMessage,
+    meta?: InboundMeta,
+  ): Promise<boolean> {
     const port = sessions()
     if (message.callback === undefined && message.reply_to && port) {
       const owner = await port.lookup(adapter.kind, message.reply_to).catch((error) => {

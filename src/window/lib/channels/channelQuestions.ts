@@ -3,8 +3,8 @@
  * whoever answers first wins; the message then says what came of it, and has no buttons any more. A question is open before its
  * message has been sent, so the last word on it may have to wait for that message.
  */
-import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import { parseConfirmationReply } from '../../../common/lib/channels/vocabulary.ts'
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import { t } from '../texts.ts'
 import type { ChannelAdapter, ChannelMessageRef, InboundMeta } from './adapter.ts'
 
@@ -52,7 +52,14 @@ export type ChannelQuestions = ReturnType<typeof createChannelQuestions>
 export function createChannelQuestions(log: (message: string, error: unknown) => void) {
   const open = new Map<string, OpenQuestion>()
 
-  function ask({ adapter, meta, summaryMarkdown, typedReply = false, timeoutMs, beforeSend }: ChannelQuestionAsk): ChannelQuestion {
+  function ask({
+    adapter,
+    meta,
+    summaryMarkdown,
+    typedReply = false,
+    timeoutMs,
+    beforeSend,
+  }: ChannelQuestionAsk): ChannelQuestion {
     const id = newId((taken) => open.has(taken))
     const { promise, resolve } = Promise.withResolvers<boolean>()
     let ref: ChannelMessageRef | undefined

@@ -76,7 +76,11 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, conf
 
   /** What a close would lose now. */
   function writeJournal(): void {
-    const notes = [...held.values()].map(({ adapter, title, meta }) => ({ channel: adapter.kind, title, ...(meta && { meta }) }))
+    const notes = [...held.values()].map(({ adapter, title, meta }) => ({
+      channel: adapter.kind,
+      title,
+      ...(meta && { meta }),
+    }))
     try {
       journal.save([...lost, ...notes])
     } catch (error) {

@@ -81,7 +81,9 @@ export function createRemoteSpeech({ transcription, synthesis, answerDownload, l
       } catch (error) {
         log('homeAgent: audio transcription failed', error)
         const isMissing = transcription.isNoEndpoint(error)
-        await say(isMissing ? t('CHANNEL_VOICE_NO_BACKEND') : t('CHANNEL_VOICE_FAILED', { error: extractMessage(error) }))
+        await say(
+          isMissing ? t('CHANNEL_VOICE_NO_BACKEND') : t('CHANNEL_VOICE_FAILED', { error: extractMessage(error) }),
+        )
         return null
       } finally {
         stopTyping()

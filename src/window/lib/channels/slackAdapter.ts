@@ -1,5 +1,12 @@
 /** Slack: an answer is one message that is edited in place until it is complete. */
-import { sendToChannel, sent, type ChannelAdapter, type ChannelAnswer, type DraftStream, type InboundMeta } from './adapter.ts'
+import {
+  sendToChannel,
+  sent,
+  type ChannelAdapter,
+  type ChannelAnswer,
+  type DraftStream,
+  type InboundMeta,
+} from './adapter.ts'
 import { createSpinner, createThrottle, DRAFT_THROTTLE_MS } from './drafts.ts'
 import { cut } from './markdown.ts'
 import { renderDraft, renderFinal, renderImgGenPhase, type PartMarkup } from './rendering.ts'
@@ -67,7 +74,8 @@ export function createSlackAdapter(): ChannelAdapter {
     startTypingHeartbeat(_action, meta) {
       if (!meta?.channel || !meta.ts) return () => {}
       const { channel, ts } = meta
-      const react = (action: 'add' | 'remove') => void send('typing', { channel, ts, name: 'eyes', action }).catch(() => {})
+      const react = (action: 'add' | 'remove') =>
+        void send('typing', { channel, ts, name: 'eyes', action }).catch(() => {})
       let isOn = true
       react('add')
       return () => {
@@ -143,7 +151,9 @@ function createDraftStream(meta?: InboundMeta): DraftStream {
       const edited = edit && (await send('update', edit).catch(() => undefined))
       if (edited?.success) return
       // An answer that can't take the place of its draft comes as a message of its own.
-      const answer = await send('reply', { text: final, channel }).catch((error) => ({ success: false, error }) as const)
+      const answer = await send('reply', { text: final, channel }).catch(
+        (error) => ({ success: false, error }) as const,
+      )
       if (!answer.success) console.error('slackAdapter: draft finalize failed:', answer.error)
     },
   }

@@ -38,7 +38,9 @@ export function createTelegramAdapter(): ChannelAdapter {
     voice: async (audio, mime) => sent(await send('voice', { audio, mime })),
     document: async (document, filename, caption) => sent(await send('document', { document, filename, caption })),
     keyboard(text, rows) {
-      const buttons = rows.map((row) => row.map(({ text: label, callbackData }) => ({ text: label, callback_data: callbackData })))
+      const buttons = rows.map((row) =>
+        row.map(({ text: label, callbackData }) => ({ text: label, callback_data: callbackData })),
+      )
       return sendEditable('keyboard', { text, ...HTML, buttons })
     },
     post: (text) => sendEditable('post', { text, ...HTML }),

@@ -4,8 +4,13 @@
  */
 import { createAppError, createCancellation } from '../../../common/lib/appErrors.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
-import type { ModelDownloadListener, ModelDownloadOutcome, ModelDownloadQueue, ModelDownloadWaiter } from '../../store/models/downloads/queue.ts'
-import type { ChannelAdapter, InboundMeta } from './adapter.ts'
+import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
+import type {
+  ModelDownloadListener,
+  ModelDownloadOutcome,
+  ModelDownloadQueue,
+  ModelDownloadWaiter,
+} from '../models/downloads/queue.ts'
 
 const EDIT_THROTTLE_MS = 3000
 
@@ -41,7 +46,12 @@ export interface DownloadMessage {
 const openMessages = new Set<{ close(note: string): void }>()
 
 /** Edits come after the message itself and after each other; of several that wait only the last is sent. */
-export function postDownloadMessage(adapter: ChannelAdapter, markdown: string, meta: InboundMeta | undefined, log: Log): DownloadMessage {
+export function postDownloadMessage(
+  adapter: ChannelAdapter,
+  markdown: string,
+  meta: InboundMeta | undefined,
+  log: Log,
+): DownloadMessage {
   let latest = markdown
   let last = adapter
     .post(adapter.formatMarkdown(markdown), meta)
@@ -123,7 +133,15 @@ export interface HeadlessDownload {
 }
 
 /** Settles when everything is there that the waiter waits for. */
-export async function runHeadlessDownload({ adapter, meta, models, waiter, label, queue, log }: HeadlessDownload): Promise<void> {
+export async function runHeadlessDownload({
+  adapter,
+  meta,
+  models,
+  waiter,
+  label,
+  queue,
+  log,
+}: HeadlessDownload): Promise<void> {
   const id = models.length > 0 ? waiter.start(models, label) : undefined
   waiter.release()
   const download = waiter.downloads().find((one) => one.id === id)

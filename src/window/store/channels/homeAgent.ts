@@ -1,0 +1,308 @@
+/**
+ * The channels through which the user reaches this computer from a phone: their credentials, kept in memory alone, whether each
+ * is tested and wanted, and the one place from which they are asked for messages. What happens with a message lies in the files
+ * beside this one.
+ */
+import { defineStore } from 'pinia'
+import { computed, ref, watch } from 'vue'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
+import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
+import type { IpcMutationResult } from '../../../common/types/rows.ts'
+import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
+import { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
+import { answerSessions } from '../../lib/channels/answerSessions.ts'
+import { createChannelQuestions } from '../../lib/channels/channelQuestions.ts'
+import { heldAnswerJournal } from '../../lib/channels/heldAnswers.ts'
+import { createLocalWebAdapter } from '../../lib/channels/lanAdapter.ts'
+import { createRemoteSpeech } from '../../lib/channels/remoteSpeech.ts'
+import { createSlackAdapter } from '../../lib/channels/slackAdapter.ts'
+import { createTelegramAdapter } from '../../lib/channels/telegramAdapter.ts'
+import { persistPick } from '../../lib/storage/persistPick.ts'
+import { t } from '../../lib/texts.ts'
+import { useBackendServices } from '../backendServices.ts'
+import { toast } from '../toast.ts'
+import { closeDownloadMessages } from './downloadMessages.ts'
+import { createImageRequests } from './imageRequests.ts'
+import { createInbound } from './inbound.ts'
+import { createMediaDelivery } from './mediaDelivery.ts'
+import { createModelRequests, outcomeNote } from './modelRequests.ts'
+import { mediaRunner, renderThumbnail, speechOptions } from './neighbours.ts'
+import { reportSilently } from './place.ts'
+import { createRemoteChat } from './remoteChat.ts'
+import { createRemoteTurns } from './remoteTurns.ts'
+import { createThreadCommands } from './threadCommands.ts'
+import { setUpThreads } from './threads.ts'
+
+const STORAGE_KEY = 'homeAgent'
+const POLL_INTERVAL_MS = 2000
+
+/** In the order in which one is chosen for notifications. `discord` can be configured, and nothing speaks to it. */
+const KINDS = ['telegram', 'slack', 'local-web'] as const
+
+export interface ChannelPrefs {
+  /** The credentials are saved and tested. */
+  verified: boolean
+  /** Whom the channel talks to. */
+  identity: string | null
+  /** The user wants it to run. */
+  enabled: boolean
+}
+
+type ChannelFields = Record<string, string>
+type PerKind<Value> = Record<ChannelKind, Value>
+
+const perKind = <Value>(make: () => Value) =>
+  Object.fromEntries(channelKinds.map((kind) => [kind, make()])) as PerKind<Value>
+const freshPrefs = (): ChannelPrefs => ({ verified: false, identity: null, enabled: false })
+const freshChannel = () => ({ config: {} as ChannelFields, active: false })
+
+export const useHomeAgent = defineStore('homeAgent', () => {
+  const backends = useBackendServices()
+  const masterEnabled = ref(true)
+  const channelPrefs = ref(perKind(freshPrefs))
+  const chosenNotificationChannel = ref<ChannelKind | null>(null)
+  const autoNotify = ref(true)
+  const channels = ref(perKind(freshChannel))
+  /** What was said before a channel was switched on isn't for now. */
+  const switchedOnAt: Partial<PerKind<number>> = {}
+  persistPick(STORAGE_KEY, { masterEnabled, channelPrefs, chosenNotificationChannel, autoNotify })
+
+  const service = computed(() => backends.find('home-agent-backend'))
+  const isAvailable = computed(() => service.value?.status === 'running')
+  const isHomeAgentActive = computed(() => KINDS.some((kind) => channels.value[kind].active))
+  const hasConfiguredChannel = computed(() => KINDS.some((kind) => channelPrefs.value[kind].verified))
+
+  const notificationChannelOptions = computed((): ChannelKind[] =>
+    KINDS.filter((kind) => channelPrefs.value[kind].enabled && channelPrefs.value[kind].verified),
+  )
+  const notificationRoute = computed(() => {
+    const usable = notificationChannelOptions.value
+    const chosen = usable.find((kind) => kind === chosenNotificationChannel.value)
+    return {
+      homeAgentEnabled: isAvailable.value && masterEnabled.value,
+      notificationChannel: chosen ?? usable[0] ?? null,
+    }
+  })
+  const notificationsReady = computed(
+    () => notificationRoute.value.homeAgentEnabled && notificationRoute.value.notificationChannel !== null,
+  )
+  /** Where agents ask for downloads; null: only on the computer. */
+  const questionChannel = computed(() =>
+    notificationsReady.value && autoNotify.value ? notificationRoute.value.notificationChannel : null,
+  )
+
+  /* What happens with messages */
+
+  const adapters: Partial<PerKind<ChannelAdapter>> = {
+    telegram: createTelegramAdapter(),
+    slack: createSlackAdapter(),
+    'local-web': createLocalWebAdapter(),
+  }
+  const questions = createChannelQuestions(reportSilently)
+  const turns = createRemoteTurns(questions, () => isHomeAgentActive.value)
+  const threads = setUpThreads(STORAGE_KEY)
+  const speech = createRemoteSpeech(speechOptions(turns))
+  const { sendMedium } = createMediaDelivery(renderThumbnail)
+  const models = createModelRequests({
+    turns,
+    questions,
+    questionChannel: () => questionChannel.value,
+    adapterOf: (kind) => adapters[kind],
+  })
+  const inbound = createInbound({
+    isActive: (kind) => channels.value[kind].active,
+    deafUntil: (kind) => switchedOnAt[kind] ?? 0,
+    router: createAnswerRouter({
+      sessions: answerSessions,
+      questions,
+      speech,
+      journal: heldAnswerJournal,
+      downloadQuestionChannel: () => questionChannel.value,
+      log: reportSilently,
+    }),
+    chat: createRemoteChat({
+      threads,
+      turns,
+      isHomeAgentActive: () => isHomeAgentActive.value,
+      sendMedium,
+      speak: ({ adapter, meta }, text) => speech.speak(adapter, text, meta),
+    }),
+    commands: createThreadCommands(threads),
+    images: createImageRequests({ threads, turns, runner: mediaRunner, sendMedium }),
+    transcribe: (place, audio) => turns.within(place, () => speech.transcribe(place.adapter, audio, place.meta)),
+  })
+
+  /* Which channels run */
+
+  watch(
+    [isAvailable, masterEnabled, channelPrefs],
+    () => {
+      for (const kind of KINDS) {
+        const { enabled, verified } = channelPrefs.value[kind]
+        channels.value[kind].active = isAvailable.value && masterEnabled.value && enabled && verified
+      }
+    },
+    { immediate: true, deep: true, flush: 'sync' },
+  )
+
+  for (const kind of KINDS) {
+    const adapter = adapters[kind]!
+    let timer: ReturnType<typeof setInterval> | undefined
+    watch(
+      () => channels.value[kind].active,
+      (isActive) => {
+        clearInterval(timer)
+        if (isActive) timer = setInterval(() => void inbound.poll(adapter), POLL_INTERVAL_MS)
+        else inbound.forget(kind)
+      },
+      { immediate: true },
+    )
+    // Whether the channel is wanted doesn't matter: its bot runs as soon as it can.
+    watch(
+      [isAvailable, () => channels.value[kind].config, () => channelPrefs.value[kind].identity],
+      () => void inject(kind),
+      { immediate: true, deep: true },
+    )
+  }
+
+  async function inject(kind: ChannelKind): Promise<void> {
+    const { requiredSecrets, identityField } = CHANNEL_FIELD_SPEC[kind]
+    const { config } = channels.value[kind]
+    if (!isAvailable.value || requiredSecrets.some((name) => !config[name])) return
+    const identity = config[identityField] || channelPrefs.value[kind].identity
+    const fields = { ...config, kind, ...(identity && { [identityField]: identity }) }
+    await hostApi.homeAgent.channel
+      .inject(kind, fields)
+      .catch((error) => reportSilently(`homeAgent: starting ${kind} failed`, error))
+  }
+
+  /* What the user changes */
+
+  /** The main process keeps them too, should this window's storage be lost. */
+  function saveFlags(kind: ChannelKind): void {
+    const { verified, enabled } = channelPrefs.value[kind]
+    hostApi.homeAgent.channel
+      .savePrefs(kind, { verified, enabled })
+      .catch((error) => reportSilently(`homeAgent: saving the switches of ${kind} failed`, error))
+  }
+
+  async function saveChannelConfig(kind: ChannelKind, config: ChannelFields): Promise<IpcMutationResult> {
+    try {
+      const answer = await hostApi.homeAgent.channel.saveConfig(kind, config)
+      if (!answer.success) return answer
+      const before = channels.value[kind].config
+      const hasChanged = Object.entries(config).some(([name, value]) => before[name] !== value)
+      const identity = config[CHANNEL_FIELD_SPEC[kind].identityField]
+      channels.value[kind].config = { ...config }
+      if (identity) channelPrefs.value[kind].identity = identity
+      if (hasChanged) {
+        channelPrefs.value[kind].verified = false
+        saveFlags(kind)
+      }
+      return answer
+    } catch (error) {
+      reportSilently(`homeAgent: saving ${kind} failed`, error)
+      return { success: false, error: extractMessage(error) }
+    }
+  }
+
+  async function clearChannelConfig(kind: ChannelKind): Promise<void> {
+    await hostApi.homeAgent.channel
+      .clearConfig(kind)
+      .catch((error) => reportSilently(`homeAgent: clearing ${kind} failed`, error))
+    channels.value[kind] = freshChannel()
+    channelPrefs.value[kind] = freshPrefs()
+  }
+
+  function setVerified(kind: ChannelKind): void {
+    beginToListen(() => Object.assign(channelPrefs.value[kind], { verified: true, enabled: true }))
+    saveFlags(kind)
+  }
+
+  function setChannelEnabled(kind: ChannelKind, isOn: boolean): void {
+    if (isOn && !channelPrefs.value[kind].verified) {
+      toast.error(`Verify the ${kind} connection before enabling it.`)
+      return
+    }
+    beginToListen(() => void (channelPrefs.value[kind].enabled = isOn))
+    saveFlags(kind)
+    if (isOn && masterEnabled.value && isAvailable.value) threads.bringForward()
+  }
+
+  function setMasterEnabled(isOn: boolean): void {
+    beginToListen(() => void (masterEnabled.value = isOn))
+    if (isOn && isAvailable.value && KINDS.some((kind) => channelPrefs.value[kind].enabled)) threads.bringForward()
+  }
+
+  function beginToListen(change: () => void): void {
+    const before = KINDS.filter((kind) => channels.value[kind].active)
+    change()
+    for (const kind of KINDS) {
+      if (channels.value[kind].active && !before.includes(kind)) switchedOnAt[kind] = Date.now()
+    }
+  }
+
+  /** What the main process has stored counts more than this window's memory of it. */
+  async function load(): Promise<void> {
+    const { channel } = hostApi.homeAgent
+    for (const kind of KINDS) {
+      const config = await channel.loadConfig(kind)
+      if (config) {
+        channels.value[kind].config = { ...config, kind }
+        channelPrefs.value[kind].identity ??= config[CHANNEL_FIELD_SPEC[kind].identityField] || null
+      }
+      const flags = await channel.loadPrefs(kind).catch((error) => {
+        reportSilently(`homeAgent: reading the switches of ${kind} failed`, error)
+        return null
+      })
+      if (flags) Object.assign(channelPrefs.value[kind], flags)
+    }
+  }
+  load().catch((error) => reportSilently('homeAgent: reading the channels failed', error))
+
+  // A channel that the user has left must not download anything.
+  watch(questionChannel, (kind) => questions.retireOutside(kind, outcomeNote('unavailable')))
+  window.addEventListener('beforeunload', () => {
+    closeDownloadMessages(t('CHANNEL_QUESTION_APP_CLOSED'))
+    questions.retireOutside(null, outcomeNote('closed'))
+  })
+
+  const verified = (kind: ChannelKind) => computed(() => channelPrefs.value[kind].verified)
+  const identity = (kind: ChannelKind) => computed(() => channelPrefs.value[kind].identity ?? '')
+
+  return {
+    masterEnabled,
+    channelPrefs,
+    chosenNotificationChannel,
+    autoNotify,
+    channels,
+    isAvailable,
+    homeAgentBaseUrl: computed(() => service.value?.baseUrl),
+    isHomeAgentActive,
+    hasConfiguredChannel,
+    notificationRoute,
+    notificationChannelOptions,
+    notificationsReady,
+    telegramVerified: verified('telegram'),
+    slackVerified: verified('slack'),
+    telegramChatId: identity('telegram'),
+    slackUserId: identity('slack'),
+    saveChannelConfig,
+    clearChannelConfig,
+    setVerified,
+    setChannelEnabled,
+    setMasterEnabled,
+    toggleMaster: () => setMasterEnabled(!masterEnabled.value),
+    ...threads.members,
+    isRemoteTurnActive: turns.isActive,
+    requestSettingsConfirmation: turns.requestSettingsConfirmation,
+    handleRemoteModelDownload: models.downloadModels,
+    remoteTurnPort: {
+      isActive: turns.isActive,
+      downloadModels: models.downloadModels,
+      canAskChannelQuestion: () => notificationsReady.value && autoNotify.value,
+      askDownloadQuestion: models.askDownloadQuestion,
+    },
+  }
+})

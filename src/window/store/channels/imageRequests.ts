@@ -1,0 +1,164 @@
+/**
+ * `/imgGen`: a menu of presets in the channel, a prompt, and the pictures. It runs a preset as the desktop's panel does, and
+ * changes nothing of what the panel shows. One menu is open at a time, for all channels together.
+ */
+import type { ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
+import type { ToolMedia } from '../../../common/types/message.ts'
+import type { ComfyUiPreset } from '../../../common/types/preset.ts'
+import { cut } from '../../lib/channels/markdown.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
+import { usePresets } from '../presets.ts'
+import { reply, type Place } from './place.ts'
+import type { RemoteTurns } from './remoteTurns.ts'
+import type { RemoteThreads } from './threads.ts'
+
+const PENDING_MS = 300_000
+const TICK_MS = 500
+/** Telegram's limit; one menu suits every channel. */
+const CALLBACK_BYTES = 64
+const LABEL_LENGTH = 30
+export const PRESET_CALLBACK = 'imgGen:preset:'
+export const CANCEL_CALLBACK = 'imgGen:cancel'
+
+type MediaType = 'image' | 'video' | 'model3d'
+const TYPING: Record<MediaType, string> = { image: 'upload_photo', video: 'upload_video', model3d: 'upload_document' }
+
+type Pending =
+  | { phase: 'awaitingPresetTap'; prompt: string; deadline: number }
+  | { phase: 'awaitingPrompt'; presetName: string; deadline: number }
+
+/** What runs media; the results are in the gallery as well. */
+export interface MediaRunner {
+  run(request: { mediaType: MediaType; workflow: string; variant?: string; prompt: string }): Promise<ArtifactRunResult>
+  /** What the run in this window is doing. */
+  phase(): { state: string; step?: string }
+}
+
+export interface ImageRequestsOptions {
+  threads: Pick<RemoteThreads, 'bringForward'>
+  turns: RemoteTurns
+  runner(): MediaRunner | undefined
+  sendMedium(place: Place, medium: ToolMedia, caption: string): Promise<void>
+}
+
+export type ImageRequests = ReturnType<typeof createImageRequests>
+
+export function createImageRequests({ threads, turns, runner, sendMedium }: ImageRequestsOptions) {
+  let pending: Pending | undefined
+  const deadline = () => Date.now() + PENDING_MS
+
+  async function showPicker(place: Place, prompt: string): Promise<void> {
+    threads.bringForward()
+    const presets = usePresets()
+      .getPresetsByCategories(['create-images'], 'comfy')
+      .filter((preset): preset is ComfyUiPreset => preset.type === 'comfy' && !preset.excludeFromHomeAgentPicker)
+    if (presets.length === 0 || !runner()) {
+      return void (await reply(place, '⚠️ No image generation presets are available. Configure one in Zembrix.'))
+    }
+    const buttons = presets
+      .map(({ name }) => ({ text: shorten(name), callbackData: PRESET_CALLBACK + name }))
+      .filter(({ callbackData }) => new TextEncoder().encode(callbackData).length <= CALLBACK_BYTES)
+    if (buttons.length === 0) {
+      const text = '⚠️ No image generation presets with safe-length names. Configure one in Zembrix.'
+      return void (await reply(place, text))
+    }
+    pending = { phase: 'awaitingPresetTap', prompt, deadline: deadline() }
+    const intro = prompt
+      ? '🎨 Pick a preset to generate your image:'
+      : '🎨 Pick a preset, then send your prompt as the next message:'
+    const rows = [...buttons, { text: '✖ Cancel', callbackData: CANCEL_CALLBACK }].map((button) => [button])
+    await place.adapter.keyboard(place.adapter.formatRichSnippet(intro), rows, place.meta)
+  }
+
+  /** Also on a menu that has expired: then the prompt is asked for. */
+  async function choose(place: Place, presetName: string): Promise<void> {
+    const prompt = pending?.phase === 'awaitingPresetTap' ? pending.prompt.trim() : ''
+    if (prompt) {
+      pending = undefined
+      return run(place, presetName, prompt)
+    }
+    pending = { phase: 'awaitingPrompt', presetName, deadline: deadline() }
+    const selected = `✅ Selected <i>${escapeHtml(presetName)}</i>.`
+    await reply(place, `${selected}\nNow send your prompt as the next message, or /cancel to abort.`)
+  }
+
+  async function cancel(place: Place): Promise<void> {
+    const wasOpen = pending !== undefined
+    pending = undefined
+    await reply(place, wasOpen ? '✖ Image generation cancelled.' : 'Nothing to cancel.')
+  }
+
+  async function run(place: Place, presetName: string, prompt: string): Promise<void> {
+    const { adapter, meta } = place
+    const variant = usePresets().activeVariantName[presetName]
+    const preset = usePresets().resolvePresetVariant(presetName, variant)
+    const media = runner()
+    if (preset?.type !== 'comfy' || !media) {
+      const name = adapter.formatItalic(adapter.escapeInline(presetName))
+      return void (await adapter.reply(`⚠️ Preset ${name} is not available.`, meta))
+    }
+    const mediaType = preset.mediaType ?? 'image'
+    const stopTyping = adapter.startTypingHeartbeat(TYPING[mediaType], meta)
+    const draft = adapter.createDraftStream(meta)
+    const showPhase = () => draft.update(adapter.formatImgGenPhase({ presetName, ...media.phase() }))
+    showPhase()
+    const timer = setInterval(showPhase, TICK_MS)
+    try {
+      await turns.during(place, async () => {
+        const request = { mediaType, workflow: presetName, prompt, ...(variant && { variant }) }
+        const result = await media.run(request).catch(() => undefined)
+        clearInterval(timer)
+        if (!result || result.state === 'cancelled') return
+        if (result.state === 'failed') {
+          return void (await reply(place, `⚠️ Image generation failed: ${escapeHtml(result.error ?? 'unknown error')}`))
+        }
+        if (result.items.length === 0) {
+          return void (await reply(place, '⚠️ Image generation did not produce any images.'))
+        }
+        await draft.finalize(adapter.formatItalic(`🎨 Generated using preset ${presetName}`))
+        for (const item of result.items) {
+          const medium = mediumOf(item)
+          if (medium) await sendMedium(place, medium, prompt)
+        }
+      })
+    } finally {
+      clearInterval(timer)
+      draft.cancel()
+      stopTyping()
+    }
+  }
+
+  return {
+    showPicker,
+    choose,
+    cancel,
+    expire: () => void (pending && Date.now() > pending.deadline && (pending = undefined)),
+    /** True: the message was the prompt of an open menu, or a word beside it. */
+    async takePrompt(place: Place, text: string, hasImages: boolean): Promise<boolean> {
+      if (pending?.phase === 'awaitingPresetTap' && text.trim()) {
+        await reply(place, '🖼️ Tap a preset above, or /cancel to dismiss the picker.')
+        return true
+      }
+      if (pending?.phase !== 'awaitingPrompt') return false
+      const prompt = hasImages && text === '[image]' ? '' : text.trim()
+      if (!prompt) {
+        await reply(place, '⚠️ Please send your prompt as text. Photos are ignored for /imgGen. /cancel to abort.')
+        return true
+      }
+      const { presetName } = pending
+      pending = undefined
+      await run(place, presetName, prompt)
+      return true
+    },
+  }
+}
+
+function shorten(name: string): string {
+  return name.length > LABEL_LENGTH ? `${cut(name, LABEL_LENGTH - 1)}…` : name
+}
+
+function mediumOf(item: MediaItem): ToolMedia | undefined {
+  if (item.type === 'image' && item.imageUrl) return { kind: 'image', url: item.imageUrl }
+  if (item.type === 'video' && item.videoUrl) return { kind: 'video', url: item.videoUrl }
+  return item.type === 'model3d' && item.model3dUrl ? { kind: 'model3d', url: item.model3dUrl } : undefined
+}

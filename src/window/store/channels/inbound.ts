@@ -1,0 +1,181 @@
+/**
+ * What comes from the channels. Each poll hands Answers and typed confirmations to whom they are for at once; the rest waits in
+ * line, since the message in hand may be a turn that waits for just such an answer. One line a channel, one message at a time.
+ */
+import { CHANNEL_ANSWERING } from '../../../common/lib/channels/answering.ts'
+import type { ChannelKind, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
+import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
+import type { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
+import { t } from '../../lib/texts.ts'
+import { toast } from '../toast.ts'
+import type { ImageRequests } from './imageRequests.ts'
+import { CANCEL_CALLBACK, PRESET_CALLBACK } from './imageRequests.ts'
+import { reply, reportSilently, type Place } from './place.ts'
+import type { createRemoteChat } from './remoteChat.ts'
+import { LOAD_CALLBACK, type ThreadCommands } from './threadCommands.ts'
+
+const MAX_QUEUE_SIZE = 20
+const HELP_KEYS = {
+  reply: 'AGENT_ANSWER_HELP_REPLY',
+  thread: 'AGENT_ANSWER_HELP_THREAD',
+  button: 'AGENT_ANSWER_HELP_BUTTON',
+} as const
+const COMMANDS = [
+  ['/chat', 'ask for an answer in words'],
+  ['/imgGen', 'make a picture'],
+  ['/new', 'start a new chat'],
+  ['/history', 'list your chats'],
+  ['/load', 'go on with an earlier chat'],
+  ['/cancel', 'leave the picture menu'],
+  ['/reset', 'put the Home Agent settings back'],
+] as const
+
+export interface InboundOptions {
+  isActive(kind: ChannelKind): boolean
+  /** When the user last switched the channel on: what was said before isn't for now. */
+  deafUntil(kind: ChannelKind): number
+  router: ReturnType<typeof createAnswerRouter>
+  chat: ReturnType<typeof createRemoteChat>
+  commands: ThreadCommands
+  images: ImageRequests
+  /** null: the channel was told why. */
+  transcribe(place: Place, audio: NonNullable<HomeAgentInboundMessage['audio']>): Promise<string | null>
+}
+
+export function createInbound(options: InboundOptions) {
+  const { isActive, deafUntil, router, chat, commands, images, transcribe } = options
+  const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
+  const [polling, draining] = [new Set<ChannelKind>(), new Set<ChannelKind>()]
+
+  /** Never rejects. One at a time, so that messages keep their order. */
+  async function poll(adapter: ChannelAdapter): Promise<void> {
+    const { kind } = adapter
+    if (polling.has(kind)) return
+    polling.add(kind)
+    try {
+      const messages = await hostApi.homeAgent.channel.poll(kind)
+      // Switched off meanwhile: later it would be an old command.
+      if (!isActive(kind)) return
+      router.channelReady(adapter)
+      for (const message of messages) {
+        if (message.sent_at === undefined || message.sent_at > deafUntil(kind)) await sort(adapter, message)
+      }
+    } catch (error) {
+      reportSilently(`homeAgent: polling ${kind} failed`, error)
+    } finally {
+      polling.delete(kind)
+    }
+    void drain(adapter)
+  }
+
+  /** The service has forgotten the message: whatever fails here concerns only this one. */
+  async function sort(adapter: ChannelAdapter, message: HomeAgentInboundMessage): Promise<void> {
+    const { kind } = adapter
+    try {
+      const meta = originOf(message)
+      if (await router.route(adapter, message, meta)) return
+      if (message.refused) return void (await reply({ adapter, meta }, escapeHtml(message.refused)))
+    } catch (error) {
+      return reportSilently(`homeAgent: a message from ${kind} failed`, error)
+    }
+    const queue = queues.get(kind) ?? []
+    if (queue.length >= MAX_QUEUE_SIZE) {
+      toast.warning(`Home Agent: ${kind} queue full, dropping oldest message.`)
+      queue.shift()
+    }
+    queues.set(kind, [...queue, message])
+  }
+
+  async function drain(adapter: ChannelAdapter): Promise<void> {
+    const { kind } = adapter
+    if (draining.has(kind)) return
+    draining.add(kind)
+    try {
+      for (let next; isActive(kind) && (next = queues.get(kind)?.shift());) {
+        images.expire()
+        await handle({ adapter, meta: originOf(next) }, next).catch((error) =>
+          reportSilently(`homeAgent: a message from ${kind} failed`, error),
+        )
+      }
+    } finally {
+      draining.delete(kind)
+    }
+  }
+
+  async function handle(place: Place, message: HomeAgentInboundMessage): Promise<void> {
+    const { callback, audio = [], documents = [], images: pictures = [] } = message
+    if (callback !== undefined) return tap(place, callback)
+    let text = message.text ?? ''
+    if (audio.length > 0) {
+      const spoken = await transcribe(place, audio)
+      if (spoken === null) return
+      text = `${text} ${spoken}`.trim()
+      if (!text) {
+        return void (await reply(place, "🎙️ I couldn't make out any speech in that audio. Please try again."))
+      }
+    }
+    if (documents.length > 0) {
+      await chat.takeDocuments(place, documents)
+      if (!text.trim() && pictures.length === 0) return
+    }
+    const said = { images: pictures, fromVoice: audio.length > 0 }
+    if (await command(place, text, said)) return
+    if (await images.takePrompt(place, text, pictures.length > 0)) return
+    const isOnlyPicture = pictures.length > 0 && text === '[image]'
+    await chat.answer(place, { ...said, text: isOnlyPicture ? '' : text })
+  }
+
+  async function tap(place: Place, callback: string): Promise<void> {
+    if (callback === CANCEL_CALLBACK) return images.cancel(place)
+    if (callback.startsWith(PRESET_CALLBACK)) return images.choose(place, callback.slice(PRESET_CALLBACK.length))
+    if (callback.startsWith(LOAD_CALLBACK)) return commands.load(place, callback.slice(LOAD_CALLBACK.length))
+  }
+
+  /** False: the text is no command. */
+  async function command(
+    place: Place,
+    text: string,
+    said: { images: NonNullable<HomeAgentInboundMessage['images']>; fromVoice: boolean },
+  ): Promise<boolean> {
+    const [, word = '', argument] = /^(\/[a-z]+)(?:\s+(\S+))?\s*$/i.exec(text) ?? []
+    const name = word.toLowerCase()
+    const alone = argument === undefined ? name : ''
+    if (/^\/help$/i.test(text)) await help(place)
+    else if (alone === '/reset' || alone === '/resetconfig') await commands.reset(place)
+    else if (alone === '/cancel') await images.cancel(place)
+    else if (alone === '/new') await commands.startNew(place)
+    else if (alone === '/history') await commands.history(place)
+    else if (alone === '/load') await commands.offer(place)
+    else if (name === '/load') await commands.loadByName(place, argument!)
+    else if (/^\/imggen/i.test(text)) {
+      if (said.images.length > 0) {
+        await reply(place, 'ℹ️ <code>/imgGen</code> is text-only — the attached photo is ignored.')
+      }
+      await images.showPicker(place, text.slice('/imggen'.length).trim())
+    } else if (/^\/chat/i.test(text)) await ask(place, { ...said, text: text.slice('/chat'.length).trim() })
+    else return false
+    return true
+  }
+
+  async function ask(place: Place, message: Parameters<typeof chat.answerWhole>[1]): Promise<void> {
+    if (message.text || message.images?.length) return chat.answerWhole(place, message)
+    commands.bringForward()
+    await reply(place, '⚠️ Please add a message after the command.\nExample: <code>/chat Hello, world!</code>')
+  }
+
+  async function help(place: Place): Promise<void> {
+    commands.bringForward()
+    const { gesture } = CHANNEL_ANSWERING[place.adapter.kind]
+    const lines = COMMANDS.map(([name, does]) => `<code>${name}</code> — ${does}`)
+    const answering = gesture ? `💬 ${escapeHtml(t(HELP_KEYS[gesture]))}\n\n` : ''
+    await reply(place, `${answering}<b>Just write, or use a command:</b>\n${lines.join('\n')}`)
+  }
+
+  return { poll, forget: (kind: ChannelKind) => void queues.delete(kind) }
+}
+
+function originOf({ channel, ts, chat_id: chatId }: HomeAgentInboundMessage): InboundMeta | undefined {
+  if (!channel && !ts && !chatId) return undefined
+  return { ...(channel && { channel }), ...(ts && { ts }), ...(chatId && { chatId }) }
+}

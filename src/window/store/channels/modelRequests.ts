@@ -1,0 +1,236 @@
+/**
+ * Models that somebody away from the computer needs. The Home Agent's own turns ask in their channel and wait there; a session
+ * of an agent asks on the notification channel while the desktop's dialog asks too, and the first answer wins.
+ */
+import { createAppError, createCancellation, extractMessage } from '../../../common/lib/appErrors.ts'
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
+import type { DownloadModelParam } from '../../../common/types/media.ts'
+import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
+import type { ChannelQuestion, ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
+import { t } from '../../lib/texts.ts'
+import { useConversations } from '../chat/conversations.ts'
+import { fetchModelMeta, type ModelMeta } from '../models/downloads/client.ts'
+import { holdOpenDownloadQuestion, modelDownloads, throwUnlessDone } from '../models/downloads/modelDownloads.ts'
+import type { ModelDownloadWaiter } from '../models/downloads/queue.ts'
+import { useModels } from '../models/models.ts'
+import type {
+  ChannelQuestionOutcome,
+  DownloadChannelQuestion,
+  DownloadQuestionContext,
+} from '../models/prompts/ports.ts'
+import {
+  postDownloadMessage,
+  runHeadlessDownload,
+  trackModelDownload,
+  type DownloadMessage,
+  type DownloadTexts,
+} from './downloadMessages.ts'
+import { reply, reportSilently } from './place.ts'
+import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
+
+export interface ModelRequestsOptions {
+  turns: RemoteTurns
+  questions: ChannelQuestions
+  /** Where agents ask; null: only on the computer. */
+  questionChannel(): ChannelKind | null
+  adapterOf(kind: ChannelKind): ChannelAdapter | undefined
+}
+
+const isBlocked = ({ gated, accessGranted }: ModelMeta) => gated && !accessGranted
+const idsOf = (models: readonly DownloadModelParam[]) => models.map(({ repo_id: id }) => id)
+const linesOf = (models: readonly ModelMeta[]) =>
+  models.map(({ repo_id: id, size }) => `• \`${id}\`${size && ` (${size})`}`).join('\n')
+const lookUp = (models: readonly DownloadModelParam[]) => fetchModelMeta(models, useModels().hfToken)
+const never = () => new Promise<never>(() => {})
+
+export function createModelRequests({ turns, questions, questionChannel, adapterOf }: ModelRequestsOptions) {
+  /** For the turn that runs now. Settles when the models are there. */
+  async function downloadModels(
+    models: DownloadModelParam[],
+    { skipConfirmation, signal }: { skipConfirmation?: boolean; signal?: AbortSignal } = {},
+  ): Promise<void> {
+    const turn = turns.current()
+    if (!turn)
+      throw failure('model/download-no-channel', 'A model download needs confirmation but no channel is active.')
+    const waiter = modelDownloads().waiter(useConversations().activeKey)
+    const leave = () => waiter.detach()
+    signal?.addEventListener('abort', leave)
+    try {
+      if (signal?.aborted) leave()
+      const uncovered = waiter.attach(models)
+      const approved = uncovered.length > 0 ? await approve(turn, uncovered, waiter, skipConfirmation) : []
+      await runHeadlessDownload({
+        ...turn,
+        models: approved,
+        waiter,
+        label: t('MODEL_DOWNLOAD_FOR_HOME_AGENT'),
+        queue: modelDownloads(),
+        log: reportSilently,
+      })
+    } catch (error) {
+      leave()
+      throw error
+    } finally {
+      signal?.removeEventListener('abort', leave)
+    }
+  }
+
+  /** Nothing when somebody else's yes brings them all. */
+  async function approve(
+    turn: RemoteTurn,
+    wanted: DownloadModelParam[],
+    waiter: ModelDownloadWaiter,
+    skipConfirmation = false,
+  ): Promise<DownloadModelParam[]> {
+    const models = await lookUp(wanted).catch(async (cause) => {
+      await reply(turn, '⚠️ Could not check the required model download. Try again.')
+      throw failure('model/download-meta-failed', 'Could not check the required model download.', cause)
+    })
+    const blocked = idsOf(models.filter(isBlocked))
+    if (blocked.length > 0) {
+      await reply(turn, gatedText(blocked))
+      throw declined(`gated model(s) not downloadable remotely: ${blocked.join(', ')}`)
+    }
+    if (skipConfirmation) return wanted
+    const what = models.length === 1 ? 'a model' : `${models.length} models`
+    const summary = `I need to download ${what} before I can answer:\n${linesOf(models)}`
+    const closed = Promise.withResolvers<string>()
+    const join = (label: string) => closed.resolve(t('CHANNEL_QUESTION_ALREADY_DOWNLOADING_FOR', { label }))
+    const stopHolding = holdOpenDownloadQuestion({ waiter, models: wanted, join })
+    let ended: Awaited<typeof waiter.settled> | undefined
+    void waiter.settled.then((outcome) => {
+      ended = outcome
+      closed.resolve(t('CHANNEL_QUESTION_CANCELLED_IN_APP'))
+    })
+    try {
+      const key = useConversations().activeKey
+      const answer = await turns.requestDownloadConfirmation(turn, key, summary, closed.promise)
+      if (answer === true) return wanted
+      if (answer === false) throw declined('remote model download declined')
+      if (ended) throwUnlessDone(ended, () => declined('remote model download cancelled'))
+      return []
+    } finally {
+      stopHolding()
+    }
+  }
+
+  /** For an agent's session. The answer never comes when the channel can't give one. */
+  function askDownloadQuestion(
+    models: DownloadModelParam[],
+    context: DownloadQuestionContext,
+  ): DownloadChannelQuestion {
+    const { label, alreadyDownloading = [], answer: origin } = context
+    const kind = questionChannel()
+    const adapter = kind && adapterOf(kind)
+    const meta = origin?.replyTo && origin.channel === kind ? { threadTs: origin.replyTo } : undefined
+    const texts = downloadTexts(label)
+    let asked: ChannelQuestion | undefined
+    let outcome: ChannelQuestionOutcome | undefined
+    /** Of a yes on the desktop that came before the question was sent. */
+    let earlyDownload: string | undefined
+
+    async function ask(): Promise<boolean> {
+      if (!adapter) return never()
+      const place = { adapter, meta }
+      const found = await lookUp(models).catch((error) => {
+        reportSilently('homeAgent: model lookup failed', error)
+        return undefined
+      })
+      if (outcome || questionChannel() !== kind) return never()
+      if (!found) {
+        await reply(place, t('CHANNEL_QUESTION_LOOKUP_FAILED', { label: escapeHtml(label) }))
+        return never()
+      }
+      const blocked = idsOf(found.filter(isBlocked)).join(', ')
+      if (blocked) {
+        await reply(place, t('CHANNEL_QUESTION_GATED', { label: escapeHtml(label), models: escapeHtml(blocked) }))
+        return never()
+      }
+      const summaryMarkdown = [
+        found.length === 1
+          ? t('CHANNEL_QUESTION_DOWNLOAD_ONE', { label })
+          : t('CHANNEL_QUESTION_DOWNLOAD_MANY', { label, count: found.length }),
+        linesOf(found),
+        ...(alreadyDownloading.length > 0
+          ? [
+              t('CHANNEL_QUESTION_ALREADY_DOWNLOADING', {
+                models: idsOf(alreadyDownloading)
+                  .map((id) => `\`${id}\``)
+                  .join(', '),
+              }),
+            ]
+          : []),
+      ].join('\n')
+      if (earlyDownload !== undefined) {
+        const note = t('CHANNEL_QUESTION_ANSWERED_IN_APP')
+        const message = postDownloadMessage(adapter, `${summaryMarkdown}\n\n${note}`, meta, reportSilently)
+        const below: DownloadMessage = { edit: (text) => message.edit(`${summaryMarkdown}\n\n${text}`) }
+        trackModelDownload(modelDownloads(), earlyDownload, below, texts, note)
+        return never()
+      }
+      asked = questions.ask({ adapter, meta, summaryMarkdown })
+      return asked.answer
+    }
+
+    const answer = ask().catch((error) => {
+      reportSilently('homeAgent: asking about a download failed', error)
+      return never()
+    })
+    return {
+      answer,
+      follow(downloadId, { answeredInApp } = {}) {
+        if (!asked) return void (earlyDownload = downloadId)
+        const note = answeredInApp ? t('CHANNEL_QUESTION_ANSWERED_IN_APP') : undefined
+        if (note) questions.retire(asked.id, note)
+        trackModelDownload(modelDownloads(), downloadId, asked, texts, note)
+      },
+      retire(next) {
+        if (outcome) return
+        outcome = next
+        if (asked) questions.retire(asked.id, outcomeNote(next))
+      },
+    }
+  }
+
+  return { downloadModels, askDownloadQuestion }
+}
+
+export function outcomeNote(outcome: ChannelQuestionOutcome): string {
+  if (typeof outcome === 'object') {
+    return t('CHANNEL_QUESTION_ALREADY_DOWNLOADING_FOR', { label: outcome.alreadyDownloadingFor })
+  }
+  const keys = {
+    'answered-in-app': 'CHANNEL_QUESTION_ANSWERED_IN_APP',
+    'declined-in-app': 'CHANNEL_QUESTION_DECLINED_IN_APP',
+    closed: 'CHANNEL_QUESTION_CLOSED',
+    unavailable: 'CHANNEL_QUESTION_UNAVAILABLE',
+  } as const
+  return t(keys[outcome])
+}
+
+function downloadTexts(label: string): DownloadTexts {
+  return {
+    queued: t('CHANNEL_QUESTION_QUEUED'),
+    starting: t('CHANNEL_QUESTION_STARTING'),
+    progress: (model, percent, completed, total) =>
+      t('CHANNEL_QUESTION_PROGRESS', { model, percent, completed, total }),
+    complete: t('CHANNEL_QUESTION_COMPLETE', { label }),
+    failed: (error) => t('CHANNEL_QUESTION_FAILED', { label, error }),
+    cancelled: t('CHANNEL_QUESTION_CANCELLED_IN_APP'),
+  }
+}
+
+function gatedText(models: string[]): string {
+  const are = models.length > 1 ? 'are' : 'is'
+  return `🔒 ${escapeHtml(models.join(', '))} ${are} gated and can't be downloaded remotely. Open Zembrix on your computer to accept the license / set a Hugging Face token, then try again.`
+}
+
+function failure(code: string, userMessage: string, cause?: unknown) {
+  const technicalMessage = cause === undefined ? userMessage : extractMessage(cause)
+  return createAppError({ category: 'inference', code, userMessage, technicalMessage, surface: 'silent', cause })
+}
+
+function declined(technicalMessage: string) {
+  return createCancellation({ technicalMessage })
+}

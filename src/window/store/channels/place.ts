@@ -1,0 +1,43 @@
+/** Where something is said: a channel, and the message that is being answered there. */
+import { extractMessage, isAppError } from '../../../common/lib/appErrors.ts'
+import type { ChannelAdapter, ChannelSendResult, InboundMeta } from '../../lib/channels/adapter.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
+import { useErrors } from '../errors.ts'
+
+export interface Place {
+  adapter: ChannelAdapter
+  meta?: InboundMeta
+}
+
+/** One of the Home Agent's own small HTML texts; what comes from elsewhere stands in it escaped. */
+export function reply({ adapter, meta }: Place, snippet: string): Promise<ChannelSendResult> {
+  return adapter.reply(adapter.formatRichSnippet(snippet), meta)
+}
+
+export function replyMarkdown({ adapter, meta }: Place, markdown: string): Promise<ChannelSendResult> {
+  return adapter.reply(adapter.formatMarkdown(markdown), meta)
+}
+
+export function relayTurnError(place: Place, failure: unknown): Promise<ChannelSendResult> {
+  const text = isAppError(failure) ? failure.userMessage : extractMessage(failure)
+  return reply(place, `⚠️ ${escapeHtml(text)}`)
+}
+
+/** Shows that something is done there for as long as the work lasts. */
+export async function whileTyping<Result>(
+  { adapter, meta }: Place,
+  work: () => Promise<Result>,
+  action = 'typing',
+): Promise<Result> {
+  const stop = adapter.startTypingHeartbeat(action, meta)
+  try {
+    return await work()
+  } finally {
+    stop()
+  }
+}
+
+/** For what no channel hears of. */
+export function reportSilently(technicalMessage: string, error: unknown): void {
+  useErrors().report(error, { surface: 'silent', technicalMessage })
+}

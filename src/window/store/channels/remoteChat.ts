@@ -1,0 +1,164 @@
+/** What is written in a channel and is no command: a turn in the Home Agent's thread, whose answer goes back there. */
+import { isCancellation } from '../../../common/lib/appErrors.ts'
+import type { RemoteDocument, RemoteImage } from '../../../common/types/homeAgent.ts'
+import type { ToolMedia } from '../../../common/types/message.ts'
+import { downscaleDataUriTo1MP, saveImageToMediaInput } from '../../lib/images/images.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { streamAnswer } from './answerStream.ts'
+import { relayTurnError, reply, replyMarkdown, reportSilently, whileTyping, type Place } from './place.ts'
+import type { RemoteTurns } from './remoteTurns.ts'
+import type { RemoteThreads } from './threads.ts'
+
+const DOCUMENTS = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
+
+export interface RemoteMessage {
+  text: string
+  images?: RemoteImage[]
+  /** A recording, which is answered aloud as well. */
+  fromVoice?: boolean
+}
+
+export interface RemoteChatOptions {
+  threads: RemoteThreads
+  turns: RemoteTurns
+  isHomeAgentActive(): boolean
+  sendMedium(place: Place, medium: ToolMedia): Promise<void>
+  speak(place: Place, text: string): Promise<void>
+}
+
+export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium, speak }: RemoteChatOptions) {
+  /** Answers the turn's failure; a turn that was declined or stopped has none. */
+  async function runTurn(
+    key: string,
+    text: string,
+    files: Awaited<ReturnType<typeof prepareImages>>,
+  ): Promise<unknown> {
+    const chat = useOpenAiCompatibleChat()
+    try {
+      await chat.generate(text, { conversationKey: key, clearInputs: false, files })
+      threads.nameThread(key)
+      return chat.consumeTurnError(key)
+    } catch (failure) {
+      return failure
+    }
+  }
+
+  function acceptsImages(key: string, images: RemoteImage[]): boolean {
+    return images.length === 0 || useTextInference().startTurn(key).modelSupportsVision
+  }
+
+  const refuseImages = (place: Place) =>
+    reply(
+      place,
+      '⚠️ The active chat model does not support images. Select a vision-capable model in Chat settings, then resend the image.',
+    )
+
+  /** Streams the answer, with everything that its tools make. */
+  async function answer(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
+    const key = threads.bringForward()
+    if (!acceptsImages(key, images)) return void (await refuseImages(place))
+    const files = await prepareImages(images, place.adapter.kind)
+    const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
+    const turn = { ...place, checkpoint: stream.checkpoint }
+    const failure = await whileTyping(place, () => turns.during(turn, () => runTurn(key, text, files)))
+    if (!isHomeAgentActive()) {
+      // Nobody listens any more; what is on its way still arrives.
+      return void stream.flush().catch((error) => reportSilently('homeAgent: ending an answer failed', error))
+    }
+    const said = stream.text()
+    await stream.flush()
+    if (failure) await tellFailure(place, failure)
+    else if (said && fromVoice) await speak(place, said)
+  }
+
+  /** The answer as one message, without what tools made. */
+  async function answerWhole(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
+    const key = threads.bringForward()
+    if (!acceptsImages(key, images)) return void (await refuseImages(place))
+    const files = await prepareImages(images, place.adapter.kind)
+    const before = lastAnswerId(key)
+    await whileTyping(place, async () => {
+      const failure = await turns.during(place, () => runTurn(key, text, files))
+      if (!isHomeAgentActive()) return
+      if (failure) return tellFailure(place, failure)
+      const message = threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
+      const said =
+        message && message.id !== before
+          ? message.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
+          : ''
+      if (said) await replyMarkdown(place, said)
+      if (said && fromVoice) await speak(place, said)
+    })
+  }
+
+  const lastAnswerId = (key: string) => threads.messagesOf(key).findLast(({ role }) => role === 'assistant')?.id
+
+  /** Documents aren't read at once: the thread searches them from now on. */
+  async function takeDocuments(place: Place, documents: RemoteDocument[]): Promise<void> {
+    const key = threads.bringForward()
+    const [added, refused]: [string[], string[]] = [[], []]
+    await whileTyping(place, async () => {
+      for (const { filename, data_base64: content } of documents) {
+        const name = filename || 'document'
+        const isAdded = await addDocument(key, name, content).catch((error) => {
+          reportSilently(`homeAgent: adding ${name} failed`, error)
+          return false
+        })
+        ;(isAdded ? added : refused).push(name)
+      }
+    })
+    const plural = ({ length }: string[]) => (length === 1 ? '' : 's')
+    if (added.length > 0) {
+      const names = added.map((name) => `• ${escapeHtml(name)}`).join('\n')
+      const head = `📄 Added ${added.length} document${plural(added)} to the knowledge base:`
+      await reply(place, `${head}\n${names}\nAsk me a question and I'll use them as context.`)
+    }
+    if (refused.length > 0) {
+      await reply(
+        place,
+        `⚠️ Couldn't add ${refused.length} file${plural(refused)}. Supported types: ${DOCUMENTS.join(', ')}.`,
+      )
+    }
+  }
+
+  return { answer, answerWhole, takeDocuments }
+}
+
+/** Whoever declined a download has read so already. */
+async function tellFailure(place: Place, failure: unknown): Promise<void> {
+  if (!isCancellation(failure)) await relayTurnError(place, failure)
+}
+
+async function addDocument(key: string, name: string, base64: string): Promise<boolean> {
+  const type = DOCUMENTS.find((extension) => name.toLowerCase().endsWith(`.${extension}`))
+  if (!type) return false
+  const saved = await hostApi.homeAgent.saveDocument(name, base64)
+  if (!saved.success) throw new Error(saved.error)
+  await useTextInference().addDocumentToRagList(
+    { filename: name, filepath: saved.filepath, type, isChecked: true },
+    key,
+  )
+  return true
+}
+
+/** As those that are attached at the computer. One that can't be kept is left out. */
+async function prepareImages(images: RemoteImage[], source: string) {
+  const files = []
+  for (const [index, { mime, data_base64: content }] of images.entries()) {
+    try {
+      const url = await saveImageToMediaInput(await downscaleDataUriTo1MP(`data:${mime};base64,${content}`))
+      const extension = mime === 'image/jpeg' ? 'jpg' : mime.replace('image/', '')
+      files.push({
+        type: 'file' as const,
+        mediaType: mime,
+        url,
+        filename: `${source}-${Date.now()}-${index}.${extension}`,
+      })
+    } catch (error) {
+      reportSilently('homeAgent: a picture could not be kept', error)
+    }
+  }
+  return files
+}

@@ -1,0 +1,89 @@
+/**
+ * The turns that came from a channel and run now. While there is one, whatever needs the user's yes asks in its channel, and on
+ * the desktop as well: the first answer counts, and the other side then says what it was. Turns of several channels may run at
+ * once: the newest is asked, and each takes only itself off the list.
+ */
+import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
+import { useConfirmations } from '../confirmations.ts'
+import type { Place } from './place.ts'
+
+const CONFIRM_TIMEOUT_MS = 120_000
+const SETTINGS_TITLE = 'Apply Home Agent settings?'
+const DOWNLOAD_TITLE = 'Download model?'
+
+export interface RemoteTurn extends Place {
+  /** Settles what is written so far, so that what follows stands below it. */
+  checkpoint?(): Promise<void>
+}
+
+interface Question {
+  conversationKey: string
+  toolCallId?: string
+  title: string
+  summaryMarkdown: string
+}
+
+export type RemoteTurns = ReturnType<typeof createRemoteTurns>
+
+export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive: () => boolean) {
+  const turns: RemoteTurn[] = []
+  const current = () => turns.at(-1)
+
+  async function during<Result>(turn: RemoteTurn, work: () => Promise<Result>): Promise<Result> {
+    turns.push(turn)
+    try {
+      return await work()
+    } finally {
+      turns.splice(turns.indexOf(turn), 1)
+    }
+  }
+
+  /** `closed` settles when somebody else has decided, with what the channel reads then. */
+  async function askBoth(turn: RemoteTurn, question: Question, closed?: Promise<string>): Promise<boolean | 'closed'> {
+    const { adapter, meta } = turn
+    const cards = useConfirmations()
+    const onDesktop = cards.request({ ...question, origin: 'remote', channelLabel: adapter.kind })
+    const inChannel = questions.ask({
+      adapter,
+      meta,
+      summaryMarkdown: question.summaryMarkdown,
+      typedReply: true,
+      timeoutMs: CONFIRM_TIMEOUT_MS,
+      ...(turn.checkpoint && { beforeSend: turn.checkpoint }),
+    })
+    const first = await Promise.race([onDesktop, inChannel.answer, ...(closed ? [closed] : [])])
+    const answer = first === true
+    const note = answer ? '✅ Confirmed from the desktop app.' : '❌ Cancelled from the desktop app.'
+    questions.settle(inChannel.id, answer, typeof first === 'string' ? first : note)
+    cards.cancelForConversation(question.conversationKey, answer)
+    return typeof first === 'string' ? 'closed' : first
+  }
+
+  return {
+    current,
+    isActive: () => turns.length > 0,
+    during,
+    /** Work inside a turn asks where that turn came from. */
+    within: <Result>(turn: RemoteTurn, work: () => Promise<Result>) => (current() ? work() : during(turn, work)),
+
+    async requestSettingsConfirmation(
+      conversationKey: string,
+      toolCallId: string | undefined,
+      summaryMarkdown: string,
+    ) {
+      const question = { conversationKey, title: SETTINGS_TITLE, summaryMarkdown, ...(toolCallId && { toolCallId }) }
+      const turn = current()
+      if (turn && isHomeAgentActive()) return (await askBoth(turn, question)) === true
+      return useConfirmations().request({ ...question, origin: 'desktop' })
+    },
+
+    requestDownloadConfirmation(
+      turn: RemoteTurn,
+      conversationKey: string,
+      summaryMarkdown: string,
+      closed: Promise<string>,
+    ) {
+      return askBoth(turn, { conversationKey, title: DOWNLOAD_TITLE, summaryMarkdown }, closed)
+    },
+  }
+}

@@ -1,0 +1,181 @@
+/** The commands about threads: begin one, list them with a few words on each, go on with an earlier one. */
+import { extractToolMedia } from '../../../common/lib/chat/tools/toolMedia.ts'
+import type { ToolMedia, ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { ChannelAdapter, HistoryMessage, RawPart } from '../../lib/channels/adapter.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useErrors } from '../errors.ts'
+import { usePresets } from '../presets.ts'
+import { basenameForUrl, mediaToBase64 } from './mediaDelivery.ts'
+import { reply, reportSilently, whileTyping, type Place } from './place.ts'
+import { textOf, type RemoteThreads } from './threads.ts'
+
+export const LOAD_CALLBACK = 'loadConv:'
+const MAX_HISTORY_SUMMARIES = 10
+const OFFERED = 3
+const NOT_PREPARED = '⚠️ Could not prepare the model to summarize chats. Try again later.'
+
+export type ThreadCommands = ReturnType<typeof createThreadCommands>
+
+export function createThreadCommands({ members, bringForward, isSummarized, messagesOf }: RemoteThreads) {
+  /** A summary is asked of the model that the live settings name, so those are the Home Agent's meanwhile. */
+  async function summarize(
+    place: Place,
+    keys: string[],
+    then: (summaries: string[]) => Promise<unknown>,
+  ): Promise<void> {
+    const { activePresetName, activeVariantName } = usePresets()
+    const chat = useTextInference()
+    try {
+      chat.applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
+      const summaries: string[] = []
+      for (const key of keys) summaries.push(await members.summarizeConversation(key))
+      await then(summaries)
+    } catch (error) {
+      reportSilently('homeAgent: summarizing chats failed', error)
+      await reply(place, NOT_PREPARED)
+    } finally {
+      if (activePresetName && activePresetName !== HOME_AGENT_CHAT_PRESET_NAME) {
+        chat.applyPresetToGlobals(activePresetName, activeVariantName[activePresetName] ?? null)
+      }
+    }
+  }
+
+  async function history(place: Place): Promise<void> {
+    bringForward()
+    const threads = members.listRemoteConversations()
+    if (threads.length === 0) {
+      return void (await reply(place, '📭 No saved Home Agent chat threads yet. Send a message to start one.'))
+    }
+    const keys = threads.slice(0, MAX_HISTORY_SUMMARIES).map(({ key }) => key)
+    const list = () =>
+      summarize(place, keys, (summaries) => {
+        const lines = threads.map(({ messageCount, isActive }, index) => {
+          const summary = escapeHtml(summaries[index] ?? '…')
+          const active = isActive ? ' • <i>(active)</i>' : ''
+          return `${index + 1}. <code>${index + 1}</code> — ${summary} (${messageCount} msg)${active}`
+        })
+        const older = threads.length - keys.length
+        const rest = older > 0 ? `\n\n…and <b>${older}</b> older chat${older === 1 ? '' : 's'} (no summary).` : ''
+        const hint = 'Resume one with <code>/load &lt;id&gt;</code> or just <code>/load</code> for a tap menu.'
+        return reply(place, `📜 <b>Your Home Agent chats</b>\n\n${lines.join('\n')}${rest}\n\n${hint}`)
+      })
+    if (keys.every((key) => isSummarized(key) || messagesOf(key).length === 0)) return list()
+    await whileTyping(place, async () => {
+      await reply(place, '🤔 Preparing chat history…')
+      await list()
+    })
+  }
+
+  async function offer(place: Place): Promise<void> {
+    bringForward()
+    const threads = members.listRemoteConversations().slice(0, OFFERED)
+    if (threads.length === 0) return void (await reply(place, '📭 No saved chats yet. Send a message to start one.'))
+    await reply(place, '🤔 Preparing recent chats…')
+    await whileTyping(place, () =>
+      summarize(
+        place,
+        threads.map(({ key }) => key),
+        (summaries) => {
+          const buttons = threads.map(({ key, isActive }, index) => [
+            { text: `${summaries[index]}${isActive ? ' (active)' : ''}`, callbackData: LOAD_CALLBACK + key },
+          ])
+          const { adapter, meta } = place
+          return adapter.keyboard(adapter.formatRichSnippet('📂 Pick a chat to resume:'), buttons, meta)
+        },
+      ),
+    )
+  }
+
+  async function load(place: Place, key: string): Promise<void> {
+    if (!members.switchRemoteConversation(key)) {
+      return void (await reply(place, '⚠️ Could not load that chat thread.'))
+    }
+    bringForward()
+    // First, so that the confirmation stands below what was said before.
+    await replay(place.adapter, messagesOf(key))
+    const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? key
+    await reply(place, `📂 Loaded <i>${escapeHtml(title)}</i>.\nReplies and new messages now use this thread.`)
+  }
+
+  return {
+    bringForward,
+    history,
+    offer,
+    load,
+
+    /** By its number in the history, or by its key. */
+    async loadByName(place: Place, name: string): Promise<void> {
+      const threads = members.listRemoteConversations()
+      const found = threads[Number.parseInt(name, 10) - 1] ?? threads.find(({ key }) => key === name)
+      if (found) return load(place, found.key)
+      const id = `<code>${escapeHtml(name)}</code>`
+      await reply(place, `⚠️ Couldn't find a chat with id ${id}. Try <code>/history</code> first.`)
+    },
+
+    async startNew(place: Place): Promise<void> {
+      const key = members.createNewRemoteConversation()
+      bringForward()
+      await replay(place.adapter, [])
+      const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? ''
+      const shown = title.replace(/[<>&]/g, '')
+      await reply(place, `🆕 Started a new chat thread: <i>${shown}</i>.\nNext message will land in this thread.`)
+    },
+
+    /** Asks no model, so it also helps after a change that broke it. */
+    async reset(place: Place): Promise<void> {
+      const presets = usePresets()
+      if (presets.presets.some(({ name }) => name === HOME_AGENT_CHAT_PRESET_NAME)) {
+        useTextInference().applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
+        useTextInference().resetActivePresetSettings()
+      }
+      await reply(place, '♻️ Home Agent settings restored to defaults.')
+    },
+  }
+}
+
+/** Only where the channel keeps nothing itself; an empty list clears it. */
+async function replay(adapter: ChannelAdapter, messages: readonly ZmbxUiMessage[]): Promise<void> {
+  if (!adapter.replayHistory) return
+  const shown: HistoryMessage[] = []
+  for (const { role, parts } of messages) {
+    const isUser = role === 'user'
+    const message: Required<HistoryMessage> = {
+      role: isUser ? 'user' : 'assistant',
+      text: isUser ? textOf(parts, '') : adapter.formatFinal(parts as RawPart[]),
+      images: [],
+      videos: [],
+      documents: [],
+    }
+    for (const { kind, url } of parts.flatMap(mediaOf)) {
+      const base64 = await mediaToBase64(url).catch((error) => reportUnreadable(kind, url, error))
+      if (base64 === undefined) continue
+      if (kind === 'image') message.images.push(base64)
+      if (kind === 'video') message.videos.push({ base64, filename: basenameForUrl(url, 'video.mp4') })
+      if (kind === 'model3d') message.documents.push({ base64, filename: basenameForUrl(url, 'model.glb') })
+    }
+    const isEmpty =
+      !message.text && [message.images, message.videos, message.documents].every(({ length }) => length === 0)
+    if (!isEmpty) shown.push(message)
+  }
+  await adapter.replayHistory(shown)
+}
+
+function mediaOf(part: ZmbxUiMessage['parts'][number]): ToolMedia[] {
+  if (part.type !== 'file') return extractToolMedia(part).filter(({ kind }) => kind !== 'audio')
+  if (part.mediaType.startsWith('audio/')) return []
+  const isVideo = part.mediaType.startsWith('video/')
+  return [{ kind: isVideo ? 'video' : part.mediaType.startsWith('image/') ? 'image' : 'model3d', url: part.url }]
+}
+
+function reportUnreadable(kind: ToolMedia['kind'], url: string, error: unknown): undefined {
+  const name = kind === 'model3d' ? '3D model' : kind
+  useErrors().report(error, {
+    category: 'channel',
+    code: 'channel/history-media-read-failed',
+    surface: 'silent',
+    context: { kind: name, url },
+    userMessage: `A ${name} could not be included when reloading this chat.`,
+  })
+}
