@@ -214,6 +214,6 @@ test('developers get instant workflows at the end, under the rules of Shared Use
   ])
 
   globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS }
-  expect((await loadDevPresets()).map(({ name }) => name)).toEqual(['Dummy Image (test)', 'Dummy Edit (test)'])
+  expect(loadDevPresets().map(({ name }) => name)).toEqual(['Dummy Image (test)', 'Dummy Edit (test)'])
   vi.unstubAllGlobals()
 })

@@ -5,8 +5,8 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
 import { presetToMode } from '../../lib/presets/modes.ts'
+import { developerMode } from '../settings/debugSettings.ts'
 import { upperStores } from '../upperStores.ts'
-import { loadDevPresets } from './devPresets.ts'
 import { applyVariants } from './variants.ts'
 
 export function setUpCatalog() {
@@ -31,7 +31,7 @@ export function setUpCatalog() {
 
   /** Both halves in one change of the list. */
   async function reloadAfterProductModeChange(): Promise<void> {
-    const [shipped, own, dev] = await Promise.all([readBuiltIn(), readUsers(), loadDevPresets()])
+    const [shipped, own, dev] = await Promise.all([readBuiltIn(), readUsers(), readDevelopers()])
     developers.value = dev
     builtIn.value = shipped ?? builtIn.value
     users.value = own ?? users.value
@@ -77,6 +77,11 @@ export function setUpCatalog() {
     addPreset,
     removeUserPreset,
   }
+}
+
+/** Nobody else's window loads them. */
+async function readDevelopers(): Promise<Preset[]> {
+  return developerMode() ? (await import('./devPresets.ts')).loadDevPresets() : []
 }
 
 /** Absent when the half can't be read: what there was stays. */

@@ -1,3 +1,4 @@
+import { devPresets } from '../../../common/lib/media/dummies/dummyPresets.ts'
 /** Instant media workflows, in the lists of developers only. They follow the rules of Shared Use like those from files. */
 import { applySharedUsePolicy, contentPolicyOf } from '../../../common/lib/sharedUse/contentPolicy.ts'
 import type { Preset } from '../../../common/types/preset.ts'
@@ -5,9 +6,7 @@ import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { developerMode } from '../settings/debugSettings.ts'
 import { useDeveloperSettings } from '../settings/developerSettings.ts'
 
-export async function loadDevPresets(): Promise<Preset[]> {
-  if (!developerMode()) return []
-  const { devPresets } = await import('../../../common/lib/media/dummies/dummyPresets.ts')
+export function loadDevPresets(): Preset[] {
   const options = sharedUseOptions()
   return applySharedUsePolicy([...devPresets], options && contentPolicyOf({ ...options, isDemoModeEnabled: true }))
 }
