@@ -3,7 +3,7 @@
  * setup page sends and shows. The options themselves stand with the machine settings.
  */
 import { z } from 'zod'
-import { isHashedDemoPasscode } from '../lib/sharedUse/passcode.ts'
+import { isHashedDemoPasscode } from '../lib/sharedUse/passcodeForm.ts'
 import { SharedUseOptionsSchema, type LocalSettings, type SharedUseOptions } from './settings.ts'
 
 export const demoProfileModes = ['chat', 'imageGen', 'imageEdit', 'video'] as const

@@ -6,7 +6,7 @@
 import { z } from 'zod'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { normalizeSharedUseOptions, pickSharedUseOptions } from '../../common/lib/sharedUse/options.ts'
-import { isHashedDemoPasscode } from '../../common/lib/sharedUse/passcode.ts'
+import { isHashedDemoPasscode } from '../../common/lib/sharedUse/passcodeForm.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import {

@@ -8,7 +8,7 @@ import {
   TRADE_SHOW_OPTIONS,
   normalizeSharedUseOptions,
 } from '../../common/lib/sharedUse/options.ts'
-import { isHashedDemoPasscode } from '../../common/lib/sharedUse/passcode.ts'
+import { isHashedDemoPasscode } from '../../common/lib/sharedUse/passcodeForm.ts'
 import { SharedUseOptionsSchema, type SharedUseOptions } from '../../common/types/settings.ts'
 import type { DemoModeValues } from '../../common/types/sharedUse.ts'
 import type { RegistryValueChange } from '../adapters/install/elevated/elevatedRegistry.ts'

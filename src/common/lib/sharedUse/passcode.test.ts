@@ -1,6 +1,7 @@
 import { pbkdf2Sync } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { hashDemoPasscode, isHashedDemoPasscode, verifyDemoPasscode } from './passcode.ts'
+import { hashDemoPasscode, verifyDemoPasscode } from './passcode.ts'
+import { isHashedDemoPasscode } from './passcodeForm.ts'
 
 const salt = Buffer.from('sixteen bytes ok')
 const hash = pbkdf2Sync('Größe 1', salt, 1000, 32, 'sha256')

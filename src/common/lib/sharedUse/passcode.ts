@@ -3,10 +3,9 @@
  * user, the main process because the window can be talked into anything.
  */
 import { bytesToBase64 } from '../base64.ts'
+import { isHashedDemoPasscode } from './passcodeForm.ts'
 
 const PREFIX = 'pbkdf2$'
-/** Prefix, iteration count, salt and hash. It must pass a registry write as it is. */
-const STORED_FORM = /^pbkdf2\$[1-9][0-9]{0,7}\$[A-Za-z0-9+/]+={0,2}\$[A-Za-z0-9+/]+={0,2}$/
 const ITERATIONS = 600_000
 const SALT_BYTES = 16
 const HASH_BYTES = 32
@@ -29,10 +28,6 @@ export async function verifyDemoPasscode(entered: string, stored: string): Promi
   const derived = await derive(entered, salt, Number(iterations))
   // All bytes every time: how long it takes tells nothing.
   return derived.reduce((difference, byte, at) => difference | (byte ^ hash[at]), 0) === 0
-}
-
-export function isHashedDemoPasscode(stored: string): boolean {
-  return STORED_FORM.test(stored)
 }
 
 async function derive(passcode: string, salt: Uint8Array<ArrayBuffer>, iterations: number): Promise<Uint8Array> {

@@ -7,7 +7,7 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import { TRADE_SHOW_OPTIONS, pickSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
-import { isHashedDemoPasscode, verifyDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
+import { isHashedDemoPasscode } from '../../../common/lib/sharedUse/passcodeForm.ts'
 import type { IpcFail, IpcMutationResult } from '../../../common/types/rows.ts'
 import type { SharedUseOptions } from '../../../common/types/settings.ts'
 import type {
@@ -206,7 +206,10 @@ export const useDemoMode = defineStore('demoMode', () => {
     saveConfig,
     resetDemo,
     applyExplicitDefaults,
-    verifyPasscode: (entered: string) => verifyDemoPasscode(entered, passcode.value),
+    async verifyPasscode(entered: string): Promise<boolean> {
+      const { verifyDemoPasscode } = await import('../../../common/lib/sharedUse/passcode.ts')
+      return verifyDemoPasscode(entered, passcode.value)
+    },
     restartIntoDemoMode: () => hostApi.demoMode.restart(),
     cancelReset: () => {
       showResetDialog.value = false
