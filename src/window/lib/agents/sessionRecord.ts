@@ -75,6 +75,14 @@ export function snapshotSession(session: SessionSnapshot, now = Date.now()): Age
   }
 }
 
+/** Whether writing the second over the first would change nothing. */
+export function isSameSession(
+  { messages, ...stored }: AgentSessionRecord,
+  { messages: newMessages, ...fields }: AgentSessionRecord,
+): boolean {
+  return messages === newMessages && JSON.stringify(stored) === JSON.stringify(fields)
+}
+
 /** A title that somebody gave stays for good; any other follows the first message. */
 function titleOf({ existing, title, messages }: SessionSnapshot): string {
   if (existing && existing.title !== deriveSessionTitle(existing.messages)) return existing.title

@@ -105,6 +105,20 @@ test('who has scrolled up keeps the line that they read, with larger letters and
   expect([...seen, panel.scrollTop, following.value]).toEqual([890, 215, false])
 })
 
+test('who opens a block longer than the panel reads it from its head', async () => {
+  const panel = makePanel(500)
+  const head = panel.appendChild(document.createElement('button'))
+  head.setAttribute('aria-expanded', 'false')
+  panel.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100)
+  head.getBoundingClientRect = () => new DOMRect(0, 400 - panel.scrollTop, 100, 20)
+  const { following } = effectScope().run(() => useStickToBottom(shallowRef(panel)))!
+  await nextTick()
+  panel.grow(500)
+  head.click()
+  panel.grow(5000)
+  expect([panel.scrollTop, following.value]).toEqual([400, false])
+})
+
 test('who asks for less motion is back at once', async () => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
   const panel = makePanel(500)

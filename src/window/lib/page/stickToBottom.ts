@@ -1,7 +1,7 @@
 /**
  * Keeps a scrolling panel at its bottom while its content grows, until the user scrolls up. Growth is seen by size
  * observers, so it doesn't matter what grew: text, a picture that arrived, a block that was opened. Who has scrolled up
- * keeps the line in sight that they read, also with larger letters or in a narrower window.
+ * keeps the line in sight that they read, also with larger letters or in a narrower window; who opens a long block, its head.
  */
 import { ref, watch, type Ref } from 'vue'
 import { wantsStillness } from './stillness.ts'
@@ -26,6 +26,8 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
   let lastHeight = 0
   /** What is read: the first thing in sight that isn't higher than the panel, and how far below its edge it stands. */
   let place: { element: Element; below: number } | undefined
+  /** What the user has pressed, until something grows. */
+  let pressed: Element | null = null
 
   function findPlace(element: HTMLElement): typeof place {
     const { top, left, width, height } = element.getBoundingClientRect()
@@ -66,9 +68,26 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
     element.scrollTo({ top: element.scrollHeight, behavior: smooth && !wantsStillness() ? 'smooth' : 'instant' })
   }
 
+  function press({ target }: Event): void {
+    pressed = target instanceof Element ? target.closest('[aria-expanded]') : null
+  }
+
+  /** It has opened to more than the panel holds, and is read from its head. */
+  function stayWithPressed(element: HTMLElement): void {
+    const above = pressed ? element.getBoundingClientRect().top - pressed.getBoundingClientRect().top : 0
+    pressed = null
+    if (above <= 0) return
+    following.value = false
+    element.scrollTop -= above
+  }
+
   const sizes = new ResizeObserver(() => {
-    // At once: a smooth scroll for each token would start over and over again.
-    if (following.value) return scrollToBottom(false)
+    if (following.value) {
+      // At once: a smooth scroll for each token would start over and over again.
+      scrollToBottom(false)
+      if (panel.value) stayWithPressed(panel.value)
+      return
+    }
     if (panel.value) keepPlace(panel.value)
     look()
   })
@@ -88,10 +107,12 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
       for (const child of element.children) sizes.observe(child)
       children.observe(element, { childList: true })
       element.addEventListener('scroll', look, { passive: true })
+      element.addEventListener('click', press)
       onCleanup(() => {
         children.disconnect()
         sizes.disconnect()
         element.removeEventListener('scroll', look)
+        element.removeEventListener('click', press)
       })
     },
     { immediate: true, flush: 'post' },

@@ -3,7 +3,7 @@
  * shown, and its settings are the live ones. The parts lie in sessions/ and turns/; here they are put together.
  */
 import { defineStore } from 'pinia'
-import { computed, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { RAG_PREPARE_EMBEDDING_MODEL, OFFER_GAME_AGENT_TOOL } from '../../../common/lib/agentCapabilities.ts'
 import { latestTurnMetadata } from '../../lib/agents/turnMessages.ts'
 import { answerOf } from '../../lib/answers.ts'
@@ -162,6 +162,11 @@ export const useAgentMode = defineStore('agentMode', () => {
       heldAnswers.deleting.delete(id)
     }
   }
+
+  /** What was changed in its settings since its last turn. */
+  const saveOpenSession = () => sending.saveSession(openSessionId.value)
+  addEventListener('beforeunload', saveOpenSession)
+  onScopeDispose(() => removeEventListener('beforeunload', saveOpenSession))
 
   /* The start */
 

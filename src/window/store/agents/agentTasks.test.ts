@@ -59,6 +59,7 @@ test('an agent goes through its steps in a session of its own, and the open one 
   expect(await tasks.runTask('tidy')).toEqual({ ok: false, reason: 'running' })
   expect(await agent.sendToSession(sessionId, 'Me too')).toMatchObject({ ok: false, reason: 'task-locked' })
   expect(tasks.taskLockingSession(sessionId)).toMatchObject({ name: 'Tidy' })
+  expect(tasks.sessionLabel(sessionId)).toBe('"Tidy" (step 1/3)')
 
   for (const step of [2, 3]) {
     engine.reply(sessionId, 'Done.')

@@ -4,9 +4,12 @@
  */
 import { defineStore } from 'pinia'
 import { computed, watch } from 'vue'
+import { notificationSessionLabel } from '../../../common/lib/channels/sessionLabel.ts'
 import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import type { SessionSettingsProblem } from '../../lib/agents/settingsProblems.ts'
+import { t } from '../../lib/texts.ts'
+import { registerSessionLabeler } from '../models/prompts/ports.ts'
 import { useAgentMode } from './agentMode.ts'
 import { setUpPromptRuns } from './tasks/promptRuns.ts'
 import { setUpSavedAgents } from './tasks/savedAgents.ts'
@@ -41,6 +44,17 @@ export const useAgentTasks = defineStore('agentTasks', () => {
     if (promptRuns.has(sessionId)) void promptRuns.advance(sessionId, outcome)
     else runs.advance(sessionId, outcome)
   })
+
+  /** As notifications and questions name it. */
+  function sessionLabel(sessionId: string): string {
+    const texts = {
+      sessionLabel: t('AGENT_NOTIFY_SESSION_LABEL'),
+      taskLabel: t('AGENT_NOTIFY_TASK_LABEL'),
+      untitled: t('AGENT_NOTIFY_UNTITLED'),
+    }
+    return notificationSessionLabel(texts, sessionId, agent.sessions[sessionId]?.title ?? '', list.tasks.value)
+  }
+  registerSessionLabeler(sessionLabel)
 
   /* What a quit would lose */
 
@@ -78,6 +92,7 @@ export const useAgentTasks = defineStore('agentTasks', () => {
     loadProblemSources: () =>
       agent.loadMcpServersFor(list.tasks.value.flatMap(({ settingsTemplate }) => settingsTemplate.capabilities ?? [])),
     taskLockingSession,
+    sessionLabel,
     openSessionSettingsReadOnly: computed(() => taskLockingSession(agent.openSessionId) !== undefined),
     ...saved.members,
     ...runs.members,

@@ -182,3 +182,19 @@ test('the agent gets its answers from the window, or the reason why not', async 
     ['2', undefined, 'Unknown agent tool: constructor'],
   ])
 })
+
+test('leaving a session writes it only when something of it has changed', async () => {
+  const { agent, engine, host } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.reply(id, 'Sorted.')
+  await settled()
+  const writes = () => host.callsOf('agentMode:saveSession').length
+  const before = writes()
+  dispatchEvent(new Event('beforeunload'))
+  expect(writes()).toBe(before)
+  agent.setPlanningThinkingOnly(false)
+  agent.newSession()
+  expect(writes()).toBe(before + 1)
+})

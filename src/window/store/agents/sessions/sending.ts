@@ -8,7 +8,13 @@ import { GAME_STUDIO_QUICK_ID } from '../../../../common/lib/agentCapabilities.t
 import { createAppError, extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { AgentAnswerOrigin, AgentSessionSettings, AgentTask } from '../../../../common/types/agent.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
-import { AGENT_PRESET, mintSessionId, sessionTitleOf, snapshotSession } from '../../../lib/agents/sessionRecord.ts'
+import {
+  AGENT_PRESET,
+  isSameSession,
+  mintSessionId,
+  sessionTitleOf,
+  snapshotSession,
+} from '../../../lib/agents/sessionRecord.ts'
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings, type StoredSessionInference } from '../../chat/settings/sessionSettings.ts'
@@ -166,7 +172,8 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     titles.delete(id)
     locales.delete(id)
     const { capabilities, ...withSettings } = record
-    files.rewriteSession(record.settings ? withSettings : { ...withSettings, capabilities })
+    const next = record.settings ? withSettings : { ...withSettings, capabilities }
+    if (!existing || !isSameSession(existing, next)) files.rewriteSession(next)
   }
 
   /* Sending */
