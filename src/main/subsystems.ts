@@ -203,6 +203,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     mcp,
     // Its runs queue with the turns of this chat.
     runMediaTool: (request) => artifact.runMediaTool(request),
+    saveGeneratedAudioFile,
     figures: hardware,
   })
 

@@ -21,6 +21,7 @@ import { createScreenshotTool, type ScreenshotCollaborators } from './tools/capt
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
 import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
 import { createMediaTools, type MediaToolCollaborators } from './tools/mediaTools.ts'
+import { createSpeechTool, createTranscriptionTool, type SpeechToolCollaborators } from './tools/speechTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
 import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
@@ -29,7 +30,8 @@ export interface ChatOptions
     Pick<ChatTurnCollaborators, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation'>,
     Pick<ChatModelCollaborators, 'llmApiBase' | 'llmServerMtpArmed'>,
     Pick<ScreenshotCollaborators, 'captureWindow'>,
-    Pick<MediaToolCollaborators, 'runMediaTool'> {
+    Pick<MediaToolCollaborators, 'runMediaTool'>,
+    Pick<SpeechToolCollaborators, 'saveGeneratedAudioFile'> {
   /** The live record. */
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
@@ -92,11 +94,14 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     events: eventBus,
     warn: (message) => log.warn(message, 'chat'),
   })
+  const speech = { ...asks, ...activities, saveGeneratedAudioFile: options.saveGeneratedAudioFile }
   const byName: Record<RunnableTool, ChatToolBody> = {
     ...mediaTools,
     visualizeObjectDetections: createDetectionsTool(options.runInPage),
     captureScreenshot: createScreenshotTool({ ...activities, captureWindow: options.captureWindow }),
     ...createWebTools(options.webBrowser, activities),
+    synthesizeTextToSpeech: createSpeechTool(speech),
+    transcribeAudio: createTranscriptionTool(speech),
   }
   const engine = createChatEngine({
     ...options,

@@ -5,6 +5,7 @@
  */
 import { shallowReactive } from 'vue'
 import type { ChatNeighbours } from '../store/chat/neighbours.ts'
+import type { OpenChat } from '../store/chat/turns/openChat.ts'
 import type { PromptNeighbours } from '../store/prompt/neighbours.ts'
 
 export interface LaterStores {
@@ -19,6 +20,10 @@ export interface LaterStores {
       notificationsReady?: boolean
     }
   speech: ChatNeighbours['speech']
+  directSpeech: {
+    /** Speaks a prompt into an answer, where the preset has no language model. False: it was stopped. */
+    answerAloud(chat: OpenChat, signal: AbortSignal, text: string, surface: 'toast' | 'silent'): Promise<boolean>
+  }
 }
 
 export const laterStores = shallowReactive<Partial<LaterStores>>({})

@@ -37,8 +37,12 @@ export type Place =
   | 'promptStatus'
   /** The field's upper edge: how full the context is. */
   | 'promptEdge'
-  /** In the prompt's field, after the modes. */
+  /** In the prompt's field, before the settings. */
   | 'promptTools'
+  /** In the place of the prompt's text, where a recording is the prompt; takes `busy` and `disabled`. */
+  | 'recording'
+  /** Below an answer, after "Copy"; takes the `message` and whether its thread is `processing`. */
+  | 'answerActions'
   /** Beside what a chat's turn is doing; takes that as `activity`. */
   | 'activityLine'
   /** Sections of App Settings and of Chat Settings. */

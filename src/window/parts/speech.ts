@@ -1,5 +1,45 @@
+import CameraButton from '../components/speech/CameraButton.vue'
+import CameraDialog from '../components/speech/CameraDialog.vue'
+import MicrophoneButton from '../components/speech/MicrophoneButton.vue'
+import { readAnswersAloud } from '../components/speech/readAloud.ts'
+import RecordingSurface from '../components/speech/RecordingSurface.vue'
+import SettingsAudio from '../components/speech/SettingsAudio.vue'
+import SpeakButton from '../components/speech/SpeakButton.vue'
 import english from '../i18n/speech/en-US.json'
+import { connectAskedSubsystems } from '../lib/chat/askBridge.ts'
+import { connectChatNeighbours } from '../store/chat/neighbours.ts'
+import { connectSetupNeighbours } from '../store/setup/neighbours.ts'
+import { answerAloud } from '../store/speech/directSpeech.ts'
+import { followRecorder } from '../store/speech/promptRecording.ts'
+import { useQwen3TextToSpeech } from '../store/speech/qwen3TextToSpeech.ts'
+import { useSpeechIO } from '../store/speech/speechIO.ts'
+import { speechSetup } from '../store/speech/speechSetup.ts'
+import { useSpeechToText } from '../store/speech/speechToText.ts'
+import { useTextToSpeech } from '../store/speech/textToSpeech.ts'
+import { connectUpperStores } from '../store/upperStores.ts'
+import Chat from '../views/chat/Chat.vue'
 import type { Part } from './part.ts'
 
 export { english }
-export const part: Part = {}
+export const part: Part = {
+  async start() {
+    await Promise.all([useTextToSpeech().init(), useQwen3TextToSpeech().init()])
+    const speech = useSpeechIO()
+    followRecorder()
+    readAnswersAloud()
+    connectAskedSubsystems({ speech })
+    connectChatNeighbours({ speech })
+    connectSetupNeighbours({ speech: speechSetup() })
+    connectUpperStores({ hasExternalTranscription: () => useSpeechToText().isExternalAvailable })
+    return { speech, directSpeech: { answerAloud } }
+  },
+  // It shares the chat's instance: both show the conversation.
+  views: { audio: { component: Chat, key: 'chat' } },
+  settings: { audio: SettingsAudio },
+  places: {
+    overlays: [CameraDialog],
+    promptTools: [CameraButton, MicrophoneButton],
+    recording: [RecordingSurface],
+    answerActions: [SpeakButton],
+  },
+}

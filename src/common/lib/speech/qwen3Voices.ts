@@ -1,4 +1,7 @@
-/** The preset speakers and languages of the Qwen3 speech service: its models accept no others. */
+/** The preset speakers, languages and modes of the Qwen3 speech service: its models accept no others. */
+
+/** Speaks as a preset speaker, as somebody who is described, or as somebody in a recording. */
+export type Qwen3TtsSynthesisMode = 'custom_voice' | 'voice_design' | 'voice_clone'
 
 export const QWEN3_TTS_SPEAKERS = [
   { id: 'Vivian', description: 'Bright, slightly edgy young female voice.', nativeLanguage: 'Chinese' },

@@ -160,6 +160,11 @@ export function usePromptBar(onSend: () => void) {
     stop,
     runSteps,
     error: computed(() => chat.error),
+    /** The preset writes down speech, and has no use for typed text. */
+    isRecorded: computed(() => {
+      const preset = presets.activePreset
+      return mode.value === 'audio' && preset?.type === 'chat' && preset.sttPreset === true
+    }),
     isStopping: computed(() => promptNeighbours.imagePanel.stopping),
     hasSteps: computed(() => mode.value === 'agent' && promptNeighbours.agentMode.hasSteps),
     isDisabled: computed(() => !isReady.value || !isModifiable.value || downloadGroup.value !== undefined),

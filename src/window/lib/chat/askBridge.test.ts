@@ -43,7 +43,7 @@ test('a voice reports its phases, and a question that nobody can answer gets an 
   const clip = { audioBase64: 'AA==', mediaType: 'audio/wav', voice: 'Ryan', engine: 'kokoro' as const }
   connectAskedSubsystems({
     speech: {
-      async synthesizeClip(text, { onPhase }) {
+      async synthesizeClip({ text, onPhase }) {
         onPhase('generating')
         if (!text) throw new Error('no voice model')
         return clip

@@ -18,11 +18,12 @@ import { applyHomeAgentChanges } from './homeAgentChanges.ts'
 /** Whoever answers a kind of question connects itself when it is created. */
 export interface AskedSubsystems {
   speech: {
-    /** `attended`: a missing voice model may be asked for. */
-    synthesizeClip(
-      text: string,
-      options: { voice: SpeechVoiceSelection; attended: true; onPhase(phase: ChatAskPhase): void },
-    ): Promise<SpeechClipPayload>
+    /** May ask for a missing voice model. */
+    synthesizeClip(request: {
+      text: string
+      voice: SpeechVoiceSelection
+      onPhase(phase: ChatAskPhase): void
+    }): Promise<SpeechClipPayload>
     readyTranscriptionForInput(): Promise<unknown>
     transcribe(audio: Blob): Promise<{ text: string }>
   }
@@ -67,7 +68,7 @@ export async function handleRequest(payload: ChatAskPayload): Promise<ChatAskRes
     case 'speech-synthesize': {
       const onPhase = (phase: ChatAskPhase) =>
         void hostApi.chat.answer({ requestId: payload.requestId, progress: true, phase })
-      return connected('speech').synthesizeClip(payload.text, { voice: payload.voice, attended: true, onPhase })
+      return connected('speech').synthesizeClip({ text: payload.text, voice: payload.voice, onPhase })
     }
     case 'speech-transcribe': {
       const speech = connected('speech')

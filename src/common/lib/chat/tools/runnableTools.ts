@@ -16,6 +16,8 @@ export const RUNNABLE_TOOLS = [
   'browseWeb',
   'interactWithWebPage',
   'screenshotWebPage',
+  'synthesizeTextToSpeech',
+  'transcribeAudio',
 ] as const satisfies readonly ZmbxToolName[]
 
 export function canRunTool(name: string): boolean {

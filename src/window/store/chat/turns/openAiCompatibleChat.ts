@@ -78,6 +78,12 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     await chat.operate((signal) => regenerateAnswer(chat, signal, messageId))
   }
 
+  /** For exchanges that were no turn. */
+  function appendMessages(key: string, messages: ZmbxUiMessage[]): void {
+    const chat = open(key)
+    chat.change([...chat.thread.messages, ...messages])
+  }
+
   /** An answer goes with its prompt; a prompt that got no answer goes alone. */
   function removeMessage(messageId: string): void {
     const chat = current.value
@@ -162,6 +168,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     contextUsage,
     generate,
     regenerate,
+    appendMessages,
     removeMessage,
     restorePrompt,
     consumeTurnError,

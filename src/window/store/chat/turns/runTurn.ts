@@ -11,6 +11,7 @@ import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../../common/types/
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
 import { until } from '../../../lib/whenever.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { usePresets } from '../../presets.ts'
 import { toast } from '../../toast.ts'
@@ -71,6 +72,14 @@ async function send(
   const surface = isSideChannel ? 'silent' : 'toast'
   const turn = await beginTurn(chat, signal, surface)
   chat.turnError.value = undefined
+  if (turn.preset?.ttsPreset) {
+    // There is no turn to wait for, and what it would attach isn't spoken.
+    chat.change([...thread.messages, { ...asked, parts: asked.parts.filter(({ type }) => type === 'text') }])
+    chat.promptUnderWay.value = undefined
+    onSent()
+    await laterStores.directSpeech?.answerAloud(chat, signal, promptText(asked), surface)
+    return true
+  }
   if (!isSideChannel && !turn.modelSupportsVision && asked.parts.some(isImage)) throw refuseImages(chat.key)
 
   const prompt = { ...asked, metadata: { ...asked.metadata, model: turn.activeModel } }
@@ -102,6 +111,13 @@ export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, mess
   if (index < 0) throw new Error(`This conversation has no message ${messageId}`)
   const messages = before.slice(0, before[index]!.role === 'user' ? index + 1 : index)
   const prompt = messages.findLast(({ role }) => role === 'user')
+  if (turn.preset?.ttsPreset) {
+    const text = prompt ? promptText(prompt).trim() : ''
+    if (!text) return
+    chat.change(messages)
+    if (!(await laterStores.directSpeech?.answerAloud(chat, signal, text, 'toast'))) chat.change(before)
+    return
+  }
   const isStored = await exchange(chat, signal, {
     turn,
     question: prompt ? promptText(prompt) : '',

@@ -1,0 +1,100 @@
+/** The tools that speak a text into a file and write down what is said in one. The engines are the window's. */
+import { z } from 'zod'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { describeClip } from '../../../common/lib/speech/describeClip.ts'
+import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
+import type { SpeechToolOutput, ZmbxTools, ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { createChatAsks } from '../asks.ts'
+import type { ChatToolActivities } from './activities.ts'
+import type { ChatToolBody } from './toolSet.ts'
+
+export interface SpeechToolCollaborators extends ChatToolActivities {
+  askRenderer: ReturnType<typeof createChatAsks>['askRenderer']
+  /** Answers the path; a taken name gets a number. */
+  saveGeneratedAudioFile(audioBase64: string, fileName: string): Promise<string>
+}
+
+const SpeakInputSchema = z.object({
+  text: z.string(),
+  outputFileName: z.string().optional(),
+  speaker: z.string().optional(),
+  language: z.string().optional(),
+  mode: z.enum(['custom_voice', 'voice_design']).optional(),
+  instruct: z.string().optional(),
+  voiceName: z.string().optional(),
+  rememberAsDefault: z.boolean().optional(),
+})
+const ListenInputSchema = z.object({ fileName: z.string().optional() })
+
+const PHASES = { 'loading-model': 'Loading voice model…', generating: 'Generating audio file…' }
+
+export function createSpeechTool({
+  askRenderer,
+  saveGeneratedAudioFile,
+  trackChatToolActivity,
+  updateChatToolActivity,
+}: SpeechToolCollaborators): ChatToolBody {
+  return async (input, { abortSignal }, { request }): Promise<SpeechToolOutput> => {
+    const { text, outputFileName, ...voice } = SpeakInputSchema.parse(input)
+    const { conversationKey, conversationLabel = `chat_${conversationKey.slice(-8)}` } = request
+    if (!text.trim()) return { ok: false, message: 'No text to speak.' }
+    try {
+      const activity = { category: 'tools', label: PHASES['loading-model'], conversationKey } as const
+      const clip = await trackChatToolActivity(activity, (id) =>
+        askRenderer(
+          { kind: 'speech-synthesize', text, voice },
+          { abortSignal, conversationKey, onPhase: (phase) => updateChatToolActivity(id, PHASES[phase]) },
+        ),
+      )
+      const name = buildTtsAudioFileName({ conversationKey, conversationLabel, userSlug: outputFileName })
+      return {
+        ok: true,
+        message: describeClip(clip),
+        savedFilePath: await saveGeneratedAudioFile(clip.audioBase64, name),
+        speaker: clip.voice,
+        ...(clip.engine === 'qwen3' && { language: clip.language, mode: clip.mode }),
+      }
+    } catch (error) {
+      return failUnlessStopped(error, abortSignal)
+    }
+  }
+}
+
+export function createTranscriptionTool({
+  askRenderer,
+  trackChatToolActivity,
+}: Pick<SpeechToolCollaborators, 'askRenderer' | 'trackChatToolActivity'>): ChatToolBody {
+  return async (input, { abortSignal }, { request, readMedia }): Promise<ZmbxTools['transcribeAudio']['output']> => {
+    const { conversationKey, messages } = request
+    const clip = newestAudio(messages, ListenInputSchema.parse(input).fileName)
+    if (!clip) return { ok: false, message: 'No audio found in conversation. Please attach an audio file first.' }
+    try {
+      const [mediaType, audioBase64] = takeApart(clip.url.startsWith('data:') ? clip.url : await readMedia(clip.url))
+      const activity = { category: 'tools', label: 'Transcribing audio…', conversationKey } as const
+      const { text } = await trackChatToolActivity(activity, () =>
+        askRenderer({ kind: 'speech-transcribe', audioBase64, mediaType }, { abortSignal, conversationKey }),
+      )
+      return { ok: true, message: `Transcribed ${clip.filename ?? 'the audio'}.`, transcript: text }
+    } catch (error) {
+      return failUnlessStopped(error, abortSignal)
+    }
+  }
+}
+
+function failUnlessStopped(error: unknown, { aborted }: AbortSignal): { ok: false; message: string } {
+  if (aborted) throw error
+  return { ok: false, message: extractMessage(error) }
+}
+
+/** From the messages as they are stored: a model that hears nothing doesn't get the clip itself. */
+function newestAudio(messages: readonly ZmbxUiMessage[], fileName: string | undefined) {
+  return messages
+    .flatMap(({ parts }) => parts)
+    .filter((part) => part.type === 'file')
+    .findLast(({ mediaType, filename }) => mediaType.startsWith('audio/') && (!fileName || filename === fileName))
+}
+
+function takeApart(dataUri: string): [mediaType: string, base64: string] {
+  const [head = '', base64 = ''] = dataUri.split(',', 2)
+  return [head.slice('data:'.length).split(';')[0] || 'audio/wav', base64]
+}

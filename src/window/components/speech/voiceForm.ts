@@ -1,0 +1,110 @@
+/**
+ * The form in which a voice is made. Saving speaks with the new voice first: what is recorded then is the voice, and a failure
+ * stores nothing.
+ */
+import { computed, reactive, ref, watch } from 'vue'
+import { extractMessage, isAppError, isCancellation } from '../../../common/lib/appErrors.ts'
+import type { Qwen3TtsLanguage } from '../../../common/lib/speech/qwen3Voices.ts'
+import {
+  isSameName,
+  seedForVoice,
+  stableVoiceSeed,
+  voiceIntroduction,
+  type Qwen3TtsSavedVoice,
+} from '../../../common/lib/speech/savedVoices.ts'
+import { t } from '../../lib/texts.ts'
+import { useDialogStore } from '../../store/dialog.ts'
+import { useErrors } from '../../store/errors.ts'
+import { useQwen3TextToSpeech } from '../../store/speech/qwen3TextToSpeech.ts'
+import { toast } from '../../store/toast.ts'
+
+const empty = () => ({ name: '', instruct: '', language: 'Auto' as Qwen3TtsLanguage, seed: stableVoiceSeed('', '') })
+
+export function useVoiceForm(play: (path: string) => Promise<void>) {
+  const store = useQwen3TextToSpeech()
+  const form = reactive(empty())
+  /** The user has chosen it: it follows the words no more. */
+  const isSeedTouched = ref(false)
+  const editing = ref('')
+  const phase = ref<'idle' | 'loading' | 'generating'>('idle')
+  const derivedSeed = computed(() => stableVoiceSeed(form.name, form.instruct))
+  const canSave = computed(() => form.name.trim() !== '' && form.instruct.trim() !== '')
+
+  watch(derivedSeed, (seed) => {
+    if (!isSeedTouched.value) form.seed = seed
+  })
+
+  function clear(): void {
+    Object.assign(form, empty())
+    isSeedTouched.value = false
+    editing.value = ''
+  }
+
+  function edit(voice: Qwen3TtsSavedVoice): void {
+    const { name, instruct, language = 'Auto' } = voice
+    Object.assign(form, { name, instruct, language, seed: seedForVoice(voice) })
+    isSeedTouched.value = true
+    editing.value = name
+  }
+
+  function setSeed(seed: number): void {
+    form.seed = seed
+    isSeedTouched.value = true
+  }
+
+  async function save(): Promise<void> {
+    if (!canSave.value || phase.value !== 'idle') return
+    const voice = { ...form, name: form.name.trim(), instruct: form.instruct.trim() }
+    const existing = store.resolveVoice(voice.name)
+    try {
+      const question = existing && t('SPEECH_VOICE_REPLACE', { name: existing.name })
+      if (question && !(await useDialogStore().requestConfirmation(question))) return
+      await record(voice)
+      clear()
+      toast.success(t('SPEECH_VOICE_SAVED', { name: voice.name }))
+    } catch (failure) {
+      if (isCancellation(failure)) return
+      useErrors().report(failure, {
+        category: 'inference',
+        code: 'inference/tts-failed',
+        ...(!isAppError(failure) && { userMessage: t('SPEECH_PREVIEW_FAILED', { error: extractMessage(failure) }) }),
+      })
+    } finally {
+      phase.value = 'idle'
+    }
+  }
+
+  async function record(voice: Omit<Qwen3TtsSavedVoice, 'previewFilePath' | 'previewText'>): Promise<void> {
+    const previewText = voiceIntroduction(voice.name)
+    phase.value = 'loading'
+    // The second model speaks with the voice later, and shouldn't have to be fetched then.
+    await store.ensureModelInstalled('voice_design')
+    await store.ensureModelInstalled('voice_clone')
+    if (!(await store.isModelLoaded('voice_design'))) await store.ensureModelLoaded('voice_design')
+    phase.value = 'generating'
+    const { audioBase64 } = await store.synthesize({
+      ...voice,
+      text: previewText,
+      mode: 'voice_design',
+      designNewVoice: true,
+    })
+    const previewFilePath = await store.savePreview(voice.name, audioBase64)
+    store.saveVoice({ ...voice, previewFilePath, previewText })
+    store.applySavedVoice(voice.name)
+    await play(previewFilePath)
+  }
+
+  return reactive({
+    form,
+    editing,
+    phase,
+    derivedSeed,
+    canSave,
+    clear,
+    edit,
+    setSeed,
+    save,
+    /** The voice is gone, and with it what the form would change. */
+    forget: (name: string) => void (isSameName(editing.value, name) && clear()),
+  })
+}

@@ -1,0 +1,54 @@
+/**
+ * Has a text spoken by an OpenAI-compatible server. The main process makes the request: many of these servers don't answer
+ * the question that a browser asks first.
+ */
+import { base64ToBytes } from '../../../common/lib/base64.ts'
+import type { SpeechSynthesisRequest } from '../../../common/types/chat.ts'
+
+export interface SpeechEndpoint {
+  /** Ends in the version, such as `/v1`. */
+  baseURL: string
+  model: string
+  /** Empty: the server has only one. */
+  voice: string
+  apiKey: string
+  prepareText?(text: string): string
+}
+
+export type SpeechFormat = NonNullable<SpeechSynthesisRequest['format']>
+
+export interface SpokenAudio {
+  dataBase64: string
+  mediaType: string
+}
+
+/** Not every server offers the other formats, so those are tried once more as WAV. */
+export async function synthesizeSpeech(
+  text: string,
+  { baseURL, model, voice, apiKey, prepareText }: SpeechEndpoint,
+  format: SpeechFormat = 'wav',
+): Promise<SpokenAudio> {
+  const input = prepareText?.(text) ?? text
+  const request = { baseURL, model, input, ...(voice && { voice }), ...(apiKey && { apiKey }) }
+  const answer = await hostApi.synthesizeSpeech({ ...request, format })
+  if (answer.success) return answer
+  const second = format === 'wav' ? answer : await hostApi.synthesizeSpeech({ ...request, format: 'wav' })
+  if (second.success) return second
+  throw new Error(second.error)
+}
+
+/** For an audio element. The caller revokes it. */
+export function toObjectUrl({ dataBase64, mediaType }: SpokenAudio): string {
+  return URL.createObjectURL(new Blob([base64ToBytes(dataBase64)], { type: mediaType }))
+}
+
+const SCALED_AMOUNT = /([$£€])\s?(\d[\d,]*(?:\.\d+)?)\s+(thousand|million|billion|trillion)\b/gi
+const CURRENCIES: Record<string, string> = { $: 'dollars', '£': 'pounds', '€': 'euros' }
+
+/** Kokoro would read "$2.3 billion" as "two dollars and thirty cents billion". */
+export function prepareKokoroText(text: string): string {
+  return text.replace(
+    SCALED_AMOUNT,
+    (_, sign: string, amount: string, scale: string) => `${amount} ${scale} ${CURRENCIES[sign]}`,
+  )
+}

@@ -1,0 +1,144 @@
+/**
+ * Turns without a language model: a text is spoken, or a recording written down. The window puts both messages into the
+ * conversation itself.
+ */
+import { abortable } from '../../../common/lib/abortable.ts'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { describeClip } from '../../../common/lib/speech/describeClip.ts'
+import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
+import type { SpeechClipPayload } from '../../../common/types/asks.ts'
+import type { SpeechToolOutput, ZmbxUiMessage } from '../../../common/types/message.ts'
+import { t } from '../../lib/texts.ts'
+import { useActivities } from '../activities.ts'
+import { useConversations } from '../chat/conversations.ts'
+import { inferenceFailureHint, useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import type { OpenChat } from '../chat/turns/openChat.ts'
+import { useErrors } from '../errors.ts'
+import { toast } from '../toast.ts'
+import { useSpeechIO } from './speechIO.ts'
+
+const ENGINE_LABELS = { qwen3: 'Qwen TTS', kokoro: 'Kokoro', external: 'External TTS' }
+
+/** Speaks the newest prompt of the conversation into an answer. A stop leaves the prompt alone there. */
+export async function answerAloud(
+  chat: OpenChat,
+  signal: AbortSignal,
+  text: string,
+  surface: 'toast' | 'silent',
+): Promise<boolean> {
+  const { key, thread } = chat
+  const activities = useActivities()
+  const activity = activities.begin({
+    category: 'tools',
+    label: t('SPEECH_LOADING_VOICE'),
+    scope: { kind: 'chat', conversationKey: key },
+  })
+  let answer: { output: SpeechToolOutput; model: string }
+  try {
+    answer = await abortable(
+      speakIntoFile(key, thread.messages, text, signal, (label) => activities.update(activity, { label })),
+      signal,
+    )
+  } catch (failure) {
+    if (signal.aborted) return false
+    const message = t('SPEECH_TTS_FAILED', { error: extractMessage(failure) })
+    const hint = inferenceFailureHint(message)
+    useErrors().report(failure, {
+      category: 'inference',
+      code: 'inference/tts-failed',
+      userMessage: message,
+      surface,
+      context: { conversationKey: key },
+    })
+    answer = { output: outputOf({ ok: false, message: hint ? `${message} — ${hint}` : message }), model: '' }
+  } finally {
+    activities.end(activity)
+  }
+  chat.change([
+    ...thread.messages,
+    {
+      id: crypto.randomUUID(),
+      role: 'assistant',
+      metadata: { model: answer.model, timestamp: Date.now() },
+      parts: [
+        {
+          type: 'tool-synthesizeTextToSpeech',
+          toolCallId: crypto.randomUUID(),
+          state: 'output-available',
+          input: { text },
+          output: answer.output,
+        },
+      ],
+    },
+  ])
+  return true
+}
+
+async function speakIntoFile(
+  conversationKey: string,
+  messages: readonly ZmbxUiMessage[],
+  text: string,
+  signal: AbortSignal,
+  tell: (label: string) => void,
+): Promise<{ output: SpeechToolOutput; model: string }> {
+  const speech = useSpeechIO()
+  const meta = useConversations().getThreadMeta(conversationKey)
+  const conversationLabel = speech.conversationLabelForTtsFile(conversationKey, messages, meta)
+  const clip = await speech.synthesizeClip({
+    text,
+    signal,
+    onPhase: (phase) => tell(t(phase === 'loading-model' ? 'SPEECH_LOADING_VOICE' : 'SPEECH_GENERATING')),
+  })
+  // What comes after a stop would be a file that nobody knows.
+  signal.throwIfAborted()
+  const savedFilePath = await speech.saveSpeechClip(
+    clip.audioBase64,
+    buildTtsAudioFileName({ conversationKey, conversationLabel }),
+  )
+  return {
+    output: outputOf({ ok: true, message: describeClip(clip), savedFilePath }, clip),
+    model: ENGINE_LABELS[clip.engine],
+  }
+}
+
+/** All fields, also without a clip: readers of older versions expect them. */
+function outputOf(told: SpeechToolOutput, clip?: SpeechClipPayload): SpeechToolOutput {
+  const { voice = '', language = '', mode = clip ? 'custom_voice' : '' } = clip ?? {}
+  return { savedFilePath: '', speaker: voice, language, mode, ...told }
+}
+
+/** Into the conversation for which it was recorded, wherever the user is by now. */
+export async function transcribeDirect(audio: Blob, label: string, conversationKey: string): Promise<void> {
+  const speech = useSpeechIO()
+  const activity = { category: 'tools', label: t('SPEECH_TRANSCRIBING_AUDIO') } as const
+  try {
+    await useActivities().track({ ...activity, scope: { kind: 'chat', conversationKey } }, async () => {
+      await speech.readyTranscriptionForInput()
+      const { text } = await speech.transcribe(audio)
+      appendTranscriptTurn(conversationKey, text, label)
+    })
+  } catch (failure) {
+    useErrors().report(failure, {
+      category: 'inference',
+      code: 'inference/stt-failed',
+      userMessage: t('SPEECH_STT_FAILED', { error: extractMessage(failure) }),
+    })
+  }
+}
+
+function appendTranscriptTurn(conversationKey: string, transcript: string, label: string): void {
+  if (!transcript.trim()) {
+    toast.warning(t('SPEECH_NOTHING_HEARD'))
+    return
+  }
+  const message = (role: 'user' | 'assistant', text: string, model?: string): ZmbxUiMessage => ({
+    id: crypto.randomUUID(),
+    role,
+    metadata: { ...(model && { model }), timestamp: Date.now() },
+    parts: [{ type: 'text', text }],
+  })
+  useOpenAiCompatibleChat().appendMessages(conversationKey, [
+    message('user', label),
+    message('assistant', transcript, 'Whisper'),
+  ])
+}

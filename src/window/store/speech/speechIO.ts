@@ -1,0 +1,247 @@
+/**
+ * The one way from every spoken feature to a speech engine. Callers neither know which engine is chosen nor what it needs.
+ * What is called "unattended" asks the user nothing and gives nothing when something is missing.
+ */
+import { defineStore } from 'pinia'
+import { computed, ref } from 'vue'
+import { createAppError, extractMessage } from '../../../common/lib/appErrors.ts'
+import { SPEECHT5_MODEL_NAME } from '../../../common/lib/speech/speechModels.ts'
+import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
+import type { ChatAskPhase, SpeechClipPayload, SpeechVoiceSelection } from '../../../common/types/asks.ts'
+import type { DownloadModelParam } from '../../../common/types/media.ts'
+import { demandSuccess } from '../../lib/answers.ts'
+import { createPlayer } from '../../lib/speech/player.ts'
+import { synthesizeSpeech, toObjectUrl } from '../../lib/speech/speechClient.ts'
+import { transcribeAudio } from '../../lib/speech/transcriptionClient.ts'
+import { t } from '../../lib/texts.ts'
+import { useErrors } from '../errors.ts'
+import { requestDownloadConsent } from '../models/consent.ts'
+import { useModels } from '../models/models.ts'
+import { conversationLabelForTtsFile } from './clipLabel.ts'
+import { modelRepoForMode, useQwen3TextToSpeech } from './qwen3TextToSpeech.ts'
+import { useSpeechToText, type SttReadyResult } from './speechToText.ts'
+import { useTextToSpeech } from './textToSpeech.ts'
+
+/** Callers tell by it that no engine can serve. */
+export const NO_TRANSCRIPTION_ENDPOINT = 'Speech To Text is not available (no KSRV server or fallback configured).'
+
+export interface SynthesizeClipRequest {
+  text: string
+  voice?: SpeechVoiceSelection
+  onPhase?(phase: ChatAskPhase): void
+  /** Ends a synthesis that nobody wants any more. */
+  signal?: AbortSignal
+}
+
+export type SpeechModelRef = Pick<DownloadModelParam, 'repo_id' | 'type' | 'backend'>
+
+export const useSpeechIO = defineStore('speechIO', () => {
+  const models = useModels()
+  const listening = useSpeechToText()
+  const speaking = useTextToSpeech()
+  const qwen3 = useQwen3TextToSpeech()
+
+  // ---- speech to text
+
+  async function readyTranscriptionForInput(): Promise<SttReadyResult> {
+    const engine = listening.effectiveSttEngine
+    if (engine === 'external') return { downloadPrompted: false }
+    return engine === 'whisper' ? listening.ensureWhisperReady() : listening.ensureStandaloneReady()
+  }
+
+  async function readyTranscriptionUnattended(): Promise<void> {
+    if (listening.effectiveSttEngine === 'standalone') await listening.ensureStandaloneServerRunning()
+    else await listening.ensureTranscriptionServerRunning()
+  }
+
+  async function missingTranscriptionModels(): Promise<DownloadModelParam[]> {
+    const { effectiveSttEngine, isWhisperAvailable, isStandaloneAvailable } = listening
+    if (effectiveSttEngine === 'whisper' && isWhisperAvailable)
+      return models.getMissingTranscriptionModel(listening.selectedKsrvModel)
+    if (effectiveSttEngine === 'standalone' && isStandaloneAvailable)
+      return models.getMissingTranscriptionModel(listening.selectedStandaloneModel)
+    return []
+  }
+
+  /** Audio of any format. */
+  async function transcribe(audio: Blob): Promise<{ text: string }> {
+    const endpoint = await listening.resolveTranscription()
+    if (!endpoint) throw new Error(NO_TRANSCRIPTION_ENDPOINT)
+    return { text: await transcribeAudio(audio, endpoint) }
+  }
+
+  // ---- text to speech
+
+  const synthesizeToolAvailable = computed(() => {
+    if (speaking.selectedEngine === 'qwen3') return qwen3.isBackendSetUp
+    return speaking.selectedEngine === 'kokoro' ? speaking.isKokoroAvailable : speaking.isExternalAvailable
+  })
+
+  async function missingSynthesisModels(): Promise<DownloadModelParam[]> {
+    if (speaking.selectedEngine === 'qwen3' && qwen3.isBackendSetUp)
+      return models.getMissingQwenTtsModels([modelRepoForMode(qwen3.defaultMode)])
+    if (speaking.selectedEngine === 'kokoro' && speaking.isKokoroAvailable)
+      return models.getMissingSpeechModel(SPEECHT5_MODEL_NAME)
+    return []
+  }
+
+  /** False: the user has declined. */
+  async function installSynthesisModel(): Promise<boolean> {
+    const missing = await missingSynthesisModels()
+    if (missing.length === 0) return true
+    if (!(await requestDownloadConsent(missing))) return false
+    if (speaking.selectedEngine === 'qwen3') await qwen3.restartForDownloadedModel()
+    return true
+  }
+
+  /** May ask for a model. */
+  async function synthesizeClip(request: SynthesizeClipRequest): Promise<SpeechClipPayload> {
+    if (speaking.selectedEngine === 'qwen3') return synthesizeWithQwen3(request)
+    request.onPhase?.('generating')
+    const engine = speaking.selectedEngine
+    return { ...(await speaking.synthesizeToWav(request.text)), mediaType: 'audio/wav', engine }
+  }
+
+  async function synthesizeClipUnattended(request: SynthesizeClipRequest): Promise<SpeechClipPayload | undefined> {
+    if (speaking.selectedEngine !== 'qwen3') return synthesizeFast(request)
+    const isReady = qwen3.isBackendSetUp && (await qwen3.isModelInstalled())
+    return isReady ? synthesizeWithQwen3(request) : undefined
+  }
+
+  async function synthesizeWithQwen3({
+    text,
+    voice = {},
+    onPhase,
+    signal,
+  }: SynthesizeClipRequest): Promise<SpeechClipPayload> {
+    const { rememberAsDefault, ...wanted } = voice
+    if (rememberAsDefault) qwen3.applyUserVoicePreference(voice)
+    // A saved voice is a description, whatever it is spoken with in the end.
+    const mode = voice.voiceName ? 'voice_design' : voice.mode
+    onPhase?.('loading-model')
+    if (!(await qwen3.isModelLoaded(mode))) await qwen3.ensureModelLoaded(mode)
+    onPhase?.('generating')
+    const { audioBase64, mediaType, speaker, ...ran } = await qwen3.synthesize({ text, ...wanted }, signal)
+    return {
+      audioBase64,
+      mediaType: mediaType || 'audio/wav',
+      voice: speaker,
+      engine: 'qwen3',
+      mode: ran.mode,
+      language: ran.language,
+    }
+  }
+
+  /** With Kokoro or the endpoint, whatever is chosen: Qwen3 takes too long to load for reading an answer. */
+  async function synthesizeFast({ text, onPhase }: SynthesizeClipRequest): Promise<SpeechClipPayload | undefined> {
+    onPhase?.('generating')
+    if (!speaking.available) return undefined
+    await speaking.ensureSpeechServerRunning()
+    const endpoint = await speaking.resolveSpeech()
+    if (!endpoint) return undefined
+    const { dataBase64, mediaType } = await synthesizeSpeech(text, endpoint)
+    const engine = speaking.selectedEngine === 'kokoro' ? 'kokoro' : 'external'
+    return { audioBase64: dataBase64, mediaType: mediaType || 'audio/wav', voice: endpoint.voice, engine }
+  }
+
+  /** The model that each speech tool would ask for at its first use. */
+  function speechToolModels(): { synthesizeTextToSpeech?: SpeechModelRef; transcribeAudio?: SpeechModelRef } {
+    const { effectiveSttEngine, selectedKsrvModel, selectedStandaloneModel } = listening
+    const heard = { whisper: selectedKsrvModel, standalone: selectedStandaloneModel, external: undefined }
+    const spoken = { qwen3: modelRepoForMode(qwen3.defaultMode), kokoro: SPEECHT5_MODEL_NAME, external: undefined }
+    const reference = (repo: string | undefined, type: string) =>
+      repo ? { repo_id: repo, type, backend: 'karvex' as const } : undefined
+    return {
+      synthesizeTextToSpeech: reference(spoken[speaking.selectedEngine], 'TTS'),
+      transcribeAudio: reference(heard[effectiveSttEngine], 'STT'),
+    }
+  }
+
+  /** Answers the file's path. */
+  async function saveSpeechClip(
+    audioBase64: string,
+    suggestedName: string,
+    options?: { overwrite?: boolean },
+  ): Promise<string> {
+    return demandSuccess(
+      await hostApi.saveGeneratedAudio(audioBase64, suggestedName, options),
+      'The clip was not saved',
+    ).filePath
+  }
+
+  // ---- reading answers aloud
+
+  const isSpeaking = ref(false)
+  const preparingSpeech = ref(false)
+  const speakingMessageId = ref<string>()
+  /** The prompt was spoken, so its answer may be. Set by the microphone, cleared by whoever reads the answer. */
+  const pendingVoiceTurn = ref(false)
+  const player = createPlayer(() => stopSpeaking())
+  /** What comes for an older one has been stopped, or replaced. */
+  let generation = 0
+
+  async function speak(markdown: string, messageId?: string): Promise<void> {
+    const text = markdownToSpeechText(markdown).trim()
+    if (!text || preparingSpeech.value) return
+    stopSpeaking()
+    const mine = generation
+    preparingSpeech.value = true
+    speakingMessageId.value = messageId
+    try {
+      const clip = await synthesizeFast({ text })
+      if (mine !== generation) return
+      if (!clip) {
+        throw createAppError({
+          category: 'inference',
+          code: 'inference/tts-unavailable',
+          userMessage: t('SPEECH_TTS_UNAVAILABLE'),
+        })
+      }
+      isSpeaking.value = true
+      await player.play(toObjectUrl({ dataBase64: clip.audioBase64, mediaType: clip.mediaType }))
+      if (mine === generation) preparingSpeech.value = false
+    } catch (failure) {
+      if (mine !== generation) return
+      stopSpeaking()
+      useErrors().report(failure, {
+        category: 'inference',
+        code: 'inference/tts-failed',
+        userMessage: t('SPEECH_PLAY_FAILED', { error: extractMessage(failure) }),
+      })
+    }
+  }
+
+  function stopSpeaking(): void {
+    generation += 1
+    preparingSpeech.value = false
+    isSpeaking.value = false
+    speakingMessageId.value = undefined
+    player.stop()
+  }
+
+  return {
+    transcriptionAvailable: computed(() => listening.available),
+    preparingStt: computed(() => listening.preparingStt),
+    readyTranscriptionForInput,
+    readyTranscriptionUnattended,
+    missingTranscriptionModels,
+    transcribe,
+
+    synthesizeToolAvailable,
+    synthesisModelMissing: async () => (await missingSynthesisModels()).length > 0,
+    installSynthesisModel,
+    synthesizeClip,
+    synthesizeClipUnattended,
+    speechToolModels,
+    saveSpeechClip,
+    conversationLabelForTtsFile,
+
+    speakRepliesAvailable: computed(() => speaking.available),
+    isSpeaking,
+    preparingSpeech,
+    speakingMessageId,
+    pendingVoiceTurn,
+    speak,
+    stopSpeaking,
+  }
+})

@@ -1,0 +1,26 @@
+/** Puts installed speech services into an application's folder of resources, with engines that hum (the files beside this one). */
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { QWEN3_TTS_MODEL_REPOS } from '../../../src/common/lib/speech/speechModels.ts'
+import { installFakeUv } from '../uv/install.ts'
+
+/** The variables that the application needs to find the engines. */
+export const speechEnvironment = { PYTHONPATH: import.meta.dirname }
+
+export function installSpeech(resources: string, { models = true } = {}): void {
+  installFakeUv(resources)
+  for (const project of ['qwen3-tts', 'whisper-backend']) {
+    execFileSync(join(resources, 'uv.exe'), ['venv', '--directory', resources, '--project', project])
+    execFileSync(join(resources, 'uv.exe'), ['sync', '--directory', resources, '--project', project])
+  }
+  if (!models) return
+  const repos = { TTS: Object.values(QWEN3_TTS_MODEL_REPOS), STT: ['openai/whisper-base'] }
+  for (const [kind, names] of Object.entries(repos)) {
+    for (const name of names) {
+      const folder = join(resources, 'models', kind, name.replace('/', '---'))
+      mkdirSync(folder, { recursive: true })
+      writeFileSync(join(folder, 'config.json'), '{}')
+    }
+  }
+}
