@@ -27,7 +27,14 @@ class HubSettings:
 
 
 class HubUnreachable(Exception):
-    """The hub didn't answer, or not as a hub does. It may later."""
+    """The hub didn't answer, or not as a hub does. It may later.
+
+    The window says the ones that have a code in the user's language.
+    """
+
+    def __init__(self, message: str, code: str | None = None, **values: str) -> None:
+        super().__init__(message)
+        self.coded = {'code': code, 'values': values} if code else None
 
 
 class NotOnHub(Exception):
@@ -159,12 +166,17 @@ class Hub:
                 raise WrongContent(f'{url} is smaller than the hub has announced') from error
             if error.code in (401, 403, 404, 410) and origin(error.url) == origin(url):
                 raise NotOnHub(f'The hub does not have {url}, or asks for permission') from error
-            raise HubUnreachable(f'{origin(error.url)[1]} answered with status {error.code}') from error
+            host = origin(error.url)[1]
+            message = f'{host} answered with status {error.code}'
+            raise HubUnreachable(message, 'hub/status', server=host, status=str(error.code)) from error
         except (OSError, HTTPException, ValueError) as error:
-            raise HubUnreachable(f'{self._address} did not answer: {getattr(error, "reason", error)}') from error
+            reason = str(getattr(error, 'reason', error))
+            message = f'{self._address} did not answer: {reason}'
+            raise HubUnreachable(message, 'server/unreachable', server=self._address, reason=reason) from error
         if response.headers.get_content_type() == 'text/html' and not path.endswith('.html'):
             # Of a proxy, or of a network that wants a sign-in. Taken for a file, it would replace what is here of it.
             response.close()
             host = origin(response.url)[1]
-            raise HubUnreachable(f'{host} answered with a web page. Does your network ask for a sign-in?')
+            message = f'{host} answered with a web page. Does your network ask for a sign-in?'
+            raise HubUnreachable(message, 'hub/sign-in', server=host)
         return response

@@ -64,7 +64,7 @@ class Handler(BaseHTTPRequestHandler):
         except NoSuchAddress as error:
             self._send(404, {'message': str(error)})
         except HubUnreachable as error:
-            self._send(503, {'message': str(error)})
+            self._send(503, {'message': str(error), 'coded': error.coded})
         except Exception as error:
             logging.exception('%s failed', url.path)
             self._send(500, {'message': str(error)})

@@ -2,6 +2,7 @@
  * Matches what windows ask with who answers it. A failure reaches the page as text that names the channel, because the
  * window shows or strips exactly that text.
  */
+import { codedTextOf } from '../common/lib/codedTexts.ts'
 import type { ToPage } from './page/messages.ts'
 import type { Ipc, RequestContext } from './types.ts'
 
@@ -31,7 +32,7 @@ export function createIpc(reportFailure: (message: string) => void): IpcSwitchbo
         if (!handler) throw new Error(`No handler registered for '${channel}'`)
         return ['answer', id, await handler(context, ...args)]
       } catch (error) {
-        return ['failure', id, `Error invoking remote method '${channel}': ${error}`]
+        return ['failure', id, `Error invoking remote method '${channel}': ${error}`, codedTextOf(error)]
       }
     },
     hear(context, channel, args) {

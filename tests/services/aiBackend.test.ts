@@ -192,7 +192,13 @@ test('tells an unreachable hub from a missing model', async () => {
     alone.call('/api/checkModelAlreadyLoaded', { data: [model('maker/voice')] }),
   ])
   expect(answers.map(({ status }) => status)).toEqual([503, 503, 200])
-  expect(await answers[0]!.json()).toEqual({ message: expect.stringContaining('refused') as string })
+  expect(await answers[0]!.json()).toEqual({
+    message: expect.stringContaining('refused') as string,
+    coded: {
+      code: 'server/unreachable',
+      values: { server: 'http://127.0.0.1:9', reason: expect.any(String) as string },
+    },
+  })
   expect(await collect(alone.download([model('maker/voice')]))).toMatchObject([{ err_type: 'download_exception' }])
 })
 

@@ -160,7 +160,7 @@ test('fails, and can go on later, when the hub stays away', async () => {
   const impatient = await startAiBackend(hub.url, { env: { ZMBX_HUB_PATIENCE: '0' } })
   onTestFinished(impatient.stop)
   behave({ status: 503 })
-  expect(await collect(impatient.download([model()]))).toEqual([
+  expect(await collect(impatient.download([model()]))).toMatchObject([
     { type: 'error', err_type: 'download_exception', message: '127.0.0.1 answered with status 503' },
   ])
   expect(ranges()).toHaveLength(2)

@@ -134,7 +134,9 @@ def _failure(error: Exception) -> Record:
             record |= {'err_type': 'not_enough_disk_space', **space}
         case NotOnHub():
             record['err_type'] = 'repositories_not_found'
-        case HubUnreachable() | WrongContent():
+        case HubUnreachable():
+            record |= {'err_type': 'download_exception', 'coded': error.coded}
+        case WrongContent():
             record['err_type'] = 'download_exception'
         case OSError(strerror=str() as reason, filename=str() as place):
             record['message'] = f'{reason}: {place}'

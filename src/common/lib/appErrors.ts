@@ -14,6 +14,7 @@ export function createAppError(input: CreateAppErrorInput): AppError {
     severity: input.severity ?? 'error',
     surface: input.surface ?? 'toast',
     userMessage: input.userMessage,
+    ...(input.coded && { coded: input.coded }),
     technicalMessage: input.technicalMessage ?? input.userMessage,
     context: input.context ?? {},
     recoverable: input.recoverable ?? true,
@@ -67,9 +68,19 @@ export function extractMessage(value: unknown): string {
 }
 
 export function serializeAppError(error: AppError): SerializedAppError {
-  const { code, category, severity, surface, userMessage, technicalMessage, recoverable } = error
+  const { code, category, severity, surface, userMessage, coded, technicalMessage, recoverable } = error
   const context = canCross(error.context) ? error.context : {}
-  return { code, category, severity, surface, userMessage, technicalMessage, context, recoverable }
+  return {
+    code,
+    category,
+    severity,
+    surface,
+    userMessage,
+    ...(coded && { coded }),
+    technicalMessage,
+    context,
+    recoverable,
+  }
 }
 
 /** Stamped with the time of arrival. */

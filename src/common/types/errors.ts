@@ -2,6 +2,7 @@
  * The record that describes a failure to the user and to the log. It is plain data, not an exception: it crosses
  * processes, and both sides may throw or reject with it. Building and reading it: ../lib/appErrors.ts.
  */
+import type { CodedText } from '../lib/codedTexts.ts'
 
 export type AppErrorCategory =
   | 'backend'
@@ -25,6 +26,8 @@ export interface SerializedAppError {
   surface: AppErrorSurface
   userMessage: string
   technicalMessage: string
+  /** `userMessage` with its code, for the window to say it in the user's language. */
+  coded?: CodedText
   /** Extra fields, such as `conversationKey`. */
   context: Record<string, unknown>
   recoverable: boolean

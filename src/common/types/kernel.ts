@@ -3,6 +3,7 @@
  * window that connects halfway catches up: it subscribes, buffers, installs the snapshot taken at `sequence` N and then
  * applies only events whose `seq` is greater than N.
  */
+import type { CodedText } from '../lib/codedTexts.ts'
 import type { SerializedAppError } from './errors.ts'
 import type { AgentTurnState, ArtifactPhase, ArtifactRunOwner, PauseReason, TurnWork } from './lifecycle.ts'
 import type { ArtifactRunMode, MediaItem } from './media.ts'
@@ -116,6 +117,8 @@ export interface KernelActivity {
   id: string
   category: ActivityCategory
   label: string
+  /** The label with its code, for the window to say it in the user's language. */
+  codedLabel?: CodedText
   detail?: string
   /** 0 to 1; absent when there is no measure. */
   progress?: number

@@ -4,6 +4,7 @@
  * the transcript instead of matching `tool-<name>` there.
  */
 import type { UIMessage, UIMessageChunk, UIMessagePart } from 'ai'
+import type { CodedText } from '../lib/codedTexts.ts'
 import type { ComputeWindowStats } from './compute.ts'
 import type { GenerationSettings, MediaItem } from './media.ts'
 import type { WebPageSnapshot, WebSearchResults } from './webBrowser.ts'
@@ -40,6 +41,10 @@ export interface ZmbxMetadata {
   /** The retrieved document sources shown under the answer. */
   ragSource?: string
   usage?: { inputTokens?: number; outputTokens?: number }
+  /** What ended the answer before the model did: the model's context was full, or the answer had its allowed length. */
+  cutOff?: 'context' | 'length'
+  /** Why the answer broke off. */
+  failure?: { text: string; coded?: CodedText }
 }
 
 /** One generated medium in a tool's output. */
@@ -131,7 +136,12 @@ type NoDataParts = Record<never, never>
 
 export type ZmbxUiMessage = UIMessage<ZmbxMetadata, NoDataParts, ZmbxTools>
 export type ZmbxUiMessagePart = UIMessagePart<NoDataParts, ZmbxTools>
-export type ZmbxUiMessageChunk = UIMessageChunk<ZmbxMetadata, NoDataParts>
+type AnyChunk = UIMessageChunk<ZmbxMetadata, NoDataParts>
+type ErrorChunk = Extract<AnyChunk, { type: 'error' }>
+export type ZmbxUiMessageChunk =
+  | Exclude<AnyChunk, { type: 'error' }>
+  /** The failure also with its code, for the window to say it in the user's language. */
+  | (ErrorChunk & { coded?: CodedText })
 
 /** A medium that a finished tool call made. */
 export interface ToolMedia {

@@ -86,6 +86,8 @@ export interface EmbedInquiry {
   prompt: string
   ragList: IndexedDocument[]
   backendBaseUrl: string
+  /** The server's key, which the main process adds. */
+  apiKey?: string
   embeddingModel: string
   /** Standard retrieval: chunks over all documents, 6 when absent. */
   maxResults?: number

@@ -3,6 +3,7 @@
  * or payload ride along on `types`, a field that no row ever has at run time. So the window's bundle carries names
  * only, and everything else about a channel is known to the compiler alone.
  */
+import type { CodedText } from '../lib/codedTexts.ts'
 
 /** Who registers the handler: the main process's registries, or the Home Agent service for itself. */
 export type IpcOwner = 'main' | 'homeAgent'
@@ -72,6 +73,8 @@ export interface IpcOk {
 export interface IpcFail {
   success: false
   error: string
+  /** The same with its code, for the window to say it in the user's language. */
+  coded?: CodedText
 }
 
 export type IpcMutationResult = IpcOk | IpcFail

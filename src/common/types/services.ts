@@ -3,6 +3,7 @@
  * publishes its whole `ApiServiceInformation` at every change; nobody patches single fields.
  */
 import { z } from 'zod'
+import type { CodedText } from '../lib/codedTexts.ts'
 
 /** In the order in which they are built. */
 export const backendServiceNames = [
@@ -51,6 +52,7 @@ export interface ErrorDetails {
   pipFreezeOutput?: string
   /** Advice for the user, shown before everything else. */
   hint?: string
+  codedHint?: CodedText
 }
 
 export const BackendVersionSchema = z.object({ version: z.string(), releaseTag: z.string().optional() })

@@ -35,37 +35,60 @@ const TimingsSchema = z.object({
 
 const SILENT_PARTS = new Set<string>(['text-delta', 'reasoning-delta', 'tool-input-delta', 'raw'])
 
-/** Answers what to send with a part of the stream: the whole record, or nothing when it hasn't changed. */
+/** What to send: the whole record, or nothing when it hasn't changed. */
+export type AnswerMetadata = ReturnType<typeof createAnswerMetadata>
+
 export function createAnswerMetadata({ model, timings, now, ...figures }: AnswerMetadataOptions) {
   const startedAt = now()
   const isLocal = model.backend !== 'cloud'
   const estimatesEnergy = CHAT_ENERGY_ESTIMATES_ENABLED && isLocal
   const deviceName = typeof model.trace?.deviceName === 'string' ? model.trace.deviceName : undefined
   let usage: ZmbxMetadata['usage']
+  let cutOff: ZmbxMetadata['cutOff']
+  /** Of the last call that has ended: a server's first figures for a call are a speed of a million tokens. */
+  let measured: LlamaCppTimings | undefined
   let sent = ''
 
-  return ({ part }: { part: TextStreamPart<ToolSet> }): ZmbxMetadata | undefined => {
+  function of({ part }: { part: TextStreamPart<ToolSet> }): ZmbxMetadata | undefined {
     if (SILENT_PARTS.has(part.type)) return undefined
     if (part.type === 'finish-step') {
       const { inputTokens, outputTokens } = part.usage
       usage = { inputTokens, outputTokens }
+      measured = timings()
+      cutOff = part.finishReason === 'length' ? whatWasFull(inputTokens, outputTokens) : undefined
     }
-    const outputTokens = part.type === 'finish' ? part.totalUsage.outputTokens : undefined
+    return change(part.type === 'finish' ? part.totalUsage.outputTokens : undefined)
+  }
+
+  function atStop(): ZmbxMetadata | undefined {
+    measured = timings()
+    return change(undefined)
+  }
+
+  function whatWasFull(inputTokens = 0, outputTokens = 0): ZmbxMetadata['cutOff'] {
+    const size = model.readiness?.contextSize
+    return size && inputTokens + outputTokens >= size ? 'context' : 'length'
+  }
+
+  function change(outputTokens: number | undefined): ZmbxMetadata | undefined {
     const wattHours =
       estimatesEnergy && outputTokens ? figures.computeEnergyWhSince?.(startedAt, deviceName) : undefined
     const record: ZmbxMetadata = {
       model: model.readiness?.llmModelName ?? model.modelId,
       timestamp: startedAt,
-      timings: timings(),
+      timings: measured,
       compute: isLocal ? figures.computeWindowSince?.(startedAt, deviceName) : undefined,
       energy: wattHours !== undefined && outputTokens ? { wattHours, outputTokens } : undefined,
       usage,
+      cutOff,
     }
     const text = JSON.stringify(record)
     if (text === sent) return undefined
     sent = text
     return JSON.parse(text)
   }
+
+  return { of, atStop }
 }
 
 /** The timings in one event of a llama.cpp server, if it has any. */

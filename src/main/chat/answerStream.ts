@@ -4,10 +4,11 @@
  * dropped.
  */
 import { toUIMessageStream, type TextStreamPart, type ToolSet } from 'ai'
-import { ANSWER_FAILURES } from '../../common/lib/chat/answerFailures.ts'
 import { patchUiToolOutputs, type PendingToolOutputs } from '../../common/lib/chat/tools/toolOutputs.ts'
-import type { ZmbxMetadata, ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
-import { describeChatError } from './describeChatError.ts'
+import { inEnglish, type TextCode } from '../../common/lib/codedTexts.ts'
+import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
+import type { AnswerMetadata } from './answerMetadata.ts'
+import { describeChatError, type ChatFailure } from './describeChatError.ts'
 
 export interface AnswerStreamOptions {
   /** The id of the answer's message. */
@@ -15,15 +16,20 @@ export interface AnswerStreamOptions {
   tools: ToolSet
   /** Results of running tools, which the client may announce before they exist. */
   pending: PendingToolOutputs
-  metadata(options: { part: TextStreamPart<ToolSet> }): ZmbxMetadata | undefined
+  metadata: AnswerMetadata
+  /** Why the answer broke off, when we know more of it than the stream can say. */
+  failure(): TextCode | undefined
   signal: AbortSignal
   send(chunk: ZmbxUiMessageChunk): void
   now(): number
 }
 
-export type AnswerEnding = { kind: 'completed' } | { kind: 'stopped' } | { kind: 'failed'; text: string }
+export type AnswerEnding = { kind: 'completed' } | { kind: 'stopped' } | ({ kind: 'failed' } & ChatFailure)
 
 type ToolInputDelta = Extract<ZmbxUiMessageChunk, { type: 'tool-input-delta' }>
+
+/** In letters, far beyond what any model writes at once; longer ones keep the window from answering. */
+const LONGEST_ANSWER = 2_000_000
 
 /** A reader parses a tool's whole input again for every piece, so the pieces grow with it by this share. */
 const INPUT_GROWTH = 1 / 8
@@ -33,28 +39,32 @@ export async function streamAnswer(
   options: AnswerStreamOptions,
 ): Promise<AnswerEnding> {
   const { tools, pending, metadata, signal, send } = options
+  let described: ChatFailure | undefined
   const shaper = createChunkShaper(options)
+  let length = 0
   let hasWords = false
   let hasText = false
   let hasCalls = false
   const chunks = toUIMessageStream<ToolSet, ZmbxUiMessage>({
     stream: parts,
     tools,
-    messageMetadata: metadata,
+    messageMetadata: metadata.of,
     redactToolErrors: false,
-    onError: describeChatError,
+    onError: (error) => (described = describeChatError(error)).text,
   })
   try {
     for await (const chunk of patchUiToolOutputs(chunks, pending)) {
       if (chunk.type === 'abort') break
-      if (chunk.type === 'error') return fail(chunk.errorText)
+      if (chunk.type === 'error') return end(described ?? { text: chunk.errorText })
       if (chunk.type === 'finish' && !hasText && !hasCalls) {
         // Some providers withhold what their filter doesn't like, and say nothing about it.
-        if (!hasWords) return fail(ANSWER_FAILURES.noAnswer)
-        if (chunk.finishReason === 'length') return fail(ANSWER_FAILURES.onlyThoughts)
+        if (!hasWords) return fail('answer/none')
+        if (chunk.finishReason === 'length') return fail('answer/only-thoughts')
       }
       for (const shaped of shaper.shape(chunk)) send(shaped)
       hasCalls ||= chunk.type === 'tool-input-start'
+      if ('delta' in chunk) length += chunk.delta.length
+      if (length > LONGEST_ANSWER) return fail('answer/endless')
       hasText ||= chunk.type === 'text-delta' && chunk.delta.trim() !== ''
       if (!hasWords && (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')) {
         hasWords = true
@@ -63,17 +73,24 @@ export async function streamAnswer(
       }
       if (chunk.type === 'finish') return { kind: 'completed' }
     }
-    if (!signal.aborted) return fail(describeChatError(''))
+    if (!signal.aborted) return end(describeChatError(''))
   } catch (error) {
-    if (!signal.aborted) return fail(describeChatError(error))
+    if (!signal.aborted) return end(describeChatError(error))
   }
   for (const chunk of shaper.close()) send(chunk)
+  const messageMetadata = metadata.atStop()
+  if (messageMetadata) send({ type: 'message-metadata', messageMetadata })
   send({ type: 'abort' })
   return { kind: 'stopped' }
 
-  function fail(text: string): AnswerEnding {
+  function fail(code: TextCode): AnswerEnding {
+    return end({ text: inEnglish({ code }), coded: { code } })
+  }
+
+  function end(failure: ChatFailure): AnswerEnding {
     for (const chunk of shaper.close()) send(chunk)
-    return { kind: 'failed', text }
+    const code = options.failure()
+    return { kind: 'failed', ...(code ? { text: inEnglish({ code }), coded: { code } } : failure) }
   }
 }
 

@@ -1,36 +1,65 @@
-/** The text with which a failed turn ends. The server's own words stay as they are: the user may have to act on them. */
+/**
+ * Why a turn failed, for the user: with a code where we know the reason, else in the server's own words, since the user may
+ * have to act on them.
+ */
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from 'ai'
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import { failureTextIn, failureTextOf } from './model/failureText.ts'
+import { codedTextOf, inEnglish, type CodedText } from '../../common/lib/codedTexts.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import { failureTextIn, failureTextOf, parseJson } from './model/failureText.ts'
+
+export interface ChatFailure {
+  text: string
+  coded?: CodedText
+}
 
 const MAX_LENGTH = 1000
 
-export function describeChatError(error: unknown): string {
-  const text = textOf(error).trim() || 'The model call failed without a reason.'
-  return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text
+export function describeChatError(error: unknown): ChatFailure {
+  const reason = reasonOf(error)
+  if (typeof reason === 'object') return { text: inEnglish(reason), coded: reason }
+  const text = reason.trim() || 'The model call failed without a reason.'
+  return { text: text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text }
 }
 
-function textOf(error: unknown): string {
+function reasonOf(error: unknown): CodedText | string {
+  const coded = codedTextOf(error)
+  if (coded) return coded
   if (APICallError.isInstance(error)) {
     const { responseBody, statusCode, message, cause } = error
-    const said = responseBody ? serverMessage(responseBody) : undefined
+    const said = responseBody ? (refusalIn(parseJson(responseBody)) ?? serverMessage(responseBody)) : undefined
     if (said) return said
     if (statusCode && statusCode >= 400) {
-      const status = `The server answered with HTTP ${[statusCode, message].join(' ').trim()}`
+      const status = [statusCode, message].join(' ').trim()
       // Some say it in plain words; anything longer is a page.
       const [words] = /^[^<{[].*$/.exec(responseBody?.trim() ?? '') ?? []
-      return words ? `${status}: ${words}` : `${status}.`
+      return words
+        ? { code: 'server/http-words', values: { status, words } }
+        : { code: 'server/http', values: { status } }
     }
     // The stream broke: what happened stands in the cause.
-    return cause ? textOf(cause) : message
+    return cause ? reasonOf(cause) : message
   }
   if (TypeValidationError.isInstance(error)) return failureTextIn(error.value) ?? unreadable
   if (JSONParseError.isInstance(error) || InvalidResponseDataError.isInstance(error)) return unreadable
   const text = extractMessage(error)
-  return serverMessage(text) ?? text
+  return refusalIn({ error: { message: text } }) ?? serverMessage(text) ?? text
 }
 
-const unreadable = "The server sent something that can't be read as an answer."
+const unreadable: CodedText = { code: 'answer/unreadable' }
+
+/** What llama-server refuses in words that help nobody. */
+function refusalIn(answer: unknown): CodedText | undefined {
+  const error = isRecord(answer) && isRecord(answer.error) ? answer.error : {}
+  const { type, n_prompt_tokens: needed, n_ctx: size } = error
+  if (type === 'exceed_context_size_error' && typeof needed === 'number' && typeof size === 'number') {
+    return { code: 'answer/too-long', values: { needed, size } }
+  }
+  const message = String(error.message)
+  if (message.includes('image input is not supported')) return { code: 'answer/no-eyes' }
+  if (message.includes('Jinja Exception')) return { code: 'answer/history-refused' }
+  return /output that does not match the expected .*format/.test(message) ? { code: 'answer/format' } : undefined
+}
 
 /** The message inside a JSON object, behind whatever plain text stands before the object. */
 function serverMessage(text: string): string | undefined {

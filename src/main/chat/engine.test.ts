@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import type { ChatToolSpec } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
@@ -147,6 +147,40 @@ test('the model works with its tools until it is done, and reads what went wrong
     }),
     expect.objectContaining({ type: 'dynamic-tool', output: { toolName: 'mcp__files__read', input: { path: 'a' } } }),
   ])
+})
+
+test.each(['gemma', 'mistral'] as const)(
+  'a chat goes on after a tool call with a model whose template is strict: %s',
+  async (template) => {
+    const strict = await startLlamaServer({ template }, ['--ctx-size', '100000'])
+    onTestFinished(() => strict.stop())
+    const { run, saved } = start({
+      localServer: () => strict.baseUrl,
+      tools: { byName: { searchWeb: () => ({ results: ['Mammoths'] }) } },
+    })
+    const options = { tools: [toolSpec('searchWeb')], systemPrompt: 'Be brief.' }
+    const asked = '!call searchWeb {}\n!then\n!say Found it.'
+    const first = await run(turnRequest(asked, localModel(), options))
+    const history = saved.at(-1)!.messages as ZmbxUiMessage[]
+    const next = await run({
+      ...turnRequest('!say Gladly.', localModel(), options),
+      messages: [...history, userMessage('!say Gladly.')],
+    })
+    expect([first.errors, next.errors, next.text]).toEqual([[], [], 'Gladly.'])
+    // One of them gets the result as if the user had told it.
+    expect(first.text).toMatch(/Found it\.|Mammoths/)
+  },
+)
+
+test('a call that is cut off at the limit is not made, nor asked for again, and the answer says that it was cut', async () => {
+  const calls: unknown[] = []
+  const { run, saved } = start({ tools: { byName: { searchWeb: (input) => calls.push(input) } } })
+  const requestsBefore = (await server.requests()).length
+  const asked = '!say Let me look\n!call searchWeb {"query":"a very long question about the ice age"}'
+  const tools = [toolSpec('searchWeb', { query: { type: 'string' } })]
+  await run(turnRequest(asked, localModel({ maxOutputTokens: 5 }), { tools }))
+  const answer = saved.at(-1)!.messages.at(-1) as ZmbxUiMessage
+  expect([calls, (await server.requests()).length - requestsBefore, answer.metadata?.cutOff]).toEqual([[], 1, 'length'])
 })
 
 test('a captured window is shown to the model as a picture', async () => {

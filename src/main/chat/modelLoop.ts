@@ -5,6 +5,7 @@
 import { isStepCount, streamText, type ModelMessage } from 'ai'
 import { attachGeneratedImageFollowUps } from '../../common/lib/chat/generatedImages.ts'
 import { fillToolResultOutput } from '../../common/lib/chat/tools/toolOutputs.ts'
+import type { TextCode } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatTurnRequest } from '../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../common/types/message.ts'
@@ -38,6 +39,7 @@ export async function runModelLoop(
   /** Captured screens that the model hasn't been shown yet. */
   const captures = new Map<string, string>()
   let timings: LlamaCppTimings | undefined
+  let failure: TextCode | undefined
   const calls = new AbortController()
   const abortSignal = AbortSignal.any([signal, calls.signal])
   const tools = buildChatTools(bodies, { request, turnId, abortSignal, readMedia }, pending)
@@ -49,12 +51,15 @@ export async function runModelLoop(
         timings = readTimings(event) ?? timings
         if (isRecord(event) && event.usage) tracing?.noteTimings(timings)
       },
+      onFailure(code) {
+        failure = code
+      },
     }),
     ...(instructions && { instructions }),
     messages: history,
     temperature: model.temperature,
     maxOutputTokens: model.maxOutputTokens,
-    ...(Object.keys(tools).length > 0 && { tools, stopWhen: isStepCount(MAX_CHAT_STEPS) }),
+    ...(Object.keys(tools).length > 0 && { tools, stopWhen: [isStepCount(MAX_CHAT_STEPS), wasCutOff] }),
     repairToolCall: repairChatToolCall(request.repairData),
     abortSignal,
     maxRetries: 0,
@@ -81,9 +86,23 @@ export async function runModelLoop(
   try {
     await ready
     const messageId = `${turnId}-assistant`
-    return await streamAnswer(stream, { messageId, tools, pending, metadata, signal, send, now: Date.now })
+    return await streamAnswer(stream, {
+      messageId,
+      tools,
+      pending,
+      metadata,
+      signal,
+      send,
+      now: Date.now,
+      failure: () => failure,
+    })
   } finally {
     // After a failure the server may still be writing.
     calls.abort()
   }
+}
+
+/** Asked again, the model would run into the same limit, and what it called with half an input has failed. */
+function wasCutOff({ steps }: { steps: readonly { finishReason: string }[] }): boolean {
+  return steps.at(-1)?.finishReason === 'length'
 }

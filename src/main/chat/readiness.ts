@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
+import { labelled } from '../../common/lib/codedTexts.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { KernelActivity, KernelInferenceProfile } from '../../common/types/kernel.ts'
@@ -85,7 +86,9 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     const activity: KernelActivity = {
       id: `backend-load-${randomUUID()}`,
       category: 'backend',
-      label: options.activityLabel ?? `Loading ${llmModelName}…`,
+      ...(options.activityLabel
+        ? { label: options.activityLabel }
+        : labelled('doing/load-model', { model: llmModelName })),
       state: 'active',
       scope: conversationKey === undefined ? { kind: 'global' } : { kind: 'chat', conversationKey },
     }

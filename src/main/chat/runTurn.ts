@@ -9,7 +9,7 @@ import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { assembleAnswer } from './assembleAnswer.ts'
 import type { ChatTurnCollaborators, PreparedRag, RunningTurn } from './collaborators.ts'
-import { describeChatError } from './describeChatError.ts'
+import { describeChatError, type ChatFailure } from './describeChatError.ts'
 import { prepareChatMessages } from './messages.ts'
 import { runModelLoop } from './modelLoop.ts'
 
@@ -63,7 +63,7 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
       diagnose('retrieved')
       const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send }
       const ending = await runModelLoop(collaborators, options)
-      if (ending.kind === 'failed') await reportFailure(request, ending.text, send)
+      if (ending.kind === 'failed') await reportFailure(request, ending, send)
     } catch (error) {
       if (!signal.aborted) await reportFailure(request, describeChatError(error), send)
     }
@@ -111,18 +111,19 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
 
   async function reportFailure(
     { conversationKey, model }: ChatTurnRequest,
-    failure: string,
+    { text, coded }: ChatFailure,
     send: (chunk: ZmbxUiMessageChunk) => void,
   ) {
-    const errorText = await models.withoutKey(failure, model)
+    const errorText = await models.withoutKey(text, model)
     events.emitFailure({
       category: 'inference',
       code: 'inference/turn-failed',
       userMessage: errorText,
+      ...(coded && { coded }),
       surface: 'silent',
       context: { conversationKey },
     })
-    send({ type: 'error', errorText })
+    send({ type: 'error', errorText, ...(coded && { coded }) })
   }
 
   /** Also a part of an answer: a window that reloads reads it from the file. */
@@ -131,7 +132,10 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
     const sent = events.getChatTurnChunks(request.conversationKey, turnId)
     const message = await assembleAnswer(sent?.chunks ?? [])
     if (!message) return
-    const metadata = { ...message.metadata, ...(ragSource && { ragSource }) }
+    // Who reads it later must see that it broke off.
+    const broken = sent?.chunks.find((chunk) => chunk.type === 'error')
+    const failure = broken && { text: broken.errorText, ...(broken.coded && { coded: broken.coded }) }
+    const metadata = { ...message.metadata, ...(ragSource && { ragSource }), ...(failure && { failure }) }
     await store(request, [...request.messages, { ...message, metadata }], true)
   }
 

@@ -48,7 +48,7 @@ export function createSummaries({
     let reply = ''
     for await (const part of stream) {
       if (part.type === 'text-delta') reply += part.text
-      if (part.type === 'error') throw new Error(await models.withoutKey(describeChatError(part.error), config))
+      if (part.type === 'error') throw new Error(await models.withoutKey(describeChatError(part.error).text, config))
     }
     return reply
   }

@@ -6,6 +6,7 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
+import { told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../common/types/models.ts'
@@ -123,7 +124,7 @@ export class PathsManager {
         code: 'model/folders-unusable',
         category: 'model',
         severity: 'warning',
-        userMessage: `The file with your model folders can't be read, so the standard folders are used: ${path}`,
+        ...told('models/folders-unreadable', { path }),
         technicalMessage: String(error),
       })
       return undefined

@@ -44,6 +44,7 @@ const side = makeStoreSide({
 const sessions = makeRecordFolder<AgentSessionFile, AgentSessionIndexFile>({
   side,
   noun: NOUN,
+  unreadable: { one: 'session/unreadable', several: 'sessions/unreadable' },
   recordSchema: AgentSessionFileSchema,
   indexSchema: AgentSessionIndexFileSchema,
   warnings: {

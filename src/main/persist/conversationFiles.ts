@@ -66,6 +66,7 @@ const side = makeStoreSide({
 const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>({
   side,
   noun: 'conversation',
+  unreadable: { one: 'conversation/unreadable', several: 'conversations/unreadable' },
   recordSchema: ConversationThreadFileSchema,
   indexSchema: ConversationIndexFileSchema,
   warnings: {

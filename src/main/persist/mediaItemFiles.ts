@@ -27,6 +27,7 @@ const side = makeStoreSide({
 const gallery = makeRecordFolder<MediaItem, MediaItemIndexFile>({
   side,
   noun: 'media item',
+  unreadable: { one: 'media/unreadable', several: 'media/many-unreadable' },
   recordSchema: MediaItemFileSchema,
   indexSchema: MediaItemIndexFileSchema,
   warnings: {

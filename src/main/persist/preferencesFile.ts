@@ -37,9 +37,7 @@ export function setPreferencesFileDeps(deps: Partial<StoreDeps>): void {
 export async function readAllPreferences(): Promise<Record<string, unknown>> {
   const found = await preferences.read()
   if (found.status === 'unreadable') {
-    side.tellUser(
-      `Your preferences can't be read, so the defaults are used. Their file is kept: ${side.placeToRead().path}`,
-    )
+    side.tellUser({ code: 'preferences/unreadable', values: { path: side.placeToRead().path } })
   }
   return Object.fromEntries(sectionsOf(found))
 }

@@ -1,6 +1,7 @@
 /** The folders and stores of the user's data. */
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { inEnglish } from '../../common/lib/codedTexts.ts'
 import { isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import { emitStored } from '../kernel/events/eventBus.ts'
@@ -17,7 +18,8 @@ export function createUserFolders() {
   try {
     for (const folder of folders) mkdirSync(folder, { recursive: true, mode: 0o700 })
   } catch (error) {
-    const reason = whyNotWritten(error)
+    const why = whyNotWritten(error)
+    const reason = typeof why === 'string' ? why : inEnglish(why)
     throw new Error(`Your chats and files belong in ${dirname(getMediaDir())}. ${reason}`, { cause: error })
   }
 }

@@ -1,5 +1,6 @@
 /** Has the retrieval worker read documents and search them, for the window, for chat turns and for agents. */
 import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig } from '../../common/types/rag.ts'
+import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
 import type { RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
 
@@ -13,7 +14,8 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
     },
 
     /** The chunks travel only when the worker doesn't know them: sending a large library holds this process up. */
-    async retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]> {
+    async retrieveChunks(asked: EmbedInquiry): Promise<RagSourceDocument[]> {
+      const inquiry = { ...asked, apiKey: serverKeyFor(asked.backendBaseUrl) }
       const ragList = inquiry.ragList.filter(({ splitDB }) => splitDB.length > 0)
       if (ragList.length === 0) return []
       try {

@@ -69,7 +69,8 @@ test.each<[string, Partial<TurnRetrievalCollaborators>]>([
   const { answer, ask, warnings, told } = retrieve(changes)
   expect(await answer).toEqual({ systemPrompt: 'Be brief.', sourceText: null })
   await ask()
-  const notice = 'Nothing in your documents matches this question, so the answer does without them.'
+  const notice =
+    'Nothing in your documents matches this question, so the answer does without them. Try the words that they use.'
   expect([warnings, told]).toEqual([[], [notice]])
 })
 

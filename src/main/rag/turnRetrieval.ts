@@ -2,6 +2,7 @@
 import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
+import { codedTextOf, told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatRagRequest } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
@@ -71,7 +72,7 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
       }
     } catch (error) {
       if (signal.aborted) throw error
-      reportFailure(extractMessage(error))
+      reportFailure(error)
       return { systemPrompt, sourceText: null }
     }
   }
@@ -83,17 +84,18 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
       category: 'inference',
       code: 'inference/nothing-in-documents',
       severity: 'info',
-      userMessage: 'Nothing in your documents matches this question, so the answer does without them.',
+      ...told('documents/nothing-found'),
     })
   }
 
-  function reportFailure(reason: string) {
+  function reportFailure(error: unknown) {
+    const reason = extractMessage(error)
     collaborators.warn(`RAG retrieval failed; continuing without it: ${reason}`)
     collaborators.emitFailure({
       category: 'inference',
       code: 'inference/documents-not-searched',
       severity: 'warning',
-      userMessage: `Your documents could not be searched, so the answer does without them. ${reason}`,
+      ...told('documents/not-searched', { reason: codedTextOf(error) ?? reason }),
       technicalMessage: reason,
     })
   }

@@ -93,7 +93,7 @@ test.each([
   ['/closed', { success: false, error: 'HTTP 401', status: 401, body: '{"error":"no"}' }],
   ['/page', { success: false, error: 'invalid json', body: '<html>' }],
   ['/odd', { success: false, error: 'invalid json', body: '{"models":[]}' }],
-  ['?a=1', { success: false, error: 'upstream not allowed' }],
+  ['?a=1', { success: false, error: 'upstream not allowed', coded: { code: 'server/address-refused' } }],
 ])('the models of a provider at "%s"', async (path, answer) => {
   expect(await list(`${provider.url}${path}`)).toEqual(answer)
 })

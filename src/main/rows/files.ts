@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
+import { CodedError } from '../../common/lib/codedTexts.ts'
 import { pathInside } from '../kernel/files/folderPaths.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
@@ -120,7 +121,8 @@ function readAudioUri(dataUri: unknown): InputFile {
 async function saveInput({ getMediaDir }: FilesDeps, { ending, bytes }: InputFile): Promise<string> {
   const name = randomUUID() + ending
   await atomicWrite(join(getMediaDir(), 'input', name), bytes).catch((error) => {
-    throw new Error(whyNotWritten(error), { cause: error })
+    const why = whyNotWritten(error)
+    throw typeof why === 'string' ? new Error(why, { cause: error }) : new CodedError(why, { cause: error })
   })
   return `input/${name}`
 }

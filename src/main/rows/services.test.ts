@@ -240,7 +240,7 @@ test.each<[string, RequestListener, object]>([
 
 test('a speech endpoint that is not there is named', async () => {
   const request = { baseURL: 'http://127.0.0.1:9/v1', model: 'm', input: 'hi' }
-  expect(await build().synthesizeSpeech(context, request)).toEqual({
+  expect(await build().synthesizeSpeech(context, request)).toMatchObject({
     success: false,
     error: expect.stringContaining("http://127.0.0.1:9 can't be reached") as string,
   })

@@ -14,7 +14,7 @@ import type { LocalSettings } from '../../common/types/settings.ts'
 import type { RequestContext } from '../../shell/types.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
-import { hintFromError } from '../adapters/backends/applicationControl.ts'
+import { adviceFromError } from '../adapters/backends/applicationControl.ts'
 import { ipcErrorText, ipcFail, typedSend, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
@@ -185,13 +185,12 @@ async function setUp(service: ApiService, { sender }: RequestContext, log: Log, 
   } catch (error) {
     const message = ipcErrorText(error)
     log.error(`Set up for ${name} threw without a terminal progress update: ${message}`, SOURCE)
-    const hint = hintFromError(error)
     push({
       serviceName: name,
       step: 'setup failed',
       status: 'failed',
       debugMessage: `Installation aborted: ${message}`,
-      errorDetails: { stderr: message, timestamp: new Date().toISOString(), ...(hint && { hint }) },
+      errorDetails: { stderr: message, timestamp: new Date().toISOString(), ...adviceFromError(error) },
     })
   } finally {
     service.setUpInProgress = false

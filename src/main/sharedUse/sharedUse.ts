@@ -1,6 +1,7 @@
 /** Shared Use: the configuration in force, the profile that a station opens with, and what rests while it is switched. */
 import { join } from 'node:path'
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { told } from '../../common/lib/codedTexts.ts'
 import { isKioskWindow } from '../../common/lib/sharedUse/options.ts'
 import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
 import type { DemoProfile } from '../../common/types/sharedUse.ts'
@@ -74,6 +75,6 @@ function explainKiosk() {
     category: 'setup',
     severity: 'info',
     surface: 'toast',
-    userMessage: 'Clicking this feature is disabled during demo.',
+    ...told('station/no-way-out'),
   })
 }

@@ -2,6 +2,7 @@
  * What the two halves of the bridge tell each other: the page's half here in the window, the other in the main process.
  * Each message is encoded on its own; several cross together, separated by line ends, which no encoded message holds.
  */
+import type { CodedText } from '../../common/lib/codedTexts.ts'
 import type { EnvVars } from '../../common/types/bridge.ts'
 
 /** A display without its panels, and where it lies among the others. */
@@ -39,7 +40,7 @@ export interface FrameEdges {
 
 export type ToPage =
   | [kind: 'answer', id: number, value: unknown]
-  | [kind: 'failure', id: number, text: string]
+  | [kind: 'failure', id: number, text: string, coded: CodedText | undefined]
   /** To one of the first questions: the page has to ask it itself. */
   | [kind: 'noAnswer', id: number]
   | [kind: 'push', channel: string, payload: unknown]

@@ -90,7 +90,7 @@ export function createPort(send: (batch: string) => void, firstQuestions: readon
       case 'answer':
         return take(message[1])?.resolve(message[2])
       case 'failure':
-        return take(message[1])?.reject(new Error(message[2]))
+        return take(message[1])?.reject(Object.assign(new Error(message[2]), { coded: message[3] }))
       case 'noAnswer':
         return take(message[1])?.resolve(NO_ANSWER)
       case 'push':

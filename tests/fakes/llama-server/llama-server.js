@@ -14,8 +14,17 @@ const behaviour = {
   loadMs: 0,
   /** Time between two pieces of a streamed answer. */
   pieceMs: 0,
-  /** How loading fails: 'memory' (says so and goes on), 'exit' (says why and ends), 'hang' (accepts requests, answers none). */
+  /**
+   * How loading fails: 'memory' (says so and goes on), 'exit' or 'damaged' (says why and ends), 'hang' (accepts requests,
+   * answers none).
+   */
   fail: '',
+  /** Flags that this build no longer knows: it ends at once. */
+  unknownFlags: [],
+  /** Width of the model; a projector file that names another one ends the server. */
+  width: 0,
+  /** Whose template refuses a history: 'gemma' (user and model in turn, nobody else) or 'mistral' (its own call ids). */
+  template: '',
   /** Lines that it writes while it loads, and that don't keep it from going on. */
   notes: [],
   /** What `--version` and `--list-devices` write. */
@@ -80,12 +89,20 @@ async function main() {
   const log = (level, text) =>
     process.stderr.write(flags.includes('--log-prefix') ? `0.00.000.000 ${level} ${text}\n` : `${text}\n`)
   const { readFile } = await import('node:fs/promises')
-  const file = await readFile(model, 'utf8').catch(() => undefined)
-  if (file === undefined) {
-    log('E', `gguf_init_from_file: failed to open GGUF file '${model}'`)
+  const end = (text) => {
+    log('E', text)
     process.exit(1)
   }
+  const file = await readFile(model, 'utf8').catch(() => undefined)
+  if (file === undefined) return end(`gguf_init_from_file: failed to open GGUF file '${model}'`)
   if (file.startsWith('{')) Object.assign(behaviour, JSON.parse(file))
+  const unknown = flags.find((flag) => behaviour.unknownFlags.includes(flag))
+  if (unknown) return end(`error: invalid argument: ${unknown}`)
+  const projector = value('--mmproj') ? JSON.parse(await readFile(value('--mmproj'), 'utf8')) : {}
+  if ((projector.width ?? behaviour.width) !== behaviour.width) {
+    log('E', `mismatch between text model (n_embd = ${behaviour.width}) and mmproj (n_embd = ${projector.width})`)
+    return end('hint: you may be using wrong mmproj')
+  }
 
   const { createServer } = await import('node:http')
   const server = createServer((request, response) => {
@@ -97,10 +114,7 @@ async function main() {
       },
     )
   })
-  server.on('error', (error) => {
-    log('E', `couldn't bind HTTP server socket: ${error.message}`)
-    process.exit(1)
-  })
+  server.on('error', (error) => end(`couldn't bind HTTP server socket: ${error.message}`))
   const host = value('--host') ?? '127.0.0.1'
   await new Promise((listening) => server.listen(Number(value('--port') ?? 8080), host, listening))
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => process.exit(0))
@@ -112,9 +126,10 @@ async function main() {
   await wait(behaviour.loadMs)
   if (behaviour.fail === 'memory')
     return log('E', 'ggml_vulkan: Device memory allocation failed: failed to allocate buffer')
-  if (behaviour.fail === 'exit') {
-    log('E', 'llama_model_load: error loading model: unknown model architecture')
-    process.exit(1)
+  if (behaviour.fail === 'exit') return end('llama_model_load: error loading model: the device went away')
+  if (behaviour.fail === 'damaged') {
+    log('E', 'gguf_init_from_reader: failed to read key-value pairs')
+    return end('main: exiting due to model loading error')
   }
   loaded = true
   log('I', `main: server is listening on http://${host}:${server.address().port}`)
@@ -131,6 +146,13 @@ async function startGrandchild(log) {
 async function answer(request, response, server) {
   const path = new URL(request.url, 'http://localhost').pathname
   if (behaviour.fail === 'hang') return
+  const { LLAMA_API_KEY: key, LLAMA_ARG_CORS_ORIGINS: origin = request.headers.origin } = process.env
+  if (request.headers.origin) response.setHeader('access-control-allow-origin', origin)
+  const isOpen = ['/health', '/v1/health', '/models', '/v1/models', '/fake/requests'].includes(path)
+  if (key && !isOpen && request.headers.authorization !== `Bearer ${key}`) {
+    const error = { code: 401, message: 'Invalid API Key', type: 'authentication_error' }
+    return sendJson(response, 401, { error })
+  }
   if (path === '/fake/requests') return sendJson(response, 200, received)
   if (!loaded)
     return sendJson(response, 503, { error: { code: 503, message: 'Loading model', type: 'unavailable_error' } })
@@ -204,6 +226,11 @@ async function complete(body, response, server) {
     const message = 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'
     return sendJson(response, 500, { error: { code: 500, message, type: 'server_error' } })
   }
+  const complaint = templateComplaint(body.messages)
+  if (complaint) {
+    const message = `\n------------\nWhile executing CallExpression at line 4, column 32 in source:\n...\nError: Jinja Exception: ${complaint}`
+    return sendJson(response, 400, { error: { code: 400, message, type: 'invalid_request_error' } })
+  }
   const promptTokens = body.messages.reduce((sum, message) => sum + countTokens(textOf(message)), 0)
   if (promptTokens > server.contextSize) {
     const message = 'the request exceeds the available context size, try increasing it'
@@ -226,7 +253,7 @@ async function complete(body, response, server) {
   })
   const message = { role: 'assistant', content: '' }
   let predicted = 0
-  const limit = body.max_tokens > 0 ? body.max_tokens : Infinity
+  const limit = Math.min(body.max_tokens > 0 ? body.max_tokens : Infinity, server.contextSize - promptTokens)
   const timings = () => ({
     cache_n: 0,
     prompt_n: promptTokens,
@@ -250,7 +277,10 @@ async function complete(body, response, server) {
   }
 
   if (body.stream) response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' })
-  send(choice({ role: 'assistant', content: null }))
+  // The first figures of the real server, too, count one token that took no time.
+  const atStart = { ...timings(), predicted_n: 1, predicted_ms: 0.001, predicted_per_second: 1_000_000 }
+  const opening = choice({ role: 'assistant', content: null })
+  send(body.timings_per_token ? { ...opening, timings: atStart } : opening)
   let finish = 'stop'
   for (const action of script) {
     if (response.destroyed) return
@@ -284,6 +314,10 @@ async function complete(body, response, server) {
       const index = calls.push(call) - 1
       await sendDelta({ tool_calls: [{ index, ...call, function: { ...call.function } }] })
       for (const piece of action.call.arguments.match(/.{1,12}/gs) ?? []) {
+        if (predicted >= limit) {
+          finish = 'length'
+          break
+        }
         call.function.arguments += piece
         await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] })
       }
@@ -302,6 +336,19 @@ async function complete(body, response, server) {
     send({ choices: [], ...head, object: 'chat.completion.chunk', usage, timings: timings() })
   } else send({ ...last, timings: timings() })
   response.end('data: [DONE]\n\n')
+}
+
+function templateComplaint(messages) {
+  if (behaviour.template === 'gemma') {
+    if (messages[0]?.role === 'system') return 'System role not supported'
+    const isInTurn = messages.every(({ role }, index) => role === (index % 2 === 0 ? 'user' : 'assistant'))
+    return isInTurn ? '' : 'Conversation roles must alternate user/assistant/user/assistant/...'
+  }
+  if (behaviour.template !== 'mistral') return ''
+  const ids = messages.flatMap(({ tool_calls: calls = [] }) => calls.map(({ id }) => id))
+  return ids.every((id) => /^[a-zA-Z0-9]{9}$/.test(id))
+    ? ''
+    : 'Tool call IDs should be alphanumeric strings with length 9!'
 }
 
 /** What to do for this request: the newest user message's steps are counted by the answers that came after it. */

@@ -13,7 +13,10 @@ export const CATALOGUE_MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
 export interface FakeLlamaBehaviour {
   loadMs?: number
   pieceMs?: number
-  fail?: 'memory' | 'exit' | 'hang'
+  fail?: 'memory' | 'exit' | 'damaged' | 'hang'
+  unknownFlags?: string[]
+  width?: number
+  template?: 'gemma' | 'mistral'
   notes?: string[]
   build?: number
   devices?: string[]

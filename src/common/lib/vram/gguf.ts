@@ -66,6 +66,7 @@ const fixedTypes = new Map<number, FixedType>([
 /** Far more than any value that describes a model; only a damaged file claims more. */
 const LONGEST_VALUE = 16 * 1024 ** 2
 const DEEPEST_ARRAY = 8
+const LONGEST_LIST = 2_500_000
 
 const text = new TextDecoder('utf-8', { ignoreBOM: true })
 
@@ -168,6 +169,8 @@ function skipElements(reader: GgufReader, { type, count }: ArrayHead, depth = 1)
   const fixed = fixedTypes.get(type)
   if (fixed) return reader.skip(fixed.width * count)
   if (depth > DEEPEST_ARRAY) throw new Error('GGUF arrays are nested too deeply')
+  // Read one by one, and the longest vocabulary has a quarter of a million entries.
+  if (count > LONGEST_LIST) throw new Error(`A GGUF list of ${count} entries describes no model`)
   for (let element = 0; element < count; element += 1) {
     if (type === GgufType.String) reader.skip(readNumber(reader, GgufType.Uint64))
     else if (type === GgufType.Array) skipElements(reader, readArrayHead(reader), depth + 1)

@@ -1,4 +1,5 @@
 /** What every backend service offers its callers, and what it gets from the application. */
+import type { CodedText } from '../../../common/lib/codedTexts.ts'
 import type { MessageBoxOptions } from '../../../common/types/rows.ts'
 import type {
   ApiServiceInformation,
@@ -112,6 +113,12 @@ export interface ApiService extends ServiceExtras {
 /** A start refused because the backend isn't provisioned; nothing ran, so it is no failure. */
 export class ServiceNotInstalledError extends Error {
   override readonly name = 'ServiceNotInstalledError'
+  readonly coded: CodedText | undefined
+
+  constructor(message: string, coded?: CodedText) {
+    super(message)
+    this.coded = coded
+  }
 }
 
 /** The same devices with only this one selected. */

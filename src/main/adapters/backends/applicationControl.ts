@@ -3,11 +3,14 @@
  * component. Windows reports it as error 4551; the runtime has no name for that error, so a refused launch arrives as
  * a failed "spawn" with the code "UNKNOWN".
  */
+import { inEnglish } from '../../../common/lib/codedTexts.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 
-export const APPLICATION_CONTROL_USER_MESSAGE =
-  'Windows blocked part of this component from running. On Windows 11 this is usually ' +
-  'Smart App Control. Turn it off under Windows Security → App & browser control → Smart App Control, then try this step again.'
+/** The advice, as `ErrorDetails` carry it. */
+export type Advice = Pick<ErrorDetails, 'hint' | 'codedHint'>
+
+export const APPLICATION_CONTROL_USER_MESSAGE = inEnglish({ code: 'program/blocked' })
+const BLOCKED: Advice = { hint: APPLICATION_CONTROL_USER_MESSAGE, codedHint: { code: 'program/blocked' } }
 
 const blockPattern = /application control policy has blocked|os error 4551|ERROR_VIRUS_INFECTED/i
 
@@ -27,8 +30,9 @@ export function isApplicationControlBlock({
   return blockPattern.test(text) || (platform === 'win32' && code === 'UNKNOWN' && syscall === 'spawn')
 }
 
-export function applicationControlHint(evidence: ApplicationControlEvidence): string | undefined {
-  return isApplicationControlBlock(evidence) ? APPLICATION_CONTROL_USER_MESSAGE : undefined
+/** Empty when Windows blocked nothing. */
+export function applicationControlAdvice(evidence: ApplicationControlEvidence): Advice {
+  return isApplicationControlBlock(evidence) ? BLOCKED : {}
 }
 
 export function spawnErrorEvidence(error: unknown): ApplicationControlEvidence {
@@ -42,23 +46,22 @@ export function spawnErrorEvidence(error: unknown): ApplicationControlEvidence {
   }
 }
 
-export function hintFromError(error: unknown, extraText = ''): string | undefined {
+export function adviceFromError(error: unknown, extraText = ''): Advice {
   const evidence = spawnErrorEvidence(error)
-  return applicationControlHint({ ...evidence, text: [evidence.text, extraText].filter(Boolean).join('\n') })
+  return applicationControlAdvice({ ...evidence, text: [evidence.text, extraText].filter(Boolean).join('\n') })
 }
 
 /** Details that already carry a hint keep it. */
 export function withApplicationControlHint(details: ErrorDetails): ErrorDetails {
   if (details.hint) return details
-  const hint = applicationControlHint({ text: `${details.stdout ?? ''}\n${details.stderr ?? ''}` })
-  return hint ? { ...details, hint } : details
+  return { ...details, ...applicationControlAdvice({ text: `${details.stdout ?? ''}\n${details.stderr ?? ''}` }) }
 }
 
 export interface ApplicationControlWatch {
   noteText(text: string): void
   noteError(error: unknown): void
-  /** The hint, once a block was seen. */
-  message(): string | undefined
+  /** Empty until a block was seen. */
+  advice(): Advice
 }
 
 /** Watches one launch; cheap enough for every line that a starting server writes. */
@@ -71,6 +74,6 @@ export function createApplicationControlWatch(): ApplicationControlWatch {
     noteError: (error) => {
       blocked ||= isApplicationControlBlock(spawnErrorEvidence(error))
     },
-    message: () => (blocked ? APPLICATION_CONTROL_USER_MESSAGE : undefined),
+    advice: () => (blocked ? BLOCKED : {}),
   }
 }

@@ -1,7 +1,7 @@
 /** Turns any failure of an install step into the details that the window shows. */
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { ProcessError } from '../install/processes/osProcessHelper.ts'
-import { applicationControlHint, hintFromError } from './applicationControl.ts'
+import { adviceFromError, applicationControlAdvice } from './applicationControl.ts'
 
 /** The context names the step, such as "download operation". */
 export function createEnhancedErrorDetails(error: unknown, context?: string): ErrorDetails {
@@ -17,7 +17,6 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
       spawnCode: code,
       spawnSyscall: syscall,
     } = error.result
-    const hint = applicationControlHint({ text: `${stdout}\n${stderr}`, code, syscall })
     return {
       command: [command, ...args].join(' '),
       exitCode,
@@ -25,13 +24,13 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
       stderr,
       timestamp,
       duration,
-      ...(hint && { hint }),
+      ...applicationControlAdvice({ text: `${stdout}\n${stderr}`, code, syscall }),
     }
   }
   const timestamp = new Date().toISOString()
-  const hint = hintFromError(error)
+  const advice = adviceFromError(error)
   if (!(error instanceof Error)) {
-    return { command: context ?? 'Unknown operation', stderr: String(error), timestamp, ...(hint && { hint }) }
+    return { command: context ?? 'Unknown operation', stderr: String(error), timestamp, ...advice }
   }
   const stack = error.stack?.split('\n').slice(0, 5).join('\n')
   return {
@@ -39,7 +38,7 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
     ...classify(error.message, context),
     stderr: error.message,
     ...(stack && { stdout: `Stack trace:\n${stack}` }),
-    ...(hint && { hint }),
+    ...advice,
   }
 }
 

@@ -5,9 +5,9 @@ import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import {
+  adviceFromError,
   APPLICATION_CONTROL_USER_MESSAGE,
   createApplicationControlWatch,
-  hintFromError,
   isApplicationControlBlock,
   withApplicationControlHint,
 } from './applicationControl.ts'
@@ -56,15 +56,18 @@ test.each([
 })
 
 test('a hint is given once and kept', () => {
-  expect(hintFromError(new Error('fails'), 'os error 4551')).toBe(APPLICATION_CONTROL_USER_MESSAGE)
+  expect(adviceFromError(new Error('fails'), 'os error 4551')).toEqual({
+    hint: APPLICATION_CONTROL_USER_MESSAGE,
+    codedHint: { code: 'program/blocked' },
+  })
   expect(withApplicationControlHint({ stderr: 'os error 4551' }).hint).toBe(APPLICATION_CONTROL_USER_MESSAGE)
   expect(withApplicationControlHint({ stderr: 'os error 4551', hint: 'mine' }).hint).toBe('mine')
   const watch = createApplicationControlWatch()
   watch.noteText('fine')
-  expect(watch.message()).toBeUndefined()
+  expect(watch.advice()).toEqual({})
   watch.noteText('os error 4551')
   watch.noteText('fine')
-  expect(watch.message()).toBe(APPLICATION_CONTROL_USER_MESSAGE)
+  expect(watch.advice().hint).toBe(APPLICATION_CONTROL_USER_MESSAGE)
 })
 
 test('lines are put behind the marker, indented like it', async () => {

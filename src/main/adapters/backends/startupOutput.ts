@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import type { Log } from '../../observability/log.ts'
-import { applicationControlHint, createApplicationControlWatch } from './applicationControl.ts'
+import { applicationControlAdvice, createApplicationControlWatch } from './applicationControl.ts'
 
 export class StartupOutput {
   readonly #name: string
@@ -53,14 +53,14 @@ export class StartupOutput {
 
   failureDetails(message: string): ErrorDetails {
     const { stdout, stderr } = this.#text
-    const hint = this.#watch.message() ?? applicationControlHint({ text: [stdout, stderr, message].join('\n') })
     return {
       command: `${this.#name} startup`,
       ...(stdout.trim() && { stdout: stdout.trim() }),
       stderr: stderr.trim() || message,
       timestamp: new Date().toISOString(),
       duration: Date.now() - this.#startedAt,
-      ...(hint && { hint }),
+      ...applicationControlAdvice({ text: [stdout, stderr, message].join('\n') }),
+      ...this.#watch.advice(),
     }
   }
 }

@@ -6,7 +6,7 @@ import { MIB } from '../../../common/lib/vram/units.ts'
 import type { LlamaCppVramInputs } from '../../../common/types/models.ts'
 import { entriesBelow } from '../../models/entriesBelow.ts'
 import { shardsOnDisk } from '../../models/shards.ts'
-import { findProjector, modelFilePath } from '../backends/llamaCpp/modelFiles.ts'
+import { findProjectors, modelFilePath } from '../backends/llamaCpp/modelFiles.ts'
 import { readGgufMetadataFromFile } from './ggufFile.ts'
 
 /** Writers put a model's shape first, so this much tells it for nearly every model. */
@@ -53,7 +53,7 @@ export function weightsBytesFor(path: string): number {
 
 /** The projector that the server will load with it. */
 export async function mmprojBytesFor(path: string): Promise<number> {
-  const projector = await findProjector(path).catch(() => undefined)
+  const [projector] = await findProjectors(path).catch(() => [])
   return projector === undefined ? 0 : sizeOf(projector)
 }
 

@@ -1,7 +1,7 @@
 import { streamText } from 'ai'
 import { afterEach, expect, test } from 'vitest'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
-import { ANSWER_FAILURES } from '../../../common/lib/chat/answerFailures.ts'
+import { ENGLISH } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import { cloudModel, localModel } from '../testWorld.ts'
 import { createChatModels, type ChatModelCollaborators } from './chatModels.ts'
@@ -64,7 +64,7 @@ test('a server that is gone is started again, once', async () => {
     },
   })
   const config = localModel()
-  expect(await ask(config)).toBe(ANSWER_FAILURES.serverEnded)
+  expect(await ask(config)).toBe(ENGLISH['answer/server-ended'])
   expect(await ask(config)).toBe('Hello')
   address = NOWHERE
   expect(await ask(localModel({ readiness: undefined }))).toMatch("can't be reached")

@@ -4,9 +4,9 @@
  */
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import type { LanguageModel } from 'ai'
-import { ANSWER_FAILURES } from '../../../common/lib/chat/answerFailures.ts'
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
+import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
 import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
@@ -32,6 +32,8 @@ export interface ChatModelOptions {
   beforeRequest?(signal?: AbortSignal): Promise<void>
   /** Gets every event of the answer as the server sent it, ahead of everybody else. */
   onServerEvent?(event: unknown): void
+  /** Why an answer ended before it was complete. */
+  onFailure?(failure: TextCode): void
 }
 
 export type ChatModels = ReturnType<typeof createChatModels>
@@ -74,7 +76,10 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
           ask(config, { method, headers, signal, body: mended }, { ...options, getKey }),
         )
         if (!response.ok || !response.body) return response
-        return new Response(mendEventStream(response.body, maxEvents, signal), response)
+        return new Response(
+          mendEventStream(response.body, { maxEvents, signal, onFailure: options.onFailure }),
+          response,
+        )
       },
     })
     const model = provider(wireModelId(config))
@@ -108,7 +113,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
         await ensureBackendReadiness(config.readiness, { abortSignal: signal })
         signal?.throwIfAborted()
         return sendLocal(config, request).catch((cause) => {
-          throw signal?.aborted ? cause : new Error(ANSWER_FAILURES.serverEnded, { cause })
+          throw signal?.aborted ? cause : failure('answer/server-ended', undefined, { cause })
         })
       }
     })

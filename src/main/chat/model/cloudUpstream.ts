@@ -3,6 +3,7 @@
  * never follows a redirect: a key can't reach another host, whatever a provider answers or a caller asks for.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
 import { fetchRemote, type TextRequest } from './httpClients.ts'
 
@@ -26,7 +27,7 @@ export async function fetchCloudUpstream(request: CloudUpstreamRequest): Promise
   const url = resolveUpstream(request.baseUrl, request.url)
   if (!url) {
     log.warn(`rejected upstream for provider ${providerId}`, SOURCE)
-    throw new Error('upstream not allowed')
+    throw failure('server/address-refused')
   }
   const headers = new Headers(init?.headers)
   for (const name of KEY_HEADERS) headers.delete(name)
@@ -69,8 +70,7 @@ function resolveUpstream(baseUrl: string, target: string): URL | undefined {
 
 function addKey(headers: Headers, authStyle: string, key: string) {
   // The failure of an unfit header quotes its value.
-  if (!/^[\x20-\x7e]+$/.test(key))
-    throw new Error('The stored API key holds characters that no key has. Enter it again.')
+  if (!/^[\x20-\x7e]+$/.test(key)) throw failure('answer/key-unfit')
   if (authStyle === 'x-api-key' || authStyle === 'api-key') headers.set(authStyle, key)
   else headers.set('authorization', `Bearer ${key}`)
 }

@@ -3,30 +3,34 @@
  * them. Here an answer becomes a proper event stream: whatever goes wrong on the way ends it with an error event of
  * its own, so that it reaches the user as an error that the server told, behind everything that had arrived.
  */
-import { ANSWER_FAILURES } from '../../../common/lib/chat/answerFailures.ts'
+import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { failureTextOf } from './failureText.ts'
 
 /** What to hand on, and whether the answer ends with it. */
 interface Progress {
   text: string
   ended?: boolean
+  /** Why it ended; its words are the last event of the text. */
+  failure?: TextCode
 }
 
-const WEB_PAGE = "The server answered with a web page instead of a model's answer. Check its address."
-const NO_STREAM = 'The server did not stream its answer, so it could not be read.'
-const ENDLESS = 'The answer was stopped: the server kept on writing far beyond the allowed length.'
-const UNREADABLE = "The server sent something that can't be read as an answer."
 /** Far longer than any event: what comes without a line's end is no event stream. */
 const MAX_LINE_LENGTH = 32 * 1024 * 1024
 
 /** Hardly an event is longer; one that is counts for several, or an answer could fill the memory in a few of them. */
 const EVENT_LENGTH = 1000
 
-/** `maxEvents`: an answer that goes on beyond them is one that never ends. */
+export interface EventStreamOptions {
+  /** An answer that goes on beyond them is one that never ends. */
+  maxEvents: number
+  signal?: AbortSignal | null
+  /** The stream can only carry the words of a failure; here comes its code, before them. */
+  onFailure?(failure: TextCode): void
+}
+
 export function mendEventStream(
   body: ReadableStream<Uint8Array>,
-  maxEvents: number,
-  signal?: AbortSignal | null,
+  { maxEvents, signal, onFailure }: EventStreamOptions,
 ): ReadableStream<Uint8Array> {
   const source = body.getReader()
   const decoder = new TextDecoder()
@@ -39,7 +43,7 @@ export function mendEventStream(
       return done ? lines.end() : lines.push(decoder.decode(value, { stream: true }))
     } catch (error) {
       if (signal?.aborted) throw error
-      return { text: errorEvent(ANSWER_FAILURES.connectionLost), ended: true }
+      return fail('answer/connection-lost')
     }
   }
 
@@ -48,6 +52,7 @@ export function mendEventStream(
       let progress: Progress
       do progress = await next()
       while (!progress.text && !progress.ended)
+      if (progress.failure) onFailure?.(progress.failure)
       if (progress.text) controller.enqueue(encoder.encode(progress.text))
       if (!progress.ended) return
       controller.close()
@@ -69,19 +74,22 @@ function createAnswerReader(maxEvents: number) {
     if (kind === 'unknown') {
       const start = piece.trimStart()[0]
       if (start === undefined) return { text: '' }
-      if (start === '<') return fail(WEB_PAGE)
+      if (start === '<') return fail('answer/web-page')
       kind = start === '{' || start === '[' ? 'document' : 'events'
     }
     const lineEnd = kind === 'events' ? piece.lastIndexOf('\n') + 1 : 0
     const complete = lineEnd > 0 ? rest + piece.slice(0, lineEnd) : ''
     rest = lineEnd > 0 ? piece.slice(lineEnd) : rest + piece
-    return rest.length > MAX_LINE_LENGTH ? fail(UNREADABLE, complete) : readLines(complete)
+    return rest.length > MAX_LINE_LENGTH ? fail('answer/unreadable', complete) : readLines(complete)
   }
 
   function end(): Progress {
-    if (kind === 'document') return fail(failureTextOf(rest) ?? NO_STREAM)
+    if (kind === 'document') {
+      const said = failureTextOf(rest)
+      return said ? { text: `\n\n${errorEvent(said)}`, ended: true } : fail('answer/no-stream')
+    }
     const last = readLines(isWholeEvent(rest) ? `${rest}\n\n` : '')
-    return last.ended || hasFinishReason ? { ...last, ended: true } : fail(ANSWER_FAILURES.brokenOff, last.text)
+    return last.ended || hasFinishReason ? { ...last, ended: true } : fail('answer/broken-off', last.text)
   }
 
   function readLines(text: string): Progress {
@@ -92,7 +100,7 @@ function createAnswerReader(maxEvents: number) {
         events += Math.ceil(line.length / EVENT_LENGTH)
         // Some name an empty reason until there is one.
         hasFinishReason ||= /"finish_reason"\s*:\s*"[^"]/.test(line)
-        if (events > maxEvents) return fail(ENDLESS, read.join('\n'))
+        if (events > maxEvents) return fail('answer/endless', read.join('\n'))
       }
       // llama.cpp tells some failures in a field of that name, which event streams don't have.
       read.push(line.replace(/^error: ?(\{.*\})/, 'data: {"error":$1}'))
@@ -108,8 +116,8 @@ function createAnswerReader(maxEvents: number) {
   return { push, end }
 }
 
-function fail(message: string, before = ''): Progress {
-  return { text: `${before}\n\n${errorEvent(message)}`, ended: true }
+function fail(failure: TextCode, before = ''): Progress {
+  return { text: `${before}\n\n${errorEvent(inEnglish({ code: failure }))}`, ended: true, failure }
 }
 
 function errorEvent(message: string): string {

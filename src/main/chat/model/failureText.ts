@@ -33,8 +33,13 @@ function complaintsIn(detail: unknown): string | undefined {
 
 /** Nothing as well when the text isn't JSON. */
 export function failureTextOf(json: string): string | undefined {
+  return failureTextIn(parseJson(json))
+}
+
+/** Nothing when it isn't JSON. */
+export function parseJson(json: string): unknown {
   try {
-    return failureTextIn(JSON.parse(json))
+    return JSON.parse(json)
   } catch {
     return undefined
   }

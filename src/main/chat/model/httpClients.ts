@@ -3,6 +3,8 @@
  * connection up after five. Here nothing ends one but the server, the network or the turn's signal.
  */
 import type { Agent, Dispatcher } from 'undici'
+import { failure } from '../../../common/lib/codedTexts.ts'
+import { serverKeyFor } from '../../kernel/loopback/serverKeys.ts'
 import { readProxyFromEnv } from '../../kernel/start/proxy.ts'
 
 type Client = Awaited<ReturnType<typeof loadClient>>
@@ -18,12 +20,15 @@ const patience = { headersTimeout: 0, bodyTimeout: 0 }
 let direct: Agent | undefined
 let throughProxy: Dispatcher | undefined
 
-/** To a server on this computer. */
+/** To a server on this computer; one of ours gets its key. */
 export async function fetchLocal(url: string, request: TextRequest): Promise<Response> {
+  const key = serverKeyFor(url)
+  const headers = new Headers(request.headers)
+  if (key) headers.set('authorization', `Bearer ${key}`)
   const { Agent } = await loadClient()
   // Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended.
   direct ??= new Agent({ ...patience, pipelining: 0 })
-  return send(url, request, direct)
+  return send(url, { ...request, headers }, direct)
 }
 
 /** To any other server, through the proxy that the environment names. */
@@ -76,8 +81,8 @@ function unreachable(server: string, error: unknown): unknown {
   const cause = error instanceof TypeError ? error.cause : undefined
   if (!(cause instanceof Error)) return error
   if (cause.message === 'unexpected redirect') {
-    return new Error(`${server} redirects to another address, which is not followed. Check its address.`, { cause })
+    return failure('server/redirects', { server }, { cause })
   }
   const reason = cause.message || ('code' in cause && String(cause.code)) || 'no connection'
-  return new Error(`${server} can't be reached (${reason}).`, { cause })
+  return failure('server/unreachable', { server, reason }, { cause })
 }

@@ -10,6 +10,8 @@ type Body = Record<string, unknown>
 interface Mend {
   isWanted(refusal: string): boolean
   apply(body: Body): Body
+  /** Only when no other fits. */
+  isLastResort?: true
 }
 
 const REFUSAL = /unsupported|unrecognized|unknown|deprecated|forbidden|not (?:supported|permitted)/i
@@ -22,7 +24,7 @@ const mends: Mend[] = [
     withMessages(body, (messages) => messages.map(without('reasoning_content'))),
   ),
   {
-    isWanted: (refusal) => refusal.includes('must be a-z, A-Z, 0-9, with a length of 9'),
+    isWanted: (refusal) => /a-z, A-Z, 0-9, with a length of 9|alphanumeric strings with length 9/.test(refusal),
     apply: (body) => withMessages(body, renameCalls),
   },
   {
@@ -32,6 +34,12 @@ const mends: Mend[] = [
   {
     isWanted: (refusal) => /unknown variant `image_url`|value must be a string|image input/.test(refusal),
     apply: (body) => withMessages(body, dropEarlierPictures),
+  },
+  {
+    // The templates of many local models know the user and the model, in turn, and nobody else.
+    isWanted: (refusal) => refusal.includes('Jinja Exception'),
+    apply: (body) => withMessages(body, tellAsConversation),
+    isLastResort: true,
   },
 ]
 
@@ -47,8 +55,10 @@ export function createSettingsMender() {
       .clone()
       .text()
       .catch(() => '')
-    const more = mends.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
-    if (more.length === 0) return answer
+    const fitting = mends.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
+    if (fitting.length === 0) return answer
+    const better = fitting.filter(({ isLastResort }) => !isLastResort)
+    const more = better.length > 0 ? better : fitting
     more.forEach((mend) => wanted.add(mend))
     return sendMended(body, send)
   }
@@ -106,4 +116,48 @@ function dropEarlierPictures(messages: Body[]): Body[] {
     const texts = message.content.map((part: Body) => part.text ?? '[Image attached earlier]')
     return { ...message, content: texts.join('\n\n') }
   })
+}
+
+/** What the system and the tools say is told in the user's name, and what one side says in a row becomes one message. */
+function tellAsConversation(messages: Body[]): Body[] {
+  const names = new Map(messages.flatMap(callsOf).map(({ id, name }) => [id, name]))
+  const told = messages.map((message): Body => {
+    if (message.role === 'tool') {
+      const name = names.get(message.tool_call_id) ?? 'tool'
+      return { role: 'user', content: [textPart(`The tool "${name}" answered:`), ...partsOf(message.content)] }
+    }
+    const calls = callsOf(message).map(({ name, input }) => textPart(`I call the tool "${name}" with ${input}.`))
+    return {
+      role: message.role === 'assistant' ? 'assistant' : 'user',
+      content: [...partsOf(message.content), ...calls],
+    }
+  })
+  const joined: Body[] = []
+  for (const message of told) {
+    const last = joined.at(-1)
+    if (last && last.role === message.role) last.content = [...partsOf(last.content), ...partsOf(message.content)]
+    else joined.push({ ...message })
+  }
+  return joined.map(({ role, content }) => ({ role, content: plainIfText(partsOf(content)) }))
+}
+
+function callsOf({ tool_calls: calls }: Body): { id: unknown; name: string; input: string }[] {
+  if (!Array.isArray(calls)) return []
+  return calls.filter(isRecord).map(({ id, function: called }) => {
+    const { name, arguments: input } = isRecord(called) ? called : {}
+    return { id, name: String(name), input: String(input) }
+  })
+}
+
+function textPart(text: string): Body {
+  return { type: 'text', text }
+}
+
+function partsOf(content: unknown): Body[] {
+  if (Array.isArray(content)) return content.filter(isRecord)
+  return typeof content === 'string' && content ? [textPart(content)] : []
+}
+
+function plainIfText(parts: Body[]): unknown {
+  return parts.every(({ type }) => type === 'text') ? parts.map(({ text }) => text).join('\n\n') : parts
 }

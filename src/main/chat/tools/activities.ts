@@ -1,10 +1,12 @@
 /** What a running tool shows in the status line of its conversation. */
 import { randomUUID } from 'node:crypto'
+import type { CodedText } from '../../../common/lib/codedTexts.ts'
 import type { ActivityCategory, KernelActivity } from '../../../common/types/kernel.ts'
 
 export interface ChatToolActivity {
   category: ActivityCategory
   label: string
+  codedLabel?: CodedText
   detail?: string
   conversationKey?: string
 }

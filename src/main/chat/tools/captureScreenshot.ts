@@ -1,5 +1,6 @@
 /** The tool that shows the model the one window that the user chose for it. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { labelled } from '../../../common/lib/codedTexts.ts'
 import type { ScreenshotWindow } from '../../../common/types/hardware.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
@@ -12,7 +13,7 @@ export interface ScreenshotCollaborators extends Pick<ChatToolActivities, 'track
 export function createScreenshotTool({ captureWindow, trackChatToolActivity }: ScreenshotCollaborators): ChatToolBody {
   return async (_input, _call, { request: { screenshotWindow: target, conversationKey } }) => {
     if (!target) return { ok: false, message: 'No window is selected for screenshots.' }
-    const activity = { category: 'tools', label: 'Capturing screenshot…', conversationKey } as const
+    const activity = { category: 'tools', ...labelled('doing/screenshot'), conversationKey } as const
     try {
       const dataUri = await trackChatToolActivity(activity, () => captureWindow(target))
       return { ok: true, message: `Captured ${target.name}.`, windowName: target.name, dataUri }

@@ -175,7 +175,7 @@ test('a save that fails is answered, leaves no trace, and is made up for by the 
   const settings = start()
   writeFileSync(place, 'no folder')
   const error = expect.stringContaining(`Your settings could not be saved in ${place}. `)
-  expect(settings.update({ languageOverride: 'de' })).toEqual({ success: false, error })
+  expect(settings.update({ languageOverride: 'de' })).toMatchObject({ success: false, error })
   expect([
     readFileSync(place, 'utf8'),
     lines.some((line) => line.startsWith('failed to persist local settings: ')),

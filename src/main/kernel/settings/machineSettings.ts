@@ -7,6 +7,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { failure, told, type CodedText } from '../../../common/lib/codedTexts.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
@@ -16,6 +17,7 @@ import { appDataFolder } from '../files/appDataFolder.ts'
 import { keepUnusableFile, setUnusableFileAside } from '../files/atomicFile.ts'
 import { whyNotWritten } from '../files/whyNotWritten.ts'
 import { externalResourcesDir, packagedResourcesRoot, writableConfigRoot } from '../resources/resourcesRoot.ts'
+import { ipcFail } from '../wire/ipc.ts'
 import { readSettingsFile, writeLocalSettingsFile } from './settingsFile.ts'
 
 /** A machine-wide Shared Use policy, which rules some fields of the live record but never gets into a user's file. */
@@ -124,7 +126,7 @@ export class MachineSettings {
     } catch (error) {
       this.#options.log.error(`failed to persist local settings: ${error}`, SOURCE)
       const folder = dirname(this.#files.writable)
-      return { success: false, error: `Your settings could not be saved in ${folder}. ${whyNotWritten(error)}` }
+      return ipcFail(failure('settings/not-saved', { folder, reason: whyNotWritten(error) }))
     }
   }
 
@@ -138,7 +140,7 @@ export class MachineSettings {
       code: 'settings/file-unusable',
       category: 'setup',
       severity: 'warning',
-      userMessage: unusableFileText(path, rejected, path === this.#files.writable ? this.#keep(path) : undefined),
+      ...unusableFileText(path, rejected, path === this.#files.writable ? this.#keep(path) : undefined),
       technicalMessage: problem,
     })
   }
@@ -184,10 +186,10 @@ function settingsFiles(): SettingsFiles {
   return { layers, writable, stationCopy }
 }
 
-function unusableFileText(path: string, rejected: string[], copy: string | undefined): string {
-  const what =
+function unusableFileText(path: string, rejected: string[], copy: string | undefined) {
+  const reason: CodedText =
     rejected.length > 0
-      ? `Some settings in ${basename(path)} can't be used and have their defaults: ${rejected.join(', ')}.`
-      : `The settings in ${path} can't be read, so Zembrix starts without them.`
-  return copy ? `${what} The file was kept as ${basename(copy)}.` : what
+      ? { code: 'settings/unusable', values: { file: basename(path), names: rejected.join(', ') } }
+      : { code: 'settings/unreadable', values: { path } }
+  return copy ? told('settings/kept', { reason, copy: basename(copy) }) : told(reason.code, reason.values)
 }

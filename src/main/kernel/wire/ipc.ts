@@ -3,6 +3,7 @@
  * time; a handler that must trust an argument checks it itself. No other code registers a handler or pushes, but for
  * the kernel event stream.
  */
+import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import type {
   ChannelArgs,
   ChannelManifest,
@@ -88,5 +89,6 @@ export function ipcErrorText(failure: unknown): string {
 }
 
 export function ipcFail(failure: unknown): IpcFail {
-  return { success: false, error: ipcErrorText(failure) }
+  const coded = codedTextOf(failure)
+  return { success: false, error: ipcErrorText(failure), ...(coded && { coded }) }
 }

@@ -6,6 +6,7 @@
  */
 import { dirname, join } from 'node:path'
 import type { z } from 'zod'
+import type { TextCode } from '../../../common/lib/codedTexts.ts'
 import { assertSafeFileId, atomicWriteJson, listFileIds } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
@@ -22,6 +23,8 @@ interface RecordStore<Stored, Index> {
   side: StoreSide
   /** What a record is called in errors: "conversation". */
   noun: string
+  /** For the user: one file, or several, can't be read. */
+  unreadable: { one: TextCode; several: TextCode }
   recordSchema: z.ZodType<Stored>
   indexSchema: z.ZodType<Index>
   warnings: { recordUnreadable: string; indexMissing: string; indexUnreadable: string }
@@ -93,10 +96,9 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
       }
     }
     await Promise.all(Array.from({ length: READS_AT_ONCE }, readRest))
-    if (unreadable.length === 1) side.tellUser(`One ${store.noun} can't be read. Its file is kept: ${unreadable[0]}`)
-    else if (unreadable.length > 1) {
-      side.tellUser(`${unreadable.length} ${store.noun}s can't be read. Their files are kept in ${folder.path}`)
-    }
+    const count = unreadable.length
+    if (count === 1) side.tellUser({ code: store.unreadable.one, values: { path: unreadable[0]! } })
+    else if (count > 1) side.tellUser({ code: store.unreadable.several, values: { count, folder: folder.path } })
     return found
   }
 

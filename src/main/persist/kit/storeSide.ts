@@ -5,6 +5,7 @@
  */
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
+import { told, type CodedText } from '../../../common/lib/codedTexts.ts'
 import { withPatience } from '../../../common/lib/patience.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
@@ -38,7 +39,7 @@ export interface StoreSide {
   reset(): void
   warn(message: string): void
   /** What a part of the user's data has come to. What was just told, by its subject, isn't told again. */
-  tellUser(message: string, subject?: string): void
+  tellUser(text: CodedText, subject?: string): void
   /** Whoever writes may be a stream that nobody watches: the user has to know that it isn't on the disk. */
   notSaved(file: Place, error: unknown): void
   placeToRead(): Place
@@ -105,14 +106,14 @@ export function makeStoreSide(store: {
     const isDemo = deps.isDemoMode()
     return { isDemo, path: isDemo ? store.getDemoPath() : store.getPath() }
   }
-  function tellUser(message: string, subject = message) {
+  function tellUser({ code: textCode, values }: CodedText, subject: string = textCode) {
     // A visitor of a station can do nothing about its disk.
     if (deps.isDemoMode()) return
     const now = performance.now()
     if (now < (toldAt.get(subject) ?? -Infinity) + TELL_AGAIN_MS) return
     toldAt.set(subject, now)
     const code = `${store.logSource}/trouble`
-    deps.tellUser({ code, category: 'backend', severity: 'warning', userMessage: message })
+    deps.tellUser({ code, category: 'backend', severity: 'warning', ...told(textCode, values) })
   }
   const warn = (message: string) => deps.logger.warn(message, store.logSource)
 
@@ -134,7 +135,7 @@ export function makeStoreSide(store: {
     tellUser,
     notSaved({ path }, error) {
       const folder = dirname(path)
-      tellUser(`Your latest changes could not be saved in ${folder}. ${whyNotWritten(error)}`, folder)
+      tellUser({ code: 'changes/not-saved', values: { folder, reason: whyNotWritten(error) } }, folder)
     },
     placeToRead,
     placeToWrite() {

@@ -6,14 +6,15 @@ import { servedModelName } from '../../../common/lib/models/modelLibrary.ts'
 
 export interface EmbeddingServer {
   baseUrl: string
+  apiKey?: string
   model: string
 }
 
 const AnswerSchema = z.object({ data: z.array(z.object({ index: z.int(), embedding: z.array(z.number()) })) })
 const FailureSchema = z.object({ error: z.object({ message: z.string() }) })
 
-/** Local servers take any key, but some refuse a request without one. */
-const apiKey = process.env.ZMBX_LOCAL_OPENAI_API_KEY || randomUUID()
+/** For servers of others, which mostly take any key, but refuse a request without one. */
+const anyKey = process.env.ZMBX_LOCAL_OPENAI_API_KEY || randomUUID()
 
 /** How servers say that a text has more tokens than their model reads. */
 const TOO_LONG = /too (large|long)|larger than|exceed/i
@@ -53,7 +54,7 @@ async function embedInParts(
 }
 
 async function request(
-  { baseUrl, model }: EmbeddingServer,
+  { baseUrl, model, apiKey = anyKey }: EmbeddingServer,
   texts: string[],
   signal: AbortSignal | undefined,
 ): Promise<Response> {

@@ -21,7 +21,7 @@ export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Pr
 
   return async (inquiry) => {
     const { useGroupRetrieval, maxResults = 6, perDocResults = 2 } = inquiry
-    const server = { baseUrl: inquiry.backendBaseUrl, model: inquiry.embeddingModel }
+    const server = { baseUrl: inquiry.backendBaseUrl, apiKey: inquiry.apiKey, model: inquiry.embeddingModel }
     const documents = knownDocuments.recall(inquiry.ragList)
     const [question] = await embed(server, [inquiry.prompt], AbortSignal.timeout(QUESTION_LIMIT_MS))
     const hits: Hit[] = []

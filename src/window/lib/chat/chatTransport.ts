@@ -9,11 +9,11 @@ import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { ChatTurnRequest, ChatTurnResumeResult, ChatTurnSubmitResult } from '../../../common/types/chat.ts'
 import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../common/types/message.ts'
+import type { IpcFail } from '../../../common/types/rows.ts'
+import { say } from '../codedTexts.ts'
 
 export interface KernelChatTransportDeps {
-  submitTurn(
-    request: ChatTurnRequest,
-  ): Promise<({ success: true } & ChatTurnSubmitResult) | { success: false; error: string }>
+  submitTurn(request: ChatTurnRequest): Promise<({ success: true } & ChatTurnSubmitResult) | IpcFail>
   resumeTurn(conversationKey: string): Promise<ChatTurnResumeResult>
   cancelTurn(conversationKey: string, turnId: string): unknown
   subscribe(listener: (event: KernelEvent) => void): () => void
@@ -63,7 +63,10 @@ export function createKernelChatTransport(deps: KernelChatTransportDeps): ChatTr
         start(controller) {
           const send = (chunk: ZmbxUiMessageChunk) => {
             deps.onChunk?.(chunk)
-            controller.enqueue(chunk)
+            // The chat keeps only the words of a failure, not its code.
+            controller.enqueue(
+              chunk.type === 'error' ? { type: 'error', errorText: say(chunk.coded, chunk.errorText) } : chunk,
+            )
           }
           replay.forEach(send)
           apply = (event) => {
@@ -101,7 +104,7 @@ export function createKernelChatTransport(deps: KernelChatTransportDeps): ChatTr
       try {
         const request = { ...body, conversationKey: chatId, trigger, messages } as ChatTurnRequest
         const reply = await deps.submitTurn(cloneForIpc(request))
-        if (!reply.success) throw new Error(reply.error)
+        if (!reply.success) throw Object.assign(new Error(reply.error), { coded: reply.coded })
         return stream.open(reply, abortSignal)
       } catch (error) {
         stream.stopListening()

@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createAppError, serializeAppError } from '../../../common/lib/appErrors.ts'
+import { labelled, told } from '../../../common/lib/codedTexts.ts'
 import type { KernelActivity, KernelInferenceProfile } from '../../../common/types/kernel.ts'
 import { useActivities } from '../../store/activities.ts'
 import { useErrors } from '../../store/errors.ts'
@@ -53,8 +54,12 @@ test("the main process's steps, failures and loaded model reach the window's sto
 })
 
 test("what the main process says about a question is told in the user's language", async () => {
-  const labels = ['Loading maker/small.gguf…', 'Capturing screenshot…', 'Something else']
-  const activities = labels.map((label) => ({ ...loading, id: label, label }))
+  const labels = [
+    labelled('doing/load-model', { model: 'maker/small.gguf' }),
+    labelled('doing/screenshot'),
+    { label: 'Something else' },
+  ]
+  const activities = labels.map((label) => ({ ...loading, id: label.label, ...label }))
   const host = freshWindow({ 'kernel:getSnapshot': () => kernelSnapshot({ activities }) })
   showLanguage({
     CHAT_LOADING_MODEL: '{model} wird geladen',
@@ -67,8 +72,7 @@ test("what the main process says about a question is told in the user's language
   const failure = createAppError({
     code: 'inference/documents-not-searched',
     surface: 'silent',
-    userMessage: 'Not searched. No memory',
-    technicalMessage: 'No memory',
+    ...told('documents/not-searched', { reason: 'No memory' }),
   })
   host.emit({ type: 'error', error: serializeAppError(failure) })
   await flushPromises()

@@ -3,13 +3,14 @@
  * queue, the failures that no caller awaits, and writes that a store has to read again.
  */
 import { deserializeAppError } from '../../../common/lib/appErrors.ts'
+import type { AppError } from '../../../common/types/errors.ts'
 import type { KernelActivity, KernelEvent, KernelPayloadOf, KernelSnapshot } from '../../../common/types/kernel.ts'
 import { useActivities } from '../../store/activities.ts'
 import { showQueueEvent } from '../../store/chat/queueActivities.ts'
 import { useErrors } from '../../store/errors.ts'
 import { upperStores } from '../../store/upperStores.ts'
+import { say } from '../codedTexts.ts'
 import { connectKernelEventStream, type KernelEventStream } from './kernelEventStream.ts'
-import { translateFailure, translateLabel } from './mainTexts.ts'
 
 let stream: KernelEventStream | null = null
 
@@ -31,7 +32,7 @@ export function reportMainFailures(language: Promise<void>): void {
   hostApi.onKernelEvent((event) => {
     if (event.type !== 'error') return
     const { error } = event
-    void language.then(() => useErrors().report(translateFailure(deserializeAppError(error))))
+    void language.then(() => useErrors().report(inUsersWords(deserializeAppError(error))))
   })
 }
 
@@ -50,14 +51,18 @@ function applyEvent(event: KernelEvent): void {
 }
 
 function applyActivity({ action, activity }: KernelPayloadOf<'activity'>): void {
-  const { id, label, detail, progress, state } = activity
+  const { id, label, codedLabel, detail, progress, state } = activity
   if (action === 'begin') beginActivity(activity)
-  else if (action === 'update') useActivities().update(id, { label: translateLabel(label), detail, progress })
+  else if (action === 'update') useActivities().update(id, { label: say(codedLabel, label), detail, progress })
   else useActivities().end(id, state === 'active' ? 'done' : state)
 }
 
 function beginActivity(activity: KernelActivity): void {
   const activities = useActivities()
   if (activities.activeItems.some(({ id }) => id === activity.id)) return
-  activities.begin({ ...activity, label: translateLabel(activity.label) })
+  activities.begin({ ...activity, label: say(activity.codedLabel, activity.label) })
+}
+
+function inUsersWords(error: AppError): AppError {
+  return { ...error, userMessage: say(error.coded, error.userMessage) }
 }

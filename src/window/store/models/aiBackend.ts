@@ -1,4 +1,5 @@
 /** The service that finds, sizes, checks and downloads models. */
+import { codedTextOf, type CodedText } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { zmbxFetch } from '../../lib/loopbackFetch.ts'
 import { useBackendServices } from '../backendServices.ts'
@@ -16,7 +17,10 @@ async function addressOf(path: string): Promise<string> {
     await services.hydrateFromMain()
     service = services.find('ai-backend')
   }
-  if (service?.status !== 'running') throw new Error('ZMBX Backend not running')
+  if (service?.status !== 'running') {
+    const coded: CodedText = { code: 'server/core-stopped' }
+    throw Object.assign(new Error('ZMBX Backend not running'), { coded })
+  }
   return service.baseUrl + path
 }
 
@@ -47,5 +51,5 @@ export async function readMember(response: Response, name: string): Promise<unkn
   const answer: unknown = await response.json()
   if (isRecord(answer) && answer[name] !== undefined) return answer[name]
   const reason = isRecord(answer) && typeof answer.message === 'string' ? answer.message : `HTTP ${response.status}`
-  throw new Error(reason)
+  throw Object.assign(new Error(reason), { coded: codedTextOf(answer) })
 }

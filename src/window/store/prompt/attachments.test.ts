@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../../common/types/media.ts'
 import { documentProblems } from '../../../common/types/rag.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
@@ -74,11 +75,11 @@ test('new pictures take the place of what was attached', async () => {
 })
 
 test.each([
-  ['Error: The disk is full.', 'Could not attach a.png. The disk is full.'],
-  ['no picture', 'Could not attach a.png.'],
+  [failure('file/disk-full'), 'Could not attach a.png. The disk is full.'],
+  [new Error('no picture'), 'Could not attach a.png.'],
 ])('a picture that cannot be kept is told with what the user can mend: %s', async (reason, told) => {
   const { attachments, host } = await open()
-  host.answer({ saveImageToMediaInput: () => Promise.reject(new Error(reason)) })
+  host.answer({ saveImageToMediaInput: () => Promise.reject(reason) })
   await expect(attachments.pick([png('a.png')])).rejects.toMatchObject({ userMessage: told })
 })
 

@@ -5,9 +5,10 @@
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
 import { computed, shallowReactive } from 'vue'
-import { createAppError, extractMessage } from '../../../common/lib/appErrors.ts'
-import { WRITE_FAILURES } from '../../../common/lib/writeFailures.ts'
+import { createAppError } from '../../../common/lib/appErrors.ts'
+import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import { validFileExtensions } from '../../../common/types/rag.ts'
+import { say } from '../../lib/codedTexts.ts'
 import {
   asModelPicture,
   downscaleImageTo1MP,
@@ -15,7 +16,6 @@ import {
   saveAudioToMediaInput,
   saveImageToMediaInput,
 } from '../../lib/images/images.ts'
-import { translateReason } from '../../lib/kernel/mainTexts.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { useTextInference } from '../chat/textInference.ts'
@@ -196,7 +196,5 @@ async function storeImage(image: File): Promise<FileUIPart> {
 
 /** A full disk must not look like a damaged picture. */
 function notAttached({ name }: File, cause: unknown): string {
-  const message = extractMessage(cause)
-  const reason = Object.values(WRITE_FAILURES).find((known) => message.endsWith(known))
-  return [t('PROMPT_ATTACH_FAILED', { name }), translateReason(reason ?? '')].join(' ').trimEnd()
+  return [t('PROMPT_ATTACH_FAILED', { name }), say(codedTextOf(cause), '')].join(' ').trimEnd()
 }

@@ -1,6 +1,6 @@
 import type { AppErrorSurface } from '../../../common/types/errors.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
-import { translateReason } from '../../lib/kernel/mainTexts.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { useErrors } from '../errors.ts'
 
 /** Changes machine settings. Answers whether they were; a failure has been reported by then. */
@@ -11,7 +11,7 @@ export async function updateLocalSettingsReported(
   try {
     const answer = await hostApi.updateLocalSettings(changes)
     if (answer.success) return true
-    throw new Error(translateReason(answer.error))
+    throw new Error(explain(answer))
   } catch (error) {
     useErrors().report(error, { code: 'settings/update-failed', category: 'setup', surface })
     return false

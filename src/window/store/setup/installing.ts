@@ -7,7 +7,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
-import { translateReason } from '../../lib/kernel/mainTexts.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { stopsForInstallation } from '../backends/names.ts'
 import { useBackendServices } from '../backendServices.ts'
@@ -29,7 +29,7 @@ export function setUpInstalling() {
   /** The most helpful of what is known: advice, the way to the log, the bare fact. */
   function tellFailure(name: BackendServiceName, withLog: string, otherwise: string): void {
     const details = backends.getServiceErrorDetails(name)
-    toast.error(details?.hint ? translateReason(details.hint) : details ? withLog : otherwise)
+    toast.error(details?.hint ? say(details.codedHint, details.hint) : details ? withLog : otherwise)
   }
 
   /** Answers false when the user stopped it. */

@@ -4,7 +4,7 @@
  */
 import type { ErrorDetails } from '../../../../common/types/services.ts'
 import type { BackendCheckDetails } from '../../install/python/environments.ts'
-import { applicationControlHint } from '../applicationControl.ts'
+import { withApplicationControlHint } from '../applicationControl.ts'
 
 export function mismatchDetails(
   venv: string,
@@ -12,7 +12,7 @@ export function mismatchDetails(
   now = new Date(),
 ): ErrorDetails {
   const told = (title: string, text: string | undefined) => (text?.trim() ? ['', `=== ${title} ===`, text] : [])
-  return withHint({
+  return withApplicationControlHint({
     command: 'ComfyUI environment check',
     exitCode,
     stdout: [
@@ -45,10 +45,5 @@ export function mergeDetails(mismatch: ErrorDetails, failure: ErrorDetails | nul
       '=== Startup Error Details ===',
       failure[stream] || `No ${stream} output`,
     ].join('\n')
-  return withHint({ ...mismatch, ...failure, stdout: both('stdout'), stderr: both('stderr') })
-}
-
-function withHint(details: ErrorDetails): ErrorDetails {
-  const hint = details.hint ?? applicationControlHint({ text: `${details.stdout}\n${details.stderr}` })
-  return hint ? { ...details, hint } : details
+  return withApplicationControlHint({ ...mismatch, ...failure, stdout: both('stdout'), stderr: both('stderr') })
 }

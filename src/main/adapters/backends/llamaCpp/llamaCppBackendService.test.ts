@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
 import { startReleaseServer, tarArchive, type ReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
+import { serverKeyFor } from '../../../kernel/loopback/serverKeys.ts'
 import { ownedPids } from '../../install/processes/ownedProcesses.ts'
 import { killStaleProcesses } from '../../install/processes/staleProcesses.ts'
 import { createTestHost, isRunning, type TestHost } from '../testHost.ts'
@@ -160,7 +161,7 @@ describe('serving models', () => {
       '-fa',
       'on',
       '--cache-ram',
-      '16384',
+      expect.stringMatching(/^\d+$/),
       '--host',
       '127.0.0.1',
     ])
@@ -169,10 +170,11 @@ describe('serving models', () => {
 
     await service.ensureBackendReadiness(chatModel, embeddingModel, undefined, '--spec-default')
     expect(service.ownedPids()).toContain(first)
-    expect(
-      (await fetch(`${service.getEmbeddingServerUrl()}/v1/embeddings`, { method: 'POST', body: '{"input":"x"}' }))
-        .status,
-    ).toBe(200)
+    // Any web page and any other user of the computer can find the port, and has no key.
+    const embeddings = `${service.getEmbeddingServerUrl()}/v1/embeddings`
+    const ask = async (authorization: string) =>
+      (await fetch(embeddings, { method: 'POST', body: '{"input":"x"}', headers: { authorization } })).status
+    expect([await ask(''), await ask(`Bearer ${serverKeyFor(embeddings)}`)]).toEqual([401, 200])
 
     await service.ensureBackendReadiness(otherModel, embeddingModel)
     expect(isRunning(first!)).toBe(false)
@@ -211,6 +213,34 @@ describe('serving models', () => {
       1,
       projector,
     ])
+  })
+
+  test('a projector that lies there for another model keeps no model from loading', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { width: 2048 })
+    await placeModel('maker/tiny-GGUF/mmproj-of-another.gguf', { width: 4096 })
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()).not.toContain('--mmproj')
+    const pids = service.ownedPids()
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.ownedPids()).toEqual(pids)
+  })
+
+  test('a newer build that has dropped one of our flags is started without it', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { unknownFlags: ['--no-mmap'] })
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()).not.toContain('--no-mmap')
+    await placeModel(otherModel, { unknownFlags: ['--my-own'] })
+    await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--my-own 3 --jinja' })
+    await service.ensureBackendReadiness(otherModel)
+    expect(service.llmServerArgs()!.slice(6)).toEqual(['--jinja', '--host', '127.0.0.1'])
+  })
+
+  test('a server that says that it still loads is waited for, however long it takes', async () => {
+    const service = await installed({ delayMs: 50, maxAttempts: 4 })
+    await placeModel(chatModel, { loadMs: 1000 })
+    await expect(service.ensureBackendReadiness(chatModel)).resolves.toBeUndefined()
   })
 
   test('a port in a command line that the user copied doesn’t lead the server away', async () => {
@@ -322,6 +352,11 @@ describe('serving models', () => {
       { fail: 'exit' },
       `Model failed to load: the server for "${chatModel}" exited unexpectedly (code 1). This is often caused by running out of memory — try reducing the context size and load the model again.\n\nLast output from llama-server:\n`,
     ],
+    [
+      'a file that was cut off',
+      { fail: 'damaged' },
+      `the file of "${chatModel}" is damaged or incomplete. Delete the model and download it again.`,
+    ],
     ['silence', { fail: 'hang' }, 'Server failed to start within 0.5 seconds'],
   ])('a failed load tells why: %s', async (_, behaviour, message) => {
     await installed()
@@ -329,7 +364,7 @@ describe('serving models', () => {
     const service = createService({ delayMs: 100, ...(behaviour.fail === 'hang' && { maxAttempts: 5 }) })
     const failure = await service.ensureBackendReadiness(chatModel).catch((error: Error) => error.message)
     expect(failure).toContain(message)
-    if (behaviour.fail === 'exit') expect(failure).toMatch(/unknown model architecture$/)
+    if (behaviour.fail === 'exit') expect(failure).toMatch(/the device went away$/)
     expect(ownedPids('llamacpp-backend')).toEqual([])
   })
 
@@ -349,7 +384,7 @@ describe('serving models', () => {
 
   test.each<[FakeLlamaBehaviour['fail'], RegExp]>([
     ['memory', /^Model failed to load: not enough memory to run "maker.+embed\.gguf"\. Close other programs/],
-    ['exit', /exited unexpectedly \(code 1\)\..+\n\nLast output from llama-server:\n.*unknown model architecture$/s],
+    ['exit', /exited unexpectedly \(code 1\)\..+\n\nLast output from llama-server:\n.*the device went away$/s],
   ])('a model that searches documents tells as well why it failed: %s', async (fail, message) => {
     const service = await installed()
     await placeModel(embeddingModel, { fail }, embeddingFolder())

@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { told } from '../../../../common/lib/codedTexts.ts'
 import { llamaCppBuildVariants } from '../../../../common/types/services.ts'
 import type {
   ApiServiceInformation,
@@ -271,7 +272,8 @@ export class LlamaCppBackendService implements ApiService {
       this.isSetUp = false
       this.setStatus('notInstalled')
     }
-    throw new ServiceNotInstalledError('llama.cpp is not installed. Install it in Zembrix Setup and try again.')
+    const { userMessage, coded } = told('model/no-server')
+    throw new ServiceNotInstalledError(userMessage, coded)
   }
 
   getEmbeddingServerUrl(): string | null {

@@ -5,6 +5,10 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { readGgufMetadataFromFile } from '../../vram/ggufFile.ts'
+
+/** Writers put a file's shape first. */
+const HEAD_BYTES = 1024 * 1024
 
 /** Model ids come from outside, so one that would leave the folder is refused. */
 export function modelFilePath(folder: string, modelId: string): string {
@@ -25,11 +29,31 @@ export function existingModelFile(folder: string, modelId: string, what = 'Model
   return path
 }
 
-/** The projector that lets a model see, if there is one: beside the model, or above the folder of a model in parts. */
-export async function findProjector(modelPath: string): Promise<string | undefined> {
+/**
+ * The projectors that could let a model see, the likeliest first: those beside it, or above the folder of a model in parts.
+ * A folder may hold those of other models; what they project onto is as wide as the model that they were made for.
+ */
+export async function findProjectors(modelPath: string): Promise<string[]> {
   const folder = dirname(modelPath)
-  const name = (await readdir(folder)).find((entry) => entry.startsWith('mmproj') && entry.endsWith('.gguf'))
-  if (name) return join(folder, name)
+  const names = (await readdir(folder)).filter((entry) => entry.startsWith('mmproj') && entry.endsWith('.gguf'))
+  if (names.length > 0) {
+    const paths = names.sort().map((name) => join(folder, name))
+    const width = widthIn(modelPath, 'embedding_length')
+    const fits = (path: string) => width !== undefined && widthIn(path, 'projection_dim') === width
+    return [...paths.filter(fits), ...paths.filter((path) => !fits(path))]
+  }
   const isInsideRepository = dirname(folder).includes('---') && !basename(folder).includes('---')
-  return isInsideRepository ? findProjector(folder) : undefined
+  return isInsideRepository ? findProjectors(folder) : []
+}
+
+/** Of a head that can't be read nothing is known; the server will say what it thinks of the file. */
+function widthIn(path: string, field: string): number | undefined {
+  try {
+    const { values } = readGgufMetadataFromFile(path, { limit: HEAD_BYTES, allowTruncated: true })
+    return values
+      .entries()
+      .find(([key, value]) => key.endsWith(`.${field}`) && typeof value === 'number')?.[1] as number
+  } catch {
+    return undefined
+  }
 }

@@ -3,6 +3,7 @@
  * from its spawn on: `stop` also ends a server that still loads, and a failed launch leaves nothing running.
  */
 import type { ChildProcess } from 'node:child_process'
+import { failure } from '../../../../common/lib/codedTexts.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
 import { hasEnded, spawnBackend } from '../../install/processes/ownedProcesses.ts'
@@ -11,16 +12,14 @@ import {
   terminateProcessTree,
   waitForServerReadyOrThrow,
 } from '../../install/processes/processLifecycle.ts'
-import { createApplicationControlWatch, hintFromError } from '../applicationControl.ts'
+import { adviceFromError, createApplicationControlWatch } from '../applicationControl.ts'
+import { exitFailure, memoryFailure, refusalIn, type Refusal } from './loadFailures.ts'
 import { isGpuLayerFlag } from './parameters.ts'
 import { ServerOutput } from './serverOutput.ts'
 
 const memoryFailureMarkers = ['failed to allocate', 'out of memory', 'failed to create context']
 /** Of a model that would fill the card. What its flags leave open the server then changes by itself. */
 const FULL_CARD = 'cannot meet free memory target'
-
-/** Windows ends a program with this code that lacks one of its libraries, and lets it say nothing. */
-const LIBRARY_MISSING = 0xc0000135
 
 /** What a server was launched with; another wish means another launch. */
 export interface LaunchKey {
@@ -52,6 +51,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   readonly #options: ModelServerOptions
   #child: ChildProcess | undefined
   #ready: { key: Key; port: number; args: string[] } | undefined
+  #refusal: Refusal | undefined
   /** The end of the server before. Until then it has the memory that the next one needs. */
   #ended: Promise<void> = Promise.resolve()
 
@@ -62,6 +62,11 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   /** The server that serves now; nothing while one loads. */
   get running(): { key: Key; port: number; args: string[] } | undefined {
     return this.#ready
+  }
+
+  /** What kept the last launch from going well, if it can go without that. */
+  get refusal(): Refusal | undefined {
+    return this.#refusal
   }
 
   /** llama-server answers in the middle of a generation too, so a busy server passes; one that hangs doesn't. */
@@ -79,12 +84,13 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
     const { owner, label, log, polling } = this.#options
     await this.stop()
     signal.throwIfAborted()
+    this.#refusal = undefined
 
     const control = createApplicationControlWatch()
     let outOfMemory = false
     const output = new ServerOutput(log, owner, `[${label === 'LLM' ? label : 'Embedding'}]`, (line) => {
       control.noteText(line)
-      outOfMemory ||= tellsMemoryFailure(line.toLowerCase(), args)
+      outOfMemory ||= tellsMemoryFailure(line.toLowerCase(), key, args)
     })
     log.info(`Launching ${label} server: ${args.join(' ')}`, owner)
     const child = spawnOrExplain(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
@@ -101,12 +107,9 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
 
     const getStartupError = () => {
       output.flush()
-      if (control.message()) return control.message()
-      return outOfMemory
-        ? memoryMessage(key)
-        : hasEnded(child)
-          ? exitMessage(key, child.exitCode, output.tail)
-          : undefined
+      if (control.advice().hint) return failure('program/blocked')
+      if (outOfMemory) return memoryFailure(key)
+      return hasEnded(child) ? exitFailure(key, child.exitCode, output.tail) : undefined
     }
     try {
       await waitForServerReadyOrThrow(`http://127.0.0.1:${port}/health`, child, {
@@ -120,6 +123,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
       log.info(`${label} server ready for model: ${key.model}`, owner)
     } catch (error) {
       if (!signal.aborted) log.error(`Failed to start ${label} server for model ${key.model}: ${error}`, owner)
+      this.#refusal = hasEnded(child) ? refusalIn(output.tail) : undefined
       await terminateProcessTree(child, { name: owner, label, log })
       throw error
     }
@@ -137,8 +141,8 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   }
 }
 
-function tellsMemoryFailure(line: string, args: string[]): boolean {
-  if (line.includes(FULL_CARD)) return args.includes('--ctx-size') && args.some(isGpuLayerFlag)
+function tellsMemoryFailure(line: string, { contextSize }: LaunchKey, args: string[]): boolean {
+  if (line.includes(FULL_CARD)) return contextSize !== undefined && args.some(isGpuLayerFlag)
   // Where there is no pinned memory the server takes other memory, and goes on.
   return !line.includes('pinned memory') && memoryFailureMarkers.some((marker) => line.includes(marker))
 }
@@ -148,33 +152,6 @@ function spawnOrExplain(...launch: Parameters<typeof spawnBackend>): ChildProces
   try {
     return spawnBackend(...launch)
   } catch (error) {
-    const hint = hintFromError(error)
-    throw hint ? new Error(hint, { cause: error }) : error
+    throw adviceFromError(error).hint ? failure('program/blocked', undefined, { cause: error }) : error
   }
-}
-
-/** Only a language model has a context size that the user can change. */
-function memoryMessage({ model, contextSize }: LaunchKey): string {
-  const failure = `Model failed to load: not enough memory to run "${model}"`
-  return contextSize === undefined
-    ? `${failure}. Close other programs, or choose a smaller embedding model.`
-    : `${failure} with a context size of ${contextSize}. Try reducing the context size and load the model again.`
-}
-
-/** The last lines tell a missing library, an unknown architecture and a true lack of memory apart. */
-export function exitMessage({ model, contextSize }: LaunchKey, exitCode: number | null, tail: string): string {
-  if (exitCode === LIBRARY_MISSING) {
-    return (
-      `Model failed to load: Windows lacks a library that the server for "${model}" needs. ` +
-      'Install the Microsoft Visual C++ Redistributable (x64) and load the model again.'
-    )
-  }
-  const advice =
-    contextSize === undefined
-      ? 'close other programs, or choose a smaller embedding model'
-      : 'try reducing the context size and load the model again'
-  const message =
-    `Model failed to load: the server for "${model}" exited unexpectedly (code ${exitCode}). ` +
-    `This is often caused by running out of memory — ${advice}.`
-  return tail ? `${message}\n\nLast output from llama-server:\n${tail}` : message
 }

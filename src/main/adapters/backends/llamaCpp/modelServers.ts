@@ -2,13 +2,16 @@
  * The two servers of the llama.cpp backend, one that chats and one that makes embeddings, and when each must be
  * relaunched. Loads run one after another; `stop` ends whatever runs or loads, and the loads that still wait.
  */
+import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import type { BackendServiceName, InferenceDevice } from '../../../../common/types/services.ts'
+import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import type { Log } from '../../../observability/log.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
-import { existingModelFile, findProjector, modelFilePath } from './modelFiles.ts'
-import { ModelServer, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
+import type { Refusal } from './loadFailures.ts'
+import { existingModelFile, findProjectors, modelFilePath } from './modelFiles.ts'
+import { ModelServer, type Launch, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
 import {
   buildEmbeddingServerArgs,
   buildLlmServerArgs,
@@ -16,10 +19,14 @@ import {
   splitParameterString,
   takeOutProjector,
   withCpuDeviceParameters,
+  withFittingPromptCache,
+  withoutParameter,
   withoutPort,
 } from './parameters.ts'
 import { isCpuDevice } from './probes.ts'
 
+/** No other web page may read what the server answers. */
+const WINDOW_ORIGIN = 'https://zembrix.localhost'
 const defaultContextSize = 8192
 const llmPorts = [39100, 39199] as const
 const embeddingPorts = [39200, 39299] as const
@@ -52,6 +59,7 @@ export class ModelServers {
   #embeddingPort: number | undefined
   #loads: Promise<unknown> = Promise.resolve()
   #cancel = new AbortController()
+  readonly #unfitProjectors = new Set<string>()
 
   constructor(options: ModelServersOptions) {
     this.#options = options
@@ -137,15 +145,28 @@ export class ModelServers {
     )
     const projector = await this.#projectorOf(llmFolder, wish)
     if (projector) args.push('--mmproj', projector)
-    await this.#llm.launch({
-      key,
-      port,
-      executable,
-      args,
-      cwd: dirname(executable),
-      env: serverEnvironment(device),
-      signal,
+    const launch = { key, port, executable, cwd: dirname(executable), env: serverEnvironment(device, port), signal }
+    await this.#launchWithout(this.#llm, { ...launch, args }, (refusal) => {
+      if (refusal.kind === 'parameter') return withoutParameter(args, refusal.parameter)
+      // Of another model, whose folder this one shares.
+      if (projector) this.#unfitProjectors.add(`${wish.model} ${projector}`)
+      return withoutParameter(args, '--mmproj')
     })
+  }
+
+  /** A server that refuses a part of its start is started once more without it. */
+  async #launchWithout<Key extends LaunchKey>(
+    server: ModelServer<Key>,
+    launch: Launch<Key>,
+    mend: (refusal: Refusal) => string[] | undefined,
+  ): Promise<void> {
+    try {
+      await server.launch(launch)
+    } catch (error) {
+      const args = server.refusal && !launch.signal.aborted ? mend(server.refusal) : undefined
+      if (!args) throw error
+      await server.launch({ ...launch, args })
+    }
   }
 
   /** It is downloaded only when the first picture is sent, and then the model runs already. */
@@ -165,7 +186,8 @@ export class ModelServers {
     } catch {
       // Not downloaded yet, or a name that can't be one.
     }
-    return findProjector(modelFilePath(llmFolder, model))
+    const found = await findProjectors(modelFilePath(llmFolder, model))
+    return found.find((path) => !this.#unfitProjectors.has(`${model} ${path}`))
   }
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
@@ -180,24 +202,32 @@ export class ModelServers {
     const port = (this.#embeddingPort = await findFreePort(...embeddingPorts, this.#embeddingPort))
     const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(this.#sanitize(parameters), device))
     const key = { model, deviceId: device?.id }
-    await this.#embedding.launch({
+    const launch = {
       key,
       port,
       executable,
       args,
       cwd: dirname(executable),
-      env: serverEnvironment(device),
+      env: serverEnvironment(device, port),
       signal,
-    })
+    }
+    await this.#launchWithout(this.#embedding, launch, ({ parameter }) => withoutParameter(args, parameter))
   }
 
   #sanitize(parameters: string): string[] {
     const { owner, log } = this.#options
-    return withoutPort(sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true)))
+    const tokens = sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true))
+    return withFittingPromptCache(withoutPort(tokens), totalmem())
   }
 }
 
-/** The CPU is no Vulkan device; naming it would make the build refuse the selector. */
-function serverEnvironment(device: InferenceDevice | undefined): NodeJS.ProcessEnv {
-  return { ...process.env, ...(device && isCpuDevice(device) ? {} : vulkanDeviceSelectorEnv(device?.id)) }
+function serverEnvironment(device: InferenceDevice | undefined, port: number): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    // The CPU is no Vulkan device; naming it would make the build refuse the selector.
+    ...(device && isCpuDevice(device) ? {} : vulkanDeviceSelectorEnv(device?.id)),
+    // Builds that don't know a variable ignore it; an unknown flag would end them. And others could read the command line.
+    LLAMA_API_KEY: makeServerKey(port),
+    LLAMA_ARG_CORS_ORIGINS: WINDOW_ORIGIN,
+  }
 }

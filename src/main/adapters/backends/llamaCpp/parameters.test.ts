@@ -5,6 +5,7 @@ import {
   sanitizeUserLlamaCppParameters,
   splitParameterString,
   withCpuDeviceParameters,
+  withFittingPromptCache,
 } from './parameters.ts'
 import { parseDeviceList, parseLlamaCppBuildNumber, withCpuDevice } from './probes.ts'
 
@@ -109,4 +110,13 @@ test.each([
   ],
 ])('the CPU can always be chosen', (devices, choices) => {
   expect(withCpuDevice(devices)).toEqual(choices)
+})
+
+test.each([
+  [8, '1024'],
+  [512, '16384'],
+])('on a computer with %d GB the prompt cache fits, and what the user chose stays', (gigabytes, expected) => {
+  const tokens = splitParameterString(LLAMACPP_DEFAULT_PARAMETERS)
+  expect(withFittingPromptCache(tokens, gigabytes * 1024 ** 3).at(-1)).toBe(expected)
+  expect(withFittingPromptCache(['--cache-ram', '9000'], 1024 ** 3)).toEqual(['--cache-ram', '9000'])
 })

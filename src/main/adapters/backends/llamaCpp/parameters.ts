@@ -3,13 +3,14 @@
  * application insists on. For a flag given twice the later one counts, so the order is a rule: the user overrides the
  * catalogue, and nothing can make the server listen beyond this computer.
  */
+import { MIB } from '../../../../common/lib/vram/units.ts'
 import { isCpuDevice, type ListedDevice } from './probes.ts'
 
-/**
- * Flash attention is on because without it the Vulkan build makes some GPUs reset in the middle of an answer. The
- * prompt cache is larger than the server's own default, so that a long conversation survives a nested request.
- */
-export const LLAMACPP_DEFAULT_PARAMETERS = '--gpu-layers 999 --log-prefix --jinja --no-mmap -fa on --cache-ram 16384'
+/** In MiB: larger than the server's own default, so that a long conversation survives a nested request. */
+const DEFAULT_PROMPT_CACHE = 16384
+
+/** Flash attention is on because without it the Vulkan build makes some GPUs reset in the middle of an answer. */
+export const LLAMACPP_DEFAULT_PARAMETERS = `--gpu-layers 999 --log-prefix --jinja --no-mmap -fa on --cache-ram ${DEFAULT_PROMPT_CACHE}`
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const gpuLayerFlags = ['--gpu-layers', '-ngl', '--n-gpu-layers']
@@ -46,6 +47,22 @@ export function sanitizeUserLlamaCppParameters(parameters: string, warn: (messag
 /** Command lines that people copy name a port, and the application would look for the server on its own until it gives up. */
 export function withoutPort(tokens: string[]): string[] {
   return tokens.filter((token, index) => !/^--port(=|$)/.test(token) && tokens[index - 1] !== '--port')
+}
+
+/** The default of the prompt cache suits a computer with much memory; others lend it an eighth. What the user chose stays. */
+export function withFittingPromptCache(tokens: string[], memoryBytes: number): string[] {
+  const fitting = Math.min(DEFAULT_PROMPT_CACHE, Math.floor(memoryBytes / MIB / 8))
+  return tokens.map((token, index) =>
+    tokens[index - 1] === '--cache-ram' && token === String(DEFAULT_PROMPT_CACHE) ? String(fitting) : token,
+  )
+}
+
+/** The same command line without a parameter of ours that the server doesn't know; nothing when it isn't in there. */
+export function withoutParameter(args: string[], parameter: string | undefined): string[] | undefined {
+  const at = parameter === undefined ? -1 : args.indexOf(parameter)
+  if (at < 0) return undefined
+  const next = args[at + 1]
+  return args.toSpliced(at, next === undefined || /^-\D/.test(next) ? 1 : 2)
 }
 
 /** A model's flags name its projector as the hub does. The server wants a path, which the model folder tells. */
@@ -97,11 +114,14 @@ export function buildEmbeddingServerArgs(modelPath: string, port: number, userFl
     modelPath,
     '--port',
     String(port),
+    // The model's own window would take ten times the memory, and no passage is as long.
+    '--ctx-size',
+    '2048',
     '--log-prefix',
     '-b',
-    '1024',
+    '2048',
     '-ub',
-    '1024',
+    '2048',
     ...userFlags,
     '--host',
     '127.0.0.1',

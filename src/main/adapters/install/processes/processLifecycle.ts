@@ -52,8 +52,8 @@ export interface WaitForServerReadyOptions {
   /** The longest pause; at first they are shorter, so that the wait costs at most a tenth of what the start takes. */
   delayMs?: number
   requestTimeoutMs?: number
-  /** A fatal message that the server itself has reported; it ends the wait. */
-  getStartupError?(): string | undefined
+  /** Why the server can't start, from what it has reported itself; it ends the wait. */
+  getStartupError?(): Error | undefined
   /** Adds the reason of an exit and the end of the error output to the failure. */
   captureExitDiagnostics?: boolean
   /** Ends the wait at once, with the signal's reason as the failure. */
@@ -61,6 +61,7 @@ export interface WaitForServerReadyOptions {
 }
 
 const SHORTEST_PAUSE_MS = 50
+const STILL_STARTING = 503
 
 /** Settles when the server answers its health address; every failure has a text for the user. */
 export async function waitForServerReadyOrThrow(
@@ -77,7 +78,7 @@ export async function waitForServerReadyOrThrow(
   if (options.captureExitDiagnostics) child.stderr?.on('data', collect)
   const exited = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
 
-  const elapsed = measureAwakeTime(requestTimeoutMs + delayMs)
+  let elapsed = measureAwakeTime(requestTimeoutMs + delayMs)
   let exitMoment = 'exited before server became ready'
   try {
     while (elapsed() < maxAttempts * delayMs) {
@@ -85,8 +86,8 @@ export async function waitForServerReadyOrThrow(
       if (isDead(child)) await outputRead(child)
       const startupError = options.getStartupError?.()
       if (startupError) {
-        log.error(startupError, name)
-        throw new Error(startupError)
+        log.error(startupError.message, name)
+        throw startupError
       }
       if (isDead(child)) {
         const text = `Process for ${name} ${exitMoment}`
@@ -103,6 +104,8 @@ export async function waitForServerReadyOrThrow(
         log.info(`Server ready at ${url}`, name)
         return
       } else {
+        // It is alive and says that it isn't ready: a large model on a slow disk takes as long as it takes.
+        if (status === STILL_STARTING) elapsed = measureAwakeTime(requestTimeoutMs + delayMs)
         const pause = Math.min(delayMs, Math.max(SHORTEST_PAUSE_MS, elapsed() / 10))
         await Promise.race([delay(pause, undefined, { signal }).catch(() => undefined), exited])
       }

@@ -3,9 +3,9 @@
  * yes; in progress mode it happens here: queued, followed, and tried again after a failure that can be resumed from.
  */
 import { computed, onUnmounted, ref, shallowRef, watch } from 'vue'
-import { createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
+import { createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
-import { translateReason } from '../../../lib/kernel/mainTexts.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { useDialogStore, type DownloadDialogRequest } from '../../../store/dialog.ts'
 import { useErrors } from '../../../store/errors.ts'
@@ -73,7 +73,7 @@ export function useDownloadRequest(request: DownloadDialogRequest) {
       rows.value = await fetchModelMeta(list, useModels().hfToken)
     } catch (error) {
       if (!isShown() || view.value !== 'confirmation') return
-      const text = translateReason(extractMessage(error))
+      const text = explain(error)
       if (progressMode) {
         // Whoever asked for a turn shows it there; here nobody else would.
         useErrors().report(error, {

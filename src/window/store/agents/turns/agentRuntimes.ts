@@ -8,8 +8,8 @@ import { cloneForIpc } from '../../../../common/lib/cloneForIpc.ts'
 import type { AgentModeTurnConfig, AgentToolExecuteRequest } from '../../../../common/types/agent.ts'
 import type { KernelEvent } from '../../../../common/types/kernel.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { connectKernelEventStream } from '../../../lib/kernel/kernelEventStream.ts'
-import { translateReason } from '../../../lib/kernel/mainTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { useErrors } from '../../errors.ts'
 import { createAgentRuntime, type AgentRuntime, type TurnOutcome } from './agentRuntime.ts'
@@ -103,7 +103,7 @@ function reportFailedTurn(error: Error, isQuiet: boolean): void {
   useErrors().report(error, {
     category: 'inference',
     code: 'agent/turn-failed',
-    userMessage: t('AGENT_TURN_FAILED', { reason: translateReason(extractMessage(error)) }),
+    userMessage: t('AGENT_TURN_FAILED', { reason: explain(error) }),
     surface: isQuiet ? 'silent' : 'toast',
   })
 }

@@ -4,14 +4,13 @@
  * settings store.
  */
 import { computed, reactive, shallowReactive } from 'vue'
-import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { claimKsrvMtpStaleNotice } from '../../../../common/lib/chat/draftDecoding.ts'
 import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME } from '../../../../common/lib/chat/openAiApi.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ReadinessOptions } from '../../../../common/types/services.ts'
-import { translateReason } from '../../../lib/kernel/mainTexts.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { demoAwareStorage } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { useActivities } from '../../activities.ts'
@@ -279,7 +278,7 @@ async function withToast(work: () => Promise<void>): Promise<void> {
   try {
     await work()
   } catch (error) {
-    toast.error(translateReason(extractMessage(error)))
+    toast.error(explain(error))
     throw error
   }
 }

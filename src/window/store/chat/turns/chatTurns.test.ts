@@ -2,7 +2,6 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowReactive, watch } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
-import { ANSWER_FAILURES } from '../../../../common/lib/chat/answerFailures.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import type { PresetFile } from '../../../../common/types/preset.ts'
 import { showLanguage } from '../../../lib/texts.ts'
@@ -504,7 +503,7 @@ test("a failure is told in the user's language, above the prompt and in passing"
   showLanguage({ CHAT_FAILED_NO_ANSWER: 'Nichts.' })
   const turn = turns.generate('One')
   await flushPromises()
-  engine.say(key, { type: 'error', errorText: ANSWER_FAILURES.noAnswer })
+  engine.say(key, { type: 'error', errorText: 'Nothing.', coded: { code: 'answer/none' } })
   engine.end(key)
   await turn
   const told = [turns.error, reports()[0]?.userMessage]

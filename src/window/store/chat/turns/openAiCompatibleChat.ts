@@ -10,7 +10,6 @@ import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { demandSuccess } from '../../../lib/answers.ts'
-import { translateReason } from '../../../lib/kernel/mainTexts.ts'
 import { useProductMode } from '../../productMode.ts'
 import { useConversations, withTitle } from '../conversations.ts'
 import { chatNeighbours, connectChatNeighbours } from '../neighbours.ts'
@@ -188,7 +187,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     processing: computed(() => current.value?.isBusy.value ?? false),
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
-    error: computed(() => translateReason(current.value?.thread.error?.message ?? '') || undefined),
+    error: computed(() => current.value?.thread.error?.message || undefined),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
     unsentPrompt: computed(
       () => current.value?.unsentPrompt.value && promptText(current.value.unsentPrompt.value.prompt),

@@ -1,8 +1,8 @@
 /** How the failures of chat turns are told. A conversation that isn't on screen keeps its own for whoever asked there. */
-import { createAppError, createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
+import { createAppError, createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { AppError, AppErrorSurface } from '../../../../common/types/errors.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
-import { translateReason } from '../../../lib/kernel/mainTexts.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
 import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
@@ -19,7 +19,7 @@ export function inferenceFailureHint(message: string): string | undefined {
 }
 
 export function reportStreamFailure(failure: unknown, conversationKey: string): AppError {
-  const message = translateReason(extractMessage(failure))
+  const message = explain(failure)
   const hint = inferenceFailureHint(message)
   return useErrors().report(failure, {
     category: 'inference',
@@ -38,7 +38,7 @@ export function reportPreparationFailure(
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/preparation-failed',
-    userMessage: t('CHAT_START_FAILED', { reason: translateReason(extractMessage(failure)) }),
+    userMessage: t('CHAT_START_FAILED', { reason: explain(failure) }),
     surface,
     context: { conversationKey },
   })

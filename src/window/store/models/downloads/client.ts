@@ -2,6 +2,7 @@
  * The model service as downloads use it: what models cost and whether the user may have them, and one download at a
  * time. A second download request would end the first, so nobody but the download queue may call `runModelDownload`.
  */
+import { codedTextOf, type CodedText } from '../../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../../common/lib/isRecord.ts'
 import { textOf } from '../../../../common/lib/textOf.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
@@ -45,6 +46,8 @@ export interface ModelDownloadError {
   message: string
   /** What exactly went wrong, in the service's own words. */
   reason?: string
+  /** The same with its code. */
+  coded?: CodedText
   requiresSpace?: string
   freeSpace?: string
 }
@@ -141,10 +144,12 @@ export async function stopModelDownload(): Promise<void> {
 
 function classify(record: Record<string, unknown>): ModelDownloadError {
   const reason = textOf(record.message)
+  const coded = codedTextOf(record)
   const failure = (errType: ModelDownloadErrorType, message: string): ModelDownloadError => ({
     errType,
     message,
     ...(reason && { reason }),
+    ...(coded && { coded }),
     retryable: errType === 'download_exception',
   })
   switch (record.err_type) {

@@ -1,10 +1,10 @@
-import { translateReason } from '../../../lib/kernel/mainTexts.ts'
+import { say } from '../../../lib/codedTexts.ts'
 import { localFigure, t } from '../../../lib/texts.ts'
 import type { ModelDownloadError } from './client.ts'
 
 /** For the user: what went wrong, and what exactly the service says of it. */
 export function describeDownloadFailure(detail: ModelDownloadError | undefined): string {
-  return [kindOfFailure(detail), translateReason(detail?.reason ?? '')].filter(Boolean).join(' ')
+  return [kindOfFailure(detail), say(detail?.coded, detail?.reason ?? '')].filter(Boolean).join(' ')
 }
 
 function kindOfFailure(detail: ModelDownloadError | undefined): string {

@@ -1,0 +1,142 @@
+/**
+ * What the main process says to people: a code with values. Its English stands here and travels beside the code, for logs,
+ * models and channels; the window says it in the user's language (window/lib/codedTexts.ts).
+ */
+import { fillTemplate } from './fillTemplate.ts'
+import { isRecord } from './isRecord.ts'
+
+export const ENGLISH = {
+  /* an answer that fails */
+  'answer/none': 'The model ended without an answer. Try again, or ask in other words.',
+  'answer/only-thoughts':
+    'The model was still thinking when it ran out of tokens. Raise “Max tokens” in the settings, or switch “Thinking” off.',
+  'answer/broken-off': 'The answer broke off: the server ended it before it was complete.',
+  'answer/connection-lost': 'The connection to the server was lost before the answer was complete.',
+  'answer/server-ended':
+    "The model's server ended before it answered. Ask again to load the model anew. If it ends again, reduce the context size or choose a smaller model.",
+  'answer/endless': 'The answer was stopped: the server kept on writing far beyond the allowed length.',
+  'answer/web-page': "The server answered with a web page instead of a model's answer. Check its address.",
+  'answer/no-stream': 'The server did not stream its answer, so it could not be read.',
+  'answer/unreadable': "The server sent something that can't be read as an answer.",
+  'answer/format': 'The model lost its format in the middle of the answer, and the rest could not be read. Ask again.',
+  'answer/too-long':
+    'The conversation has {needed} tokens and the model takes {size}. Raise the context size in the settings, or start a new chat.',
+  'answer/no-eyes': 'This model can’t see pictures. Choose one that can, or remove the picture.',
+  'answer/history-refused':
+    'This model can’t go on with this conversation: it refuses what other models wrote in it. Start a new chat with it.',
+  'answer/key-unfit': 'The stored API key holds characters that no key has. Enter it again.',
+
+  /* servers that can't be used */
+  'server/http': 'The server answered with HTTP {status}.',
+  'server/http-words': 'The server answered with HTTP {status}: {words}',
+  'server/unreachable': "{server} can't be reached ({reason}).",
+  'server/redirects': '{server} redirects to another address, which is not followed. Check its address.',
+  'server/address-refused': 'upstream not allowed',
+  'server/core-stopped': 'ZMBX Backend not running',
+  'hub/status': '{server} answered with status {status}',
+  'hub/sign-in': '{server} answered with a web page. Does your network ask for a sign-in?',
+
+  /* models that don't load */
+  'model/no-server': 'llama.cpp is not installed. Install it in Zembrix Setup and try again.',
+  'model/no-memory':
+    'Model failed to load: not enough memory to run "{model}" with a context size of {size}. Try reducing the context size and load the model again.',
+  'model/no-memory-to-read':
+    'Model failed to load: not enough memory to run "{model}". Close other programs, or choose a smaller embedding model.',
+  'model/exit':
+    'Model failed to load: the server for "{model}" exited unexpectedly (code {code}). This is often caused by running out of memory — try reducing the context size and load the model again.',
+  'model/exit-of-reader':
+    'Model failed to load: the server for "{model}" exited unexpectedly (code {code}). This is often caused by running out of memory — close other programs, or choose a smaller embedding model.',
+  'model/damaged':
+    'Model failed to load: the file of "{model}" is damaged or incomplete. Delete the model and download it again.',
+  'model/unknown-kind':
+    'Model failed to load: this version of llama.cpp doesn\'t know models like "{model}". Update llama.cpp and try again.',
+  'model/parameter-refused':
+    'Model failed to load: llama.cpp doesn\'t take the startup parameter "{parameter}". Remove it in the settings and load the model again.',
+  'model/no-library':
+    'Model failed to load: Windows lacks a library that the server for "{model}" needs. Install the Microsoft Visual C++ Redistributable (x64) and load the model again.',
+  'model/with-output': '{reason}\n\nLast output from llama-server:\n{output}',
+  'program/blocked':
+    'Windows blocked part of this component from running. On Windows 11 this is usually ' +
+    'Smart App Control. Turn it off under Windows Security → App & browser control → Smart App Control, then try this step again.',
+
+  /* files */
+  'file/disk-full': 'The disk is full.',
+  'file/no-right': 'Zembrix has no right to write there.',
+  'file/out-of-reach': "The folder can't be reached. If it lies on another drive, connect that drive.",
+  'changes/not-saved': 'Your latest changes could not be saved in {folder}. {reason}',
+  'settings/not-saved': 'Your settings could not be saved in {folder}. {reason}',
+  'settings/unusable': "Some settings in {file} can't be used and have their defaults: {names}.",
+  'settings/unreadable': "The settings in {path} can't be read, so Zembrix starts without them.",
+  'settings/kept': '{reason} The file was kept as {copy}.',
+  'models/folders-unreadable':
+    "The file with your model folders can't be read, so the standard folders are used: {path}",
+  'preferences/unreadable': "Your preferences can't be read, so the defaults are used. Their file is kept: {path}",
+  'conversation/unreadable': "One conversation can't be read. Its file is kept: {path}",
+  'conversations/unreadable': "{count} conversations can't be read. Their files are kept in {folder}",
+  'session/unreadable': "One agent session can't be read. Its file is kept: {path}",
+  'media/unreadable': "One entry of the gallery can't be read. Its file is kept: {path}",
+  'media/many-unreadable': "{count} entries of the gallery can't be read. Their files are kept in {folder}",
+  'sessions/unreadable': "{count} agent sessions can't be read. Their files are kept in {folder}",
+
+  /* documents, and a station's locks */
+  'documents/not-searched': 'Your documents could not be searched, so the answer does without them. {reason}',
+  'documents/nothing-found':
+    'Nothing in your documents matches this question, so the answer does without them. Try the words that they use.',
+  'station/no-way-out': 'Clicking this feature is disabled during demo.',
+
+  /* what is going on */
+  'doing/load-model': 'Loading {model}…',
+  'doing/screenshot': 'Capturing screenshot…',
+} as const
+
+export type TextCode = keyof typeof ENGLISH
+
+/** A value may be a text with a code of its own, such as the reason within a failure. */
+export interface CodedText {
+  code: TextCode
+  values?: Record<string, string | number | CodedText>
+}
+
+/** An error whose message is the English of its text. */
+export class CodedError extends Error {
+  readonly coded: CodedText
+
+  constructor(coded: CodedText, options?: ErrorOptions) {
+    super(inEnglish(coded), options)
+    this.coded = coded
+  }
+}
+
+export function failure(code: TextCode, values?: CodedText['values'], options?: ErrorOptions): CodedError {
+  return new CodedError({ code, ...(values && { values }) }, options)
+}
+
+export function inEnglish({ code, values = {} }: CodedText): string {
+  const words = Object.entries(values).map(([name, value]) => [
+    name,
+    typeof value === 'object' ? inEnglish(value) : value,
+  ])
+  return fillTemplate(ENGLISH[code], Object.fromEntries(words))
+}
+
+/** For a failure that nobody awaits. */
+export function told(code: TextCode, values?: CodedText['values']): { userMessage: string; coded: CodedText } {
+  const coded = { code, ...(values && { values }) }
+  return { userMessage: inEnglish(coded), coded }
+}
+
+/** For what the application is doing. */
+export function labelled(code: TextCode, values?: CodedText['values']): { label: string; codedLabel: CodedText } {
+  const { userMessage: label, coded: codedLabel } = told(code, values)
+  return { label, codedLabel }
+}
+
+/** The code of whatever was thrown or answered, if it has one. By shape: it crosses processes. */
+export function codedTextOf(failed: unknown): CodedText | undefined {
+  const coded = isRecord(failed) ? failed.coded : undefined
+  return isCodedText(coded) ? coded : undefined
+}
+
+function isCodedText(value: unknown): value is CodedText {
+  return isRecord(value) && typeof value.code === 'string'
+}

@@ -1,0 +1,89 @@
+/** Says what the main process tells people in the user's language: by its code, never by its English words. */
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import { HYBRID_CLOUD_NAME } from '../../common/lib/chat/openAiApi.ts'
+import { codedTextOf, type CodedText, type TextCode } from '../../common/lib/codedTexts.ts'
+import { t, type MessageKey } from './texts.ts'
+
+const KEYS: Record<TextCode, MessageKey> = {
+  'answer/none': 'CHAT_FAILED_NO_ANSWER',
+  'answer/only-thoughts': 'CHAT_FAILED_ONLY_THOUGHTS',
+  'answer/broken-off': 'CHAT_FAILED_BROKEN_OFF',
+  'answer/connection-lost': 'CHAT_FAILED_CONNECTION_LOST',
+  'answer/server-ended': 'CHAT_FAILED_SERVER_ENDED',
+  'answer/endless': 'CHAT_FAILED_ENDLESS',
+  'answer/web-page': 'CHAT_FAILED_WEB_PAGE',
+  'answer/no-stream': 'CHAT_FAILED_NO_STREAM',
+  'answer/unreadable': 'CHAT_FAILED_UNREADABLE',
+  'answer/format': 'CHAT_FAILED_FORMAT',
+  'answer/too-long': 'CHAT_FAILED_TOO_LONG',
+  'answer/no-eyes': 'CHAT_FAILED_NO_EYES',
+  'answer/history-refused': 'CHAT_FAILED_HISTORY',
+  'answer/key-unfit': 'CHAT_FAILED_KEY',
+  'server/http': 'CHAT_FAILED_HTTP',
+  'server/http-words': 'CHAT_FAILED_HTTP_WORDS',
+  'server/unreachable': 'CHAT_FAILED_UNREACHABLE',
+  'server/redirects': 'CHAT_FAILED_REDIRECT',
+  'server/address-refused': 'CLOUD_FETCH_UNREACHABLE',
+  'server/core-stopped': 'CHAT_FAILED_NO_CORE',
+  'hub/status': 'HUB_STATUS',
+  'hub/sign-in': 'HUB_SIGN_IN',
+  'model/no-server': 'CHAT_FAILED_NOT_INSTALLED',
+  'model/no-memory': 'CHAT_FAILED_MEMORY',
+  'model/no-memory-to-read': 'CHAT_FAILED_READER_MEMORY',
+  'model/exit': 'CHAT_FAILED_EXIT',
+  'model/exit-of-reader': 'CHAT_FAILED_READER_EXIT',
+  'model/damaged': 'CHAT_FAILED_DAMAGED',
+  'model/unknown-kind': 'CHAT_FAILED_UNKNOWN_KIND',
+  'model/parameter-refused': 'CHAT_FAILED_PARAMETER',
+  'model/no-library': 'CHAT_FAILED_LIBRARY',
+  'model/with-output': 'CHAT_FAILED_OUTPUT',
+  'program/blocked': 'BLOCKED_BY_WINDOWS',
+  'file/disk-full': 'NOT_SAVED_DISK_FULL',
+  'file/no-right': 'NOT_SAVED_NO_RIGHT',
+  'file/out-of-reach': 'NOT_SAVED_OUT_OF_REACH',
+  'changes/not-saved': 'NOT_SAVED',
+  'settings/not-saved': 'NOT_SAVED',
+  'settings/unusable': 'STORED_SETTINGS_UNUSABLE',
+  'settings/unreadable': 'STORED_SETTINGS_UNREADABLE',
+  'settings/kept': 'STORED_FILE_KEPT',
+  'models/folders-unreadable': 'STORED_MODEL_FOLDERS_UNREADABLE',
+  'preferences/unreadable': 'STORED_PREFERENCES_UNREADABLE',
+  'conversation/unreadable': 'STORED_CONVERSATION_UNREADABLE',
+  'conversations/unreadable': 'STORED_CONVERSATIONS_UNREADABLE',
+  'media/unreadable': 'STORED_MEDIA_UNREADABLE',
+  'media/many-unreadable': 'STORED_MEDIA_MANY_UNREADABLE',
+  'session/unreadable': 'STORED_SESSION_UNREADABLE',
+  'sessions/unreadable': 'STORED_SESSIONS_UNREADABLE',
+  'documents/not-searched': 'RAG_SEARCH_FAILED',
+  'documents/nothing-found': 'RAG_NOTHING_FOUND',
+  'station/no-way-out': 'DEMO_MODE_BLOCKED',
+  'doing/load-model': 'CHAT_LOADING_MODEL',
+  'doing/screenshot': 'CHAT_SCREENSHOT_RUNNING',
+}
+
+/** `english` is shown for what has no code: the words of a server or of the system. */
+export function say(coded: CodedText | undefined, english: string): string {
+  const key = coded && KEYS[coded.code]
+  if (!key) return english
+  const values = Object.entries(coded.values ?? {}).map(([name, value]) => [
+    name,
+    typeof value === 'object' ? say(value, '') : value,
+  ])
+  return t(key, { ...namesOfSettings(), ...Object.fromEntries(values) })
+}
+
+/** Why something failed, whatever was thrown or answered. */
+export function explain(failed: unknown): string {
+  return say(codedTextOf(failed), extractMessage(failed))
+}
+
+/** As the window itself calls them. */
+function namesOfSettings(): Record<string, string> {
+  return {
+    name: HYBRID_CLOUD_NAME,
+    maxTokens: t('ANSWER_MAX_TOKENS'),
+    thinking: t('AGENT_SETTINGS_THINKING'),
+    core: t('SETUP_ROW_CORE_SERVICES'),
+    setup: t('SETUP_WIZARD_TITLE'),
+  }
+}
