@@ -28,6 +28,12 @@ const mainMayImport: Record<string, string[]> = {
 }
 const seesEverything = ['rows', 'main.ts', 'application.ts', 'subsystems.ts']
 
+/** In `window` pure code knows no store, and no store a view. Texts name the parts that they come with. */
+const windowMayNotImport: Record<string, string[]> = {
+  lib: ['store', 'components', 'views'],
+  store: ['components', 'views'],
+}
+
 /** Their callers show English words of their own: nobody translates them. */
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
@@ -70,7 +76,8 @@ function importProblems(): string[] {
       const fits =
         !(target in mayImport) ||
         (mayImport[area].includes(target) &&
-          (area !== 'main' || target !== 'main' || fitsInMain(file, room, targetRoom)))
+          (area !== 'main' || target !== 'main' || fitsInMain(file, room, targetRoom)) &&
+          (area !== 'window' || file.endsWith('.test.ts') || !windowMayNotImport[room]?.includes(targetRoom)))
       return fits ? [] : [`${relative(root, file)}: ${area}/${room} must not import ${path}`]
     })
   })

@@ -13,23 +13,22 @@ import './assets/tokens.css'
 import './assets/base.css'
 import './assets/markdown.css'
 import './assets/toast.css'
-import { startChatAskBridge } from './lib/chat/askBridge.ts'
-import { connectChatTools } from './lib/chat/connectChatTools.ts'
-import { startCloseAskBridge } from './lib/closeAsk.ts'
-import { captureErrors } from './lib/errorCapture.ts'
-import { reportMainFailures, startKernelLedgerProjection } from './lib/kernel/kernelLedger.ts'
 import { setOpening } from './lib/openingReads.ts'
 import { keepFocus } from './lib/page/keepFocus.ts'
 import { refuseStrayDrops } from './lib/page/strayDrops.ts'
 import { t, type MessageKey } from './lib/texts.ts'
 import { loadAllParts } from './parts/loadParts.ts'
+import { startChatAskBridge } from './store/asks/askBridge.ts'
+import { startCloseAskBridge } from './store/asks/closeAsk.ts'
 import { useBackendServices } from './store/backendServices.ts'
 import { useConversations } from './store/chat/conversations.ts'
 import { useTextInference } from './store/chat/textInference.ts'
 import { loadChatClient } from './store/chat/turns/chatThread.ts'
 import { useOpenAiCompatibleChat } from './store/chat/turns/openAiCompatibleChat.ts'
+import { captureErrors } from './store/errorCapture.ts'
 import { useErrors } from './store/errors.ts'
 import { useI18N } from './store/i18n.ts'
+import { reportMainFailures, startKernelLedgerProjection } from './store/kernel/kernelLedger.ts'
 import { useModels } from './store/models/models.ts'
 import { useModelPreferences } from './store/models/preferences.ts'
 import { startModels } from './store/models/startModels.ts'
@@ -40,14 +39,11 @@ import { initDebugSettings } from './store/settings/debugSettings.ts'
 import { useDeveloperSettings } from './store/settings/developerSettings.ts'
 import { usePermissionGrants } from './store/settings/permissionGrants.ts'
 import { useSetupWizard } from './store/setup/setupWizard.ts'
-import { startSetup } from './store/setup/startSetup.ts'
 import { startDemoMode } from './store/sharedUse/startDemoMode.ts'
 import { useTheme } from './store/theme.ts'
 import { toast } from './store/toast.ts'
-import { connectUpperStores } from './store/upperStores.ts'
 import App from './views/App.vue'
 import { loadTranscript } from './views/chat/loadTranscript.ts'
-import { hasView } from './views/modeViews.ts'
 import SharedUseUnknown from './views/SharedUseUnknown.vue'
 
 const ROOT = '#app'
@@ -98,18 +94,15 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   refuseStrayDrops()
   keepFocus()
 
-  connectUpperStores({ hasView })
   // The first use of the presets store starts the loading of the catalogue, which goes on beside the rest.
   const prompt = usePromptStore()
   if (startPage) prompt.setCurrentMode(startPage)
   else prompt.alignModeToActivePreset()
 
   // Before the stores have their data, so that a question asked meanwhile is answered.
-  startCloseAskBridge(() => {})
+  startCloseAskBridge()
   startChatAskBridge()
-  connectChatTools()
   startModels()
-  startSetup()
   startDemoMode()
 
   // Asks for running turns before the threads are read, so that no answer falls in between.

@@ -1,10 +1,7 @@
 /** The Home Agent: what comes from Telegram, Slack and the page on the home network. */
 import english from '../i18n/channels/en-US.json'
-import { connectAskedSubsystems } from '../lib/chat/askBridge.ts'
 import { useHomeAgent } from '../store/channels/homeAgent.ts'
-import { connectChatNeighbours } from '../store/chat/neighbours.ts'
 import { registerRemoteTurnPort } from '../store/models/prompts/ports.ts'
-import { connectPromptNeighbours } from '../store/prompt/neighbours.ts'
 import type { Part } from './part.ts'
 
 export { english }
@@ -12,9 +9,6 @@ export const part: Part = {
   start() {
     const homeAgent = useHomeAgent()
     registerRemoteTurnPort(homeAgent.remoteTurnPort)
-    connectAskedSubsystems({ homeAgent })
-    connectChatNeighbours({ homeAgent })
-    connectPromptNeighbours({ homeAgent })
     return { homeAgent }
   },
 }

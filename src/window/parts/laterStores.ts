@@ -4,26 +4,165 @@
  * A part fills in its own with what its `start` returns.
  */
 import { shallowReactive } from 'vue'
-import type { ChatNeighbours } from '../store/chat/neighbours.ts'
+import type { AgentSessionRecordWire } from '../../common/types/agent.ts'
+import type {
+  ChatAskPhase,
+  Render3dThumbnailResult,
+  SpeechClipPayload,
+  SpeechVoiceSelection,
+} from '../../common/types/asks.ts'
+import type { ConversationThreadMeta } from '../../common/types/chat.ts'
+import type { ChannelKind } from '../../common/types/homeAgent.ts'
+import type { ArtifactProgress } from '../../common/types/kernel.ts'
+import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../common/types/lifecycle.ts'
+import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../common/types/media.ts'
+import type { ZmbxUiMessage } from '../../common/types/message.ts'
+import type { WorkflowModeType } from '../lib/presets/modes.ts'
 import type { OpenChat } from '../store/chat/turns/openChat.ts'
-import type { PromptNeighbours } from '../store/prompt/neighbours.ts'
 
 export interface LaterStores {
-  agentMode: ChatNeighbours['agentMode'] & PromptNeighbours['agentMode']
-  agentTasks: ChatNeighbours['agentTasks'] & PromptNeighbours['agentTasks']
-  artifactRuns: ChatNeighbours['artifactRuns']
-  gallery: ChatNeighbours['gallery']
-  imagePanel: PromptNeighbours['imagePanel']
-  homeAgent: ChatNeighbours['homeAgent'] &
-    PromptNeighbours['homeAgent'] & {
-      /** A channel is set up that notifications can go to. */
-      notificationsReady?: boolean
-    }
-  speech: ChatNeighbours['speech']
+  agentMode: {
+    sessions: Readonly<Record<string, AgentSession>>
+    sessionTurns: Readonly<Record<string, AgentSessionTurn | undefined>>
+    /** Turns that ended while their session wasn't open. */
+    unseenTurns: Readonly<Record<string, 'done' | 'failed' | undefined>>
+    heldAnswers: Readonly<Record<string, HeldAnswer | undefined>>
+    agentPresetName: string | null
+    /** The agent preset keeps its settings by session. */
+    sessionScoped: boolean
+    openSessionId: string | null
+    processing: boolean
+    /** What of the open session's stored settings can't be used any more, each as a sentence. */
+    settingsProblems: readonly string[]
+    /** The open session has steps that can be run on the prompt. */
+    hasSteps: boolean
+    attachments: readonly { name: string }[]
+    attachFiles(files: File[]): unknown
+    removeAttachment(position: number): void
+    switchSession(id: string): Promise<void>
+    deleteSession(id: string): Promise<void>
+    startNew(): Promise<void> | void
+    discardHeldAnswer(id: string): void
+  }
+  agentTasks: {
+    tasks: readonly { id: string; name: string }[]
+    /** The Task whose run holds the session. */
+    taskLockingSession(sessionId: string): { id: string; name: string } | undefined
+    /** `step` counts from 1. */
+    promptRunOf(sessionId: string): { step: number; count: number } | undefined
+    stopTask(taskId: string): unknown
+    stopPromptRun(sessionId: string): unknown
+    runSteps(prompt: string): unknown
+  }
+  /** Media runs as the tool call sees them that started them. */
+  artifactRuns: {
+    viewFor(toolCallId: string): ToolMediaView
+    /** What a run is doing; nothing when none is open. */
+    labelFor(view: ToolMediaView): string | undefined
+  }
+  gallery: {
+    generatedImages: readonly MediaItem[]
+    /** null or `new`: the blank canvas. */
+    selectedGeneratedImageId: string | null
+    selectedEditedImageId: string | null
+    selectedVideoId: string | null
+    syncSelectedReferenceImage(): void
+    deleteImage(id: string): void
+    deleteAllImagesForMode(mode: WorkflowModeType): void
+  }
+  imagePanel: {
+    processing: boolean
+    /** A stop was asked for, and the run hasn't ended. */
+    stopping: boolean
+    prompt: string
+    requiresUserPrompt: boolean
+    isModifiable(setting: string): boolean
+    width: number
+    height: number
+    /** Of the active preset; writing `current` saves it. */
+    comfyInputs: readonly ComfyDynamicInputWithCurrent[]
+    addGalleryItem(item: MediaItem): void
+    selectedEditedImageId: string | null
+    selectedVideoId: string | null
+    /** Takes over what is stored for the active preset. */
+    loadSettingsForActivePreset(): Promise<void> | void
+  }
+  homeAgent: {
+    /** Its service runs, and channels may write. */
+    isHomeAgentActive: boolean
+    homeAgentBaseUrl?: string
+    masterEnabled: boolean
+    /** Its service runs. */
+    isAvailable: boolean
+    /** The key of the thread that a channel writes to; makes one if there is none. */
+    ensureActiveRemoteConversation(): string
+    channelPrefs: Readonly<Partial<Record<ChannelKind, { verified: boolean }>>>
+    hasConfiguredChannel: boolean
+    /** A channel is set up that notifications can go to. */
+    notificationsReady?: boolean
+    /** Deletes a channel's configuration with its credentials. */
+    clearChannelConfig(kind: ChannelKind): Promise<unknown>
+    /** Shows the card on which the user agrees to changed settings. */
+    requestSettingsConfirmation(
+      conversationKey: string,
+      toolCallId: string | undefined,
+      summaryMarkdown: string,
+    ): Promise<boolean>
+  }
+  models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
+  speech: {
+    synthesizeToolAvailable: boolean
+    transcriptionAvailable: boolean
+    /** What the speech tool's files of a conversation are named after. */
+    conversationLabelForTtsFile(
+      key: string,
+      messages: readonly ZmbxUiMessage[],
+      meta: ConversationThreadMeta | undefined,
+    ): string
+    /** May ask for a missing voice model. */
+    synthesizeClip(request: {
+      text: string
+      voice: SpeechVoiceSelection
+      onPhase(phase: ChatAskPhase): void
+    }): Promise<SpeechClipPayload>
+    readyTranscriptionForInput(): Promise<unknown>
+    transcribe(audio: Blob): Promise<{ text: string }>
+  }
+  speechSetup: {
+    /** An endpoint outside this computer is set up for speech to text. */
+    hasExternalTranscription: boolean
+    /** Whether such an endpoint serves: writable. */
+    textToSpeechEndpointOn: boolean
+    speechToTextEndpointOn: boolean
+    /** Looks whether what the chosen engines need is there. Asked whenever work begins after set-up. */
+    initialize(): unknown
+  }
   directSpeech: {
     /** Speaks a prompt into an answer, where the preset has no language model. False: it was stopped. */
     answerAloud(chat: OpenChat, signal: AbortSignal, text: string, surface: 'toast' | 'silent'): Promise<boolean>
   }
 }
 
-export const laterStores = shallowReactive<Partial<LaterStores>>({})
+export interface ToolMediaView {
+  items: readonly MediaItem[]
+  /** Of the run that is on its way. */
+  phase?: ArtifactPhase
+  progress?: ArtifactProgress
+}
+
+/** A list of messages is never edited in place. */
+export type AgentSession = Omit<AgentSessionRecordWire, 'messages'> & { messages: readonly ZmbxUiMessage[] }
+
+export interface AgentSessionTurn {
+  state: AgentTurnState
+  queuePosition?: number | null
+  pauseReason?: PauseReason
+}
+
+/** Came through a channel and waits for the session's turn to end. */
+export interface HeldAnswer {
+  text: string
+  channel: ChannelKind
+}
+
+export const laterStores: Partial<LaterStores> = shallowReactive<Partial<LaterStores>>({})

@@ -25,7 +25,6 @@ test('a part comes with its texts, stores, views and components, where the windo
     },
   }
   vi.spyOn(parts.media, 'load').mockResolvedValue(media as never)
-  vi.spyOn(parts.media, 'modes', 'get').mockReturnValue(['video'] as never)
   const isThere = computed(() => laterStores.gallery !== undefined)
   const titleBar = mount(PartsIn, { props: { place: 'titleBar' } })
   expect([isThere.value, titleBar.text(), laterView('video')]).toEqual([false, '', undefined])
@@ -55,6 +54,8 @@ test('the texts of a part follow the window’s language', async () => {
 })
 
 test('every mode that the list names has its view in the part', async () => {
+  vi.resetModules()
+  const { parts } = await import('./parts.ts')
   for (const name of partNames) {
     const { part } = await parts[name].load()
     expect(Object.keys(part.views ?? {}), name).toEqual(expect.arrayContaining((parts[name] as ListedPart).modes))

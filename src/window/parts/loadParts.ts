@@ -4,7 +4,7 @@ import type { ModeType } from '../../common/types/preset.ts'
 import { useErrors } from '../store/errors.ts'
 import { useI18N } from '../store/i18n.ts'
 import { laterStores } from './laterStores.ts'
-import type { ModeView, Part, Place } from './part.ts'
+import type { ModeView, Part, Place, SetupPage } from './part.ts'
 import { partNames, parts, partWithMode, type PartName } from './parts.ts'
 
 /** A window that is never idle, since it opened on an answer that is being written, gets its parts all the same. */
@@ -50,6 +50,10 @@ export function laterView(mode: ModeType): ModeView | undefined {
 
 export function laterSettings(mode: ModeType): Component | undefined {
   return loadedParts().find(({ settings }) => settings?.[mode])?.settings?.[mode]
+}
+
+export function setupPage(page: SetupPage): Component | undefined {
+  return loadedParts().find(({ setupPages }) => setupPages?.[page])?.setupPages?.[page]
 }
 
 export function toolCard(tool = ''): Component | undefined {

@@ -13,11 +13,15 @@ export interface Part {
   views?: Partial<Record<ModeType, ModeView>>
   /** What the panel on the right holds in a mode. */
   settings?: Partial<Record<ModeType, Component>>
+  /** Pages of set-up that a row of its main page leads to; they take no inputs and emit `back` and `done`. */
+  setupPages?: Partial<Record<SetupPage, Component>>
   /** By the name of the tool; takes the call as `part`. */
   toolCards?: Record<string, Component>
   /** Drawn where the shell has `<PartsIn place="…">`, with the attributes that stand there. */
   places?: Partial<Record<Place, Component[]>>
 }
+
+export type SetupPage = 'homeAgent' | 'sharedUse'
 
 export interface ModeView {
   component: Component

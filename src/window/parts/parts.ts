@@ -30,6 +30,11 @@ export type LaterKey = {
 
 export const partNames = Object.keys(parts) as PartName[]
 
+/** A preset whose mode has no view is left out of the catalogue. */
+export function hasView(mode: ModeType): boolean {
+  return mode === 'chat' || partWithMode(mode) !== undefined
+}
+
 export function partWithMode(mode: ModeType): PartName | undefined {
   return partNames.find((name) => (parts[name] as ListedPart).modes.includes(mode))
 }

@@ -6,17 +6,13 @@ import RecordingSurface from '../components/speech/RecordingSurface.vue'
 import SettingsAudio from '../components/speech/SettingsAudio.vue'
 import SpeakButton from '../components/speech/SpeakButton.vue'
 import english from '../i18n/speech/en-US.json'
-import { connectAskedSubsystems } from '../lib/chat/askBridge.ts'
-import { connectChatNeighbours } from '../store/chat/neighbours.ts'
-import { connectSetupNeighbours } from '../store/setup/neighbours.ts'
+import { useGlobalSetup } from '../store/globalSetup.ts'
 import { answerAloud } from '../store/speech/directSpeech.ts'
 import { followRecorder } from '../store/speech/promptRecording.ts'
 import { useQwen3TextToSpeech } from '../store/speech/qwen3TextToSpeech.ts'
 import { useSpeechIO } from '../store/speech/speechIO.ts'
 import { speechSetup } from '../store/speech/speechSetup.ts'
-import { useSpeechToText } from '../store/speech/speechToText.ts'
 import { useTextToSpeech } from '../store/speech/textToSpeech.ts'
-import { connectUpperStores } from '../store/upperStores.ts'
 import Chat from '../views/chat/Chat.vue'
 import type { Part } from './part.ts'
 
@@ -27,11 +23,10 @@ export const part: Part = {
     const speech = useSpeechIO()
     followRecorder()
     readAnswersAloud()
-    connectAskedSubsystems({ speech })
-    connectChatNeighbours({ speech })
-    connectSetupNeighbours({ speech: speechSetup() })
-    connectUpperStores({ hasExternalTranscription: () => useSpeechToText().isExternalAvailable })
-    return { speech, directSpeech: { answerAloud } }
+    const setup = speechSetup()
+    // Set-up asks for it when it closes, which is long ago.
+    if (useGlobalSetup().loadingState === 'running') void setup.initialize()
+    return { speech, speechSetup: setup, directSpeech: { answerAloud } }
   },
   // It shares the chat's instance: both show the conversation.
   views: { audio: { component: Chat, key: 'chat' } },

@@ -17,7 +17,7 @@ import { readLocalSettings } from '../lib/openingReads.ts'
 import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'
 import { speechServers } from './backends/speechServers.ts'
-import { chatNeighbours } from './chat/neighbours.ts'
+import { useOpenChats } from './chat/openChats.ts'
 
 export { allBackendServiceNames } from './backends/names.ts'
 export type { BackendServiceName }
@@ -106,7 +106,7 @@ export const useBackendServices = defineStore('backendServices', () => {
     const isInUse = find(serviceName)?.devices.some(({ id, selected }) => selected && id === deviceId)
     await selectDevice(serviceName, deviceId)
     // llama.cpp moves by itself with the next question. To stop it now would cut off what it is writing.
-    const isWriting = serviceName === 'llamacpp-backend' && chatNeighbours.openChats.isAnswering()
+    const isWriting = serviceName === 'llamacpp-backend' && useOpenChats().isAnswering()
     if (isInUse || isWriting || find(serviceName)?.status !== 'running') return
     await stopService(serviceName)
     await startService(serviceName)

@@ -2,8 +2,8 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
 import type { CloseAskPayload } from '../../common/types/lifecycle.ts'
 import type { DownloadModelParam } from '../../common/types/media.ts'
-import { startCloseAskBridge } from '../lib/closeAsk.ts'
 import { fakeHostApi } from '../testing/hostApi.ts'
+import { startCloseAskBridge } from './asks/closeAsk.ts'
 import { useDialogStore } from './dialog.ts'
 
 let dialogs: ReturnType<typeof useDialogStore>
@@ -110,13 +110,13 @@ test('a picture goes to whoever opened the camera last, and a failure there stil
 test('the close question follows its own refreshes only, and the main process is told when the page can be asked', () => {
   const host = fakeHostApi()
   const question: CloseAskPayload = { requestId: 'one', items: [], more: 2 }
-  startCloseAskBridge(tell('hold schedules'))
+  startCloseAskBridge()
   expect(host.calls).toEqual([['lifecycle:bridgeReady']])
 
   host.push('lifecycle:holdSchedules', true)
   host.push('lifecycle:askClose', question)
   host.push('lifecycle:closeQuestionChanged', { ...question, requestId: 'two', more: 5 })
-  expect([told, dialogs.closeQuestion]).toEqual([[['hold schedules', true]], question])
+  expect([dialogs.schedulesHeld, dialogs.closeQuestion]).toEqual([true, question])
 
   host.push('lifecycle:closeQuestionChanged', { ...question, more: 1 })
   expect(dialogs.closeQuestion).toEqual({ ...question, more: 1 })

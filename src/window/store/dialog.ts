@@ -18,6 +18,8 @@ export const useDialogStore = defineStore('dialog', () => ({
   ...useCameraDialog(),
   /** Set by the main process's question; the close dialog shows exactly while it is. */
   closeQuestion: shallowRef<CloseAskPayload | null>(null),
+  /** No Scheduled Run may start: the question is open. */
+  schedulesHeld: ref(false),
 }))
 
 function useCameraDialog() {

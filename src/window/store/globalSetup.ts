@@ -3,7 +3,7 @@ import { defineStore } from 'pinia'
 import { reactive, ref } from 'vue'
 import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { useBackendServices } from './backendServices.ts'
-import { upperStores } from './upperStores.ts'
+import { useModels } from './models/models.ts'
 
 const WAIT_MS = 15_000
 const PAUSE_MS = 100
@@ -22,7 +22,7 @@ export const useGlobalSetup = defineStore('globalSetup', () => {
   async function initSetup(): Promise<void> {
     const setup = await hostApi.getInitSetting()
     if (!setup) throw new Error('The main process gave no start-up data')
-    upperStores.initModelPaths?.(setup.modelPaths)
+    useModels().initPaths(setup.modelPaths)
     state.version = setup.version
     state.modelFolderReadOnly = setup.modelFolderReadOnly
     apiHost.value = (await waitForAiBackend()).baseUrl

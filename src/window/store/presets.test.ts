@@ -7,11 +7,12 @@ import { freshWindow } from '../testing/freshWindow.ts'
 import type { Answers } from '../testing/hostApi.ts'
 import { asFiles, chatPreset, comfyPreset } from '../testing/presets.ts'
 import { service } from '../testing/services.ts'
+import { pretend, showModes, standIn } from '../testing/standIns.ts'
 import { useBackendServices } from './backendServices.ts'
+import { useTextInference } from './chat/textInference.ts'
 import { usePresets } from './presets.ts'
 import { loadDevPresets } from './presets/devPresets.ts'
 import { useProductMode } from './productMode.ts'
-import { connectUpperStores } from './upperStores.ts'
 
 beforeEach(() => {
   for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {})
@@ -112,7 +113,7 @@ test('lists hold what can be picked here and now', async () => {
     ['First', 'Plain', 'Npu'],
     ['Plain', 'First'],
   ])
-  connectUpperStores({ hasExternalTranscription: () => true })
+  standIn({ speechSetup: { hasExternalTranscription: true } })
   expect([pickable(), selectable()]).toEqual([
     ['First', 'Plain', 'Npu', 'Listen'],
     ['Plain', 'First', 'Listen'],
@@ -134,7 +135,8 @@ test('a preset that no view can open is as good as not shipped', async () => {
   })
   Object.assign(presets, { activePresetName: 'Agent', lastUsedPresetName: { chat: 'Agent' } })
   expect([names(), presets.firstPresetOf('chat')]).toEqual([['Agent', 'Draft', 'Assistant'], 'Agent'])
-  connectUpperStores({ hasView: (mode) => mode === 'chat' })
+  showModes()
+  await presets.loadPresetsFromFiles()
   expect([names(), presets.firstPresetOf('chat'), presets.activePreset]).toEqual([['Assistant'], 'Assistant', null])
 })
 
@@ -188,7 +190,7 @@ test('a preset with variants always runs with one, and each backend remembers it
 test("a chat preset's settings also go to the store that loads them", async () => {
   const { presets } = await loadPresets({ reloadPresets: () => asFiles(chatPreset('Assistant'), comfyPreset('Draft')) })
   const mergeChatSettings = vi.fn()
-  connectUpperStores({ mergeChatSettings })
+  pretend(useTextInference(), { mergeSettingsOfPreset: mergeChatSettings })
   presets.saveSettingsForPreset('Assistant', { selectedDeviceId: 'GPU.0' })
   presets.saveSettingsForPreset('Assistant', { backend: 'karvex' })
   presets.saveSettingsForPreset('Draft', { seed: 1 })

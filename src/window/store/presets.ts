@@ -7,11 +7,11 @@ import { computed } from 'vue'
 import type { ChatPreset, ComfyUiPreset, ModeType, Preset } from '../../common/types/preset.ts'
 import { trevanePresetHidden } from '../lib/presets/gates.ts'
 import { AUDIO_CATEGORY, MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE } from '../lib/presets/modes.ts'
+import { laterStores } from '../parts/laterStores.ts'
 import { useBackendServices } from './backendServices.ts'
 import { setUpCatalog } from './presets/catalog.ts'
 import { setUpSelection } from './presets/selection.ts'
 import { useProductMode } from './productMode.ts'
-import { upperStores } from './upperStores.ts'
 
 /** What a media preset lacks before it can run. */
 export interface PresetRequirementsData {
@@ -43,7 +43,7 @@ export const usePresets = defineStore('presets', () => {
   }
 
   function hasOtherTranscriber(): boolean {
-    return upperStores.hasExternalTranscription?.() === true || backends.find('whisper-backend') !== undefined
+    return laterStores.speechSetup?.hasExternalTranscription === true || backends.find('whisper-backend') !== undefined
   }
 
   function hasNpu(): boolean {

@@ -12,7 +12,8 @@ import { useBackendServices } from './backendServices.ts'
 import { useDialogStore } from './dialog.ts'
 import { usePresets } from './presets.ts'
 import { usePresetSwitching } from './presets/presetSwitching.ts'
-import { upperStores } from './upperStores.ts'
+import { openSetup } from './setup/openSetup.ts'
+import { isSettingsLocked } from './sharedUse/lock.ts'
 
 type SubmitHandler = (text: string) => void
 type CancelHandler = () => void
@@ -128,9 +129,9 @@ export const usePromptStore = defineStore('prompt', () => {
 
 /** Says so, and offers set-up. Before the services are known nothing is missing. */
 function lacksComfyUi(mode: ModeType): boolean {
-  if (!isWorkflowMode(mode) || !upperStores.openSetup) return false
+  if (!isWorkflowMode(mode) || isSettingsLocked()) return false
   const comfyUi = useBackendServices().find('comfyui-backend')
   if (!comfyUi || comfyUi.isSetUp) return false
-  useDialogStore().showWarningDialog(t('PROMPT_NEEDS_COMFYUI'), upperStores.openSetup)
+  useDialogStore().showWarningDialog(t('PROMPT_NEEDS_COMFYUI'), openSetup)
   return true
 }

@@ -1,9 +1,8 @@
 /** A window on a fresh computer: nothing installed, nothing stored, Shared Use off. Tests change what they are about. */
 import { createPinia, disposePinia, getActivePinia, setActivePinia } from 'pinia'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
-import { laterStores } from '../parts/laterStores.ts'
-import { upperStores } from '../store/upperStores.ts'
 import { fakeHostApi, kernelSnapshot, type Answers, type FakeHostApi } from './hostApi.ts'
+import { endStandIns } from './standIns.ts'
 
 const settings = LocalSettingsSchema.parse({})
 
@@ -44,9 +43,7 @@ export function freshWindow(answers: Answers = {}): FakeHostApi {
   sessionStorage.clear()
   globalThis.__ZMBX_DEMO_MODE__ = false
   globalThis.__ZMBX_SHARED_USE__ = null
-  for (const later of [upperStores, laterStores]) {
-    for (const name of Object.keys(later)) Reflect.deleteProperty(later, name)
-  }
+  endStandIns()
   // The last test's stores would go on reacting, and write into this one's files.
   const earlier = getActivePinia()
   if (earlier) disposePinia(earlier)

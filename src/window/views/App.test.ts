@@ -3,10 +3,11 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { SharedUseOptionsSchema } from '../../common/types/settings.ts'
 import { useGlobalSetup } from '../store/globalSetup.ts'
-import { aloneBar, connectPromptNeighbours } from '../store/prompt/neighbours.ts'
+import { useDemoMode } from '../store/sharedUse/demoMode.ts'
 import { toast } from '../store/toast.ts'
 import { useUIStore } from '../store/ui.ts'
 import { fakeHostApi, kernelSnapshot, type FakeHostApi } from '../testing/hostApi.ts'
+import { pretend } from '../testing/standIns.ts'
 import App from './App.vue'
 
 let host: FakeHostApi
@@ -77,10 +78,9 @@ test('panels take each other’s place, and none opens unseen behind the library
     ['App Settings'],
   ])
 
-  connectPromptNeighbours({ sharedUse: { ...aloneBar().sharedUse, triggerFirstTimeHelp: () => true } })
+  pretend(useDemoMode(), { triggerFirstTimeHelp: () => true })
   await press('App Settings')
   expect(pressed()).toEqual(['App Settings'])
-  connectPromptNeighbours(aloneBar())
   app.unmount()
 })
 

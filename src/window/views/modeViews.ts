@@ -5,16 +5,10 @@
 import type { ModeType } from '../../common/types/preset.ts'
 import { laterView } from '../parts/loadParts.ts'
 import type { ModeView } from '../parts/part.ts'
-import { partWithMode } from '../parts/parts.ts'
 import Chat from './chat/Chat.vue'
 
 const chat: ModeView = { component: Chat, key: 'chat' }
 
 export function viewOf(mode: ModeType): ModeView | undefined {
   return mode === 'chat' ? chat : laterView(mode)
-}
-
-/** A preset whose mode has none is left out of the catalogue. */
-export function hasView(mode: ModeType): boolean {
-  return mode === 'chat' || partWithMode(mode) !== undefined
 }

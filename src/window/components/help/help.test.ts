@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useContextualHelp } from '../../store/contextualHelp.ts'
+import { useContextualHelp } from '../../store/help/contextualHelp.ts'
 import { toast } from '../../store/toast.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import ContextualHelpLayer from './ContextualHelpLayer.vue'

@@ -1,4 +1,4 @@
-import type { HelpAnchor } from '../../store/contextualHelp.ts'
+import type { HelpAnchor } from '../../store/help/contextualHelp.ts'
 
 const WIDTH = 352
 const WINDOW_MARGIN = 16

@@ -3,12 +3,13 @@ import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { AgentSession } from '../../parts/laterStores.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
 import { useHistorySessions } from '../../store/chat/history/historySessions.ts'
-import { aloneWindow, connectChatNeighbours, type AgentSession } from '../../store/chat/neighbours.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { useUIStore } from '../../store/ui.ts'
+import { quietStores, standIn } from '../../testing/standIns.ts'
 import { statusMarker, workspacePlace } from './entryTexts.ts'
 import HistoryEntryRow from './HistoryEntryRow.vue'
 import HistoryList from './HistoryList.vue'
@@ -173,9 +174,9 @@ test('sessions tell their Task, which narrows the list to its own', async () => 
       taskId,
     }) as unknown as AgentSession
   const { list, rows, history } = await open()
-  connectChatNeighbours({
+  standIn({
     agentMode: reactive({
-      ...aloneWindow().agentMode,
+      ...quietStores().agentMode,
       sessionScoped: true,
       agentPresetName: 'Agent',
       sessions: { a: session('a', 't'), b: session('b') },

@@ -44,7 +44,7 @@ async function search(text: string) {
 
 test('favourites come first, and a picked model is the one that chats use', async () => {
   const { chat } = await open({
-    neighbours: { modelPreferences: { flagsFor: (_, name) => ({ favorite: name === 'own/heron' }) } },
+    others: { modelPreferences: { flagsFor: (_, name) => ({ favorite: name === 'own/heron' }) } },
   })
   await openMenu()
   expect(listed()).toEqual(['heron', 'tern', 'plover'])

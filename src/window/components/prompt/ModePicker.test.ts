@@ -3,18 +3,18 @@ import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../../store/chat/conversations.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
+import { usePresets } from '../../store/presets.ts'
 import { usePromptStore } from '../../store/prompt.ts'
-import { aloneBar, connectPromptNeighbours } from '../../store/prompt/neighbours.ts'
+import { useDemoMode } from '../../store/sharedUse/demoMode.ts'
 import { toast } from '../../store/toast.ts'
-import { connectUpperStores } from '../../store/upperStores.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import { showModes, standIn } from '../../testing/standIns.ts'
 import ModePicker from './ModePicker.vue'
 
 const told: string[] = []
 
 beforeEach(() => {
   told.length = 0
-  connectPromptNeighbours(aloneBar())
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   for (const kind of ['success', 'error', 'warning'] as const) {
     vi.spyOn(toast, kind).mockImplementation((text: string) => {
@@ -39,7 +39,8 @@ async function open() {
       comfyPreset('Film', { category: 'create-videos' }),
     ],
   })
-  connectUpperStores({ hasView: (mode) => mode === 'chat' || mode === 'imageGen' })
+  showModes('imageGen')
+  await usePresets().loadPresetsFromFiles()
   await flushPromises()
   vi.useFakeTimers()
   const picker = mount(ModePicker, {
@@ -84,7 +85,7 @@ test('presets come when the pointer rests on a mode, and stay while it travels t
   await button('chat').trigger('pointerdown', { pointerType: 'touch' })
   await button('chat').trigger('click')
   expect(await after(0)).toEqual(['Assistant', 'Home Agent', 'Poet'])
-  connectPromptNeighbours({ sharedUse: { ...aloneBar().sharedUse, tourOpen: true } })
+  useDemoMode().setTourOpen(true)
   expect(await after(0)).toEqual([])
 })
 
@@ -112,7 +113,7 @@ test('a preset that can’t be used says why, and no other writes into a thread 
   expect(await pick('Home Agent')).toHaveLength(3)
   expect(told).toEqual(['Enable the Home Agent in settings to use this preset.'])
 
-  connectPromptNeighbours({
+  standIn({
     homeAgent: { masterEnabled: true, isAvailable: true, ensureActiveRemoteConversation: () => remote },
   })
   expect(await pick('Home Agent')).toEqual([])

@@ -2,15 +2,14 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createCancellation } from '../../../common/lib/appErrors.ts'
-import { aloneWindow, type ChatNeighbours } from '../../store/chat/neighbours.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { usePromptAttachments } from '../../store/prompt/attachments.ts'
-import { aloneBar, connectPromptNeighbours } from '../../store/prompt/neighbours.ts'
 import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import type { StandIns } from '../../testing/standIns.ts'
 import Chat from '../../views/chat/Chat.vue'
 import DocumentLibrary from '../settings/chat/DocumentLibrary.vue'
 import PromptArea from './PromptArea.vue'
@@ -19,7 +18,6 @@ const told: string[] = []
 
 beforeEach(() => {
   told.length = 0
-  connectPromptNeighbours(aloneBar())
   for (const level of ['warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   for (const kind of ['show', 'success', 'error', 'warning'] as const) {
     vi.spyOn(toast, kind).mockImplementation((text: string) => {
@@ -63,14 +61,13 @@ async function open(options: ChatWindowOptions = {}) {
 }
 
 /** Every model has to be downloaded first. */
-function withoutModels(requestDownload: ChatNeighbours['downloads']['requestDownload']): Partial<ChatNeighbours> {
+function withoutModels(requestDownload: StandIns['downloads']['requestDownload']): Partial<StandIns> {
   return {
     models: {
       models: localModels,
-      checkModelAlreadyLoaded: async (models) =>
-        models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
+      checkForChat: async (models) => models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
     },
-    downloads: { ...aloneWindow().downloads, requestDownload },
+    downloads: { requestDownload },
   }
 }
 
@@ -106,7 +103,7 @@ test('what isn’t meant to be sent stays', async () => {
 test('a prompt that never got through is back in the field, before what was written since', async () => {
   let decline: (reason: unknown) => void = () => {}
   const { send, text, chat, controls, prompt } = await open({
-    neighbours: withoutModels(
+    others: withoutModels(
       () =>
         new Promise((_, reject) => {
           decline = reject
@@ -134,7 +131,7 @@ test('what was typed is still there when set-up has had the window in between', 
 })
 
 test('what no conversation has taken yet is in the field again after a restart', async () => {
-  const { send, field, conversations, close } = await open({ neighbours: withoutModels(() => new Promise(() => {})) })
+  const { send, field, conversations, close } = await open({ others: withoutModels(() => new Promise(() => {})) })
   await send('Why?')
   conversations.activeKey = conversations.createConversation()
   await flushPromises()
@@ -148,10 +145,9 @@ test('what no conversation has taken yet is in the field again after a restart',
 test('a conversation that waits for a model download takes no prompt; others do', async () => {
   const waiting = new Set<string>()
   const downloads = {
-    ...aloneWindow().downloads,
     downloadOf: (key: string) => (waiting.has(key) ? { percent: 5, queued: false } : undefined),
   }
-  const { conversations, send, engine, field, controls, key } = await open({ neighbours: { downloads } })
+  const { conversations, send, engine, field, controls, key } = await open({ others: { downloads } })
   waiting.add(key)
   conversations.activeKey = conversations.createConversation()
   await flushPromises()
@@ -268,10 +264,8 @@ test('a double click on a cross takes one attachment away, not the next as well'
 })
 
 test('image modes keep their prompt, and share it with their panel', async () => {
-  const imagePanel = { ...aloneBar().imagePanel, prompt: 'A boat' }
-  connectPromptNeighbours({ imagePanel })
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
-  const { send, text, prompt, controls, field } = await open({ presets })
+  const { send, text, prompt, controls, field } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
   const sent: string[] = []
   prompt.registerSubmitCallback('imageGen', (question) => void sent.push(question))
   await field.setValue('Hello')
@@ -287,20 +281,15 @@ test('image modes keep their prompt, and share it with their panel', async () =>
 
 test('an agent’s bar tells what holds its session, and lets go of it', async () => {
   const stopped: string[] = []
-  connectPromptNeighbours({
-    agentMode: {
-      ...aloneBar().agentMode,
-      openSessionId: 's1',
-      hasSteps: true,
-      settingsProblems: ['Model “x” is no longer available.'],
-    },
-    agentTasks: {
-      ...aloneBar().agentTasks,
-      taskLockingSession: (session) => ({ id: `task of ${session}`, name: 'Tidy' }),
-      stopTask: (id) => stopped.push(id),
+  const { prompt, bar, field } = await open({
+    others: {
+      agentMode: { openSessionId: 's1', hasSteps: true, settingsProblems: ['Model “x” is no longer available.'] },
+      agentTasks: {
+        taskLockingSession: (session) => ({ id: `task of ${session}`, name: 'Tidy' }),
+        stopTask: (id) => stopped.push(id),
+      },
     },
   })
-  const { prompt, bar, field } = await open()
   prompt.setModeOnly('agent')
   await flushPromises()
   expect(bar.get('[role=alert]').text()).toContain('Model “x” is no longer available.')

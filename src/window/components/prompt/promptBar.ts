@@ -7,6 +7,7 @@ import { computed, reactive, shallowRef, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useActivities } from '../../store/activities.ts'
 import { useConversations } from '../../store/chat/conversations.ts'
 import { useTextInference } from '../../store/chat/textInference.ts'
@@ -16,8 +17,9 @@ import { usePromptStore } from '../../store/prompt.ts'
 import { usePromptAttachments } from '../../store/prompt/attachments.ts'
 import { useDownloadGroup } from '../../store/prompt/downloadGroup.ts'
 import { useDraft } from '../../store/prompt/draft.ts'
-import { promptNeighbours } from '../../store/prompt/neighbours.ts'
+import { useDemoMode } from '../../store/sharedUse/demoMode.ts'
 import { isPromptLocked } from '../../store/sharedUse/lock.ts'
+import { isSamplePrompt } from '../../store/sharedUse/samplePrompts.ts'
 import { toast } from '../../store/toast.ts'
 
 export type PromptBar = ReturnType<typeof usePromptBar>
@@ -35,18 +37,18 @@ export function usePromptBar(onSend: () => void) {
   const { text } = storeToRefs(useDraft())
   const mode = computed(() => prompt.currentMode)
   const isChatLike = computed(() => isChatLikeMode(mode.value))
-  const session = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.openSessionId : null))
+  const session = computed(() => (mode.value === 'agent' ? (laterStores.agentMode?.openSessionId ?? null) : null))
   const lockingTask = computed(() =>
-    session.value ? promptNeighbours.agentTasks.taskLockingSession(session.value) : undefined,
+    session.value ? laterStores.agentTasks?.taskLockingSession(session.value) : undefined,
   )
-  const stepsRun = computed(() => (session.value ? promptNeighbours.agentTasks.promptRunOf(session.value) : undefined))
-  const problems = computed(() => (mode.value === 'agent' ? promptNeighbours.agentMode.settingsProblems : []))
+  const stepsRun = computed(() => (session.value ? laterStores.agentTasks?.promptRunOf(session.value) : undefined))
+  const problems = computed(() => (mode.value === 'agent' ? (laterStores.agentMode?.settingsProblems ?? []) : []))
 
   const isProcessing = computed(() =>
     promptBusy(mode.value, {
-      agentSession: promptNeighbours.agentMode.processing || Boolean(lockingTask.value ?? stepsRun.value),
+      agentSession: laterStores.agentMode?.processing || Boolean(lockingTask.value ?? stepsRun.value),
       conversation: chat.processing || activities.chatActivity(conversations.activeKey) !== null,
-      panelRun: promptNeighbours.imagePanel.processing,
+      panelRun: laterStores.imagePanel?.processing === true,
     }),
   )
   /** The send whose files aren't there yet: its prompt stays in the field until then. */
@@ -55,13 +57,15 @@ export function usePromptBar(onSend: () => void) {
   const isReadingAhead = computed(() => isChatLike.value && settings.kmWarmupBlocking && settings.isTrevaneKmRag)
   const isModifiable = computed(
     () =>
-      isChatLike.value || presets.activePreset?.type !== 'comfy' || promptNeighbours.imagePanel.isModifiable('prompt'),
+      isChatLike.value ||
+      presets.activePreset?.type !== 'comfy' ||
+      (laterStores.imagePanel?.isModifiable('prompt') ?? true),
   )
-  const needsText = computed(() => isChatLike.value || promptNeighbours.imagePanel.requiresUserPrompt)
+  const needsText = computed(() => isChatLike.value || (laterStores.imagePanel?.requiresUserPrompt ?? true))
 
   function isAllowed(isEmpty: boolean): boolean {
     if (!isPromptLocked()) return true
-    return isEmpty ? !needsText.value : promptNeighbours.sharedUse.isSamplePrompt(mode.value, text.value)
+    return isEmpty ? !needsText.value : isSamplePrompt(useDemoMode().samplePrompts, mode.value, text.value)
   }
 
   function send(): void {
@@ -101,7 +105,7 @@ export function usePromptBar(onSend: () => void) {
     if (!canRunSteps.value) return
     onSend()
     prompt.promptSubmitted = true
-    void promptNeighbours.agentTasks.runSteps(text.value)
+    void laterStores.agentTasks?.runSteps(text.value)
   }
 
   watch(isProcessing, (busy, wasBusy) => {
@@ -121,7 +125,7 @@ export function usePromptBar(onSend: () => void) {
   )
 
   /** Image modes share their prompt with the panel; what was typed there goes along into a chat. */
-  watch([isChatLike, () => promptNeighbours.imagePanel.prompt], ([isChat, panelPrompt]) => {
+  watch([isChatLike, () => laterStores.imagePanel?.prompt ?? ''], ([isChat, panelPrompt]) => {
     if (!isChat) text.value = panelPrompt
   })
 
@@ -165,8 +169,8 @@ export function usePromptBar(onSend: () => void) {
       const preset = presets.activePreset
       return mode.value === 'audio' && preset?.type === 'chat' && preset.sttPreset === true
     }),
-    isStopping: computed(() => promptNeighbours.imagePanel.stopping),
-    hasSteps: computed(() => mode.value === 'agent' && promptNeighbours.agentMode.hasSteps),
+    isStopping: computed(() => laterStores.imagePanel?.stopping === true),
+    hasSteps: computed(() => mode.value === 'agent' && laterStores.agentMode?.hasSteps === true),
     isDisabled: computed(() => !isReady.value || !isModifiable.value || downloadGroup.value !== undefined),
   })
 }

@@ -1,10 +1,11 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useBackendServices } from '../../store/backendServices.ts'
-import { aloneWindow, connectChatNeighbours } from '../../store/chat/neighbours.ts'
+import { useOpenChats } from '../../store/chat/openChats.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
+import { pretend } from '../../testing/standIns.ts'
 import DropDownNew from '../widgets/menu/DropDownNew.vue'
 import DeviceSelector from './DeviceSelector.vue'
 
@@ -44,9 +45,8 @@ test.each([
   ['an answer that is being written goes on', 'running', 'GPU.0', true, []],
 ] as const)('picking a device: %s', async (_, status, device, isAnswering, expected) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  connectChatNeighbours({ openChats: { ...aloneWindow().openChats, isAnswering: () => isAnswering } })
-  onTestFinished(() => connectChatNeighbours(aloneWindow()))
   const { host, list } = open(status)
+  pretend(useOpenChats(), { isAnswering: () => isAnswering })
   await flushPromises()
   host.calls.length = 0
   list.vm.$emit('change', device)

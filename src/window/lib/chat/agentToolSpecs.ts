@@ -5,8 +5,7 @@
 import { isToolEnabled } from '../../../common/lib/chat/tools/toolEnablement.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
-import type { MediaToolChoices } from '../../store/chat/neighbours.ts'
-import type { ToolCatalogue } from './toolCatalogue.ts'
+import type { MediaToolChoices, ToolCatalogue } from './toolCatalogue.ts'
 import { objectSchema, plainTools, text, type ObjectSchema } from './toolDescriptions.ts'
 
 export type AgentToolChoices = MediaToolChoices & {

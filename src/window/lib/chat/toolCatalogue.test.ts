@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { ComfyUiPresetSchema, type ComfyUiPreset, type Preset } from '../../../common/types/preset.ts'
-import type { MediaToolChoices } from '../../store/chat/neighbours.ts'
 import { getAgentToolSpecs } from './agentToolSpecs.ts'
-import { createToolCatalogue } from './toolCatalogue.ts'
+import { createToolCatalogue, type MediaToolChoices } from './toolCatalogue.ts'
 
 const workflow = (name: string, toolCategory: string | undefined, more: Partial<ComfyUiPreset> = {}): Preset =>
   ComfyUiPresetSchema.parse({ type: 'comfy', backend: 'comfyui', name, toolCategory, comfyUiApiWorkflow: {}, ...more })

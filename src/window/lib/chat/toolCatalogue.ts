@@ -8,8 +8,14 @@ import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/c
 import type { MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { ComfyUiPreset, Preset, ResolutionConfig } from '../../../common/types/preset.ts'
-import type { MediaToolChoices } from '../../store/chat/neighbours.ts'
 import { objectSchema, plainTools, text, type ToolDescription } from './toolDescriptions.ts'
+
+/** Which media tools and workflows a turn may use: of the chat settings. */
+export interface MediaToolChoices {
+  builtinToolEnablement: Record<string, boolean>
+  builtinToolPresetEnablement: Record<string, boolean>
+  builtinToolDefaultPresets: Record<string, string>
+}
 
 export interface ToolCatalogueCollaborators {
   /** In the order in which the window lists them. */

@@ -4,9 +4,10 @@ import type { ConversationSaveRequest } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers } from '../../testing/hostApi.ts'
+import { pretend } from '../../testing/standIns.ts'
 import { useErrors } from '../errors.ts'
 import { useConversations } from './conversations.ts'
-import { aloneWindow, connectChatNeighbours } from './neighbours.ts'
+import { useOpenChats } from './openChats.ts'
 
 const NOW = 1_800_000_000_000
 const DRAFT = String(NOW)
@@ -23,7 +24,6 @@ let saved: ConversationSaveRequest[]
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: NOW })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  connectChatNeighbours(aloneWindow())
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -176,8 +176,8 @@ test('what the user does is written, what a turn does is not', async () => {
 
 test('a deleted thread stays deleted, though a turn of it still ends', async () => {
   const { host, conversations, keys } = await open()
-  const openChats = { ...aloneWindow().openChats, retitle: vi.fn(), clear: vi.fn(), drop: vi.fn() }
-  connectChatNeighbours({ openChats })
+  const drop = vi.fn()
+  pretend(useOpenChats(), { drop })
   conversations.activeKey = '100000000001'
   await flushPromises()
   conversations.deleteConversation('100000000001')
@@ -185,13 +185,13 @@ test('a deleted thread stays deleted, though a turn of it still ends', async () 
   conversations.updateConversation([hello], '100000000001')
   conversations.ensureConversationBucket('100000000001')
   await flushPromises()
-  expect([
-    keys(),
-    conversations.activeKey,
-    saved,
-    host.callsOf('conversations:delete'),
-    openChats.drop.mock.calls,
-  ]).toEqual([[DRAFT], DRAFT, [], [['100000000001']], [['100000000001']]])
+  expect([keys(), conversations.activeKey, saved, host.callsOf('conversations:delete'), drop.mock.calls]).toEqual([
+    [DRAFT],
+    DRAFT,
+    [],
+    [['100000000001']],
+    [['100000000001']],
+  ])
 })
 
 test('when the only thread is deleted the next question gets a new one', async () => {

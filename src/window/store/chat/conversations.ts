@@ -14,10 +14,11 @@ import { demandSuccess } from '../../lib/answers.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
+import { modelDownloads } from '../models/downloads/modelDownloads.ts'
 import { makeForwardPersist } from '../preferences/forwardPersist.ts'
 import { readConversations } from './conversationBootstrap.ts'
-import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY } from './conversationNames.ts'
-import { chatNeighbours } from './neighbours.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY, withTitle } from './conversationNames.ts'
+import { useOpenChats } from './openChats.ts'
 
 export * from './conversationNames.ts'
 
@@ -91,8 +92,8 @@ export const useConversations = defineStore('conversations', () => {
       conversationRagSelection.value[key],
     ]
     deletedKeys.add(key)
-    chatNeighbours.downloads.detachGroup(key)
-    chatNeighbours.openChats.drop(key)
+    modelDownloads().detachGroup(key)
+    useOpenChats().drop(key)
     conversationList.value = without(conversationList.value, key)
     conversationThreadMeta.value = without(conversationThreadMeta.value, key)
     conversationRagSelection.value = without(conversationRagSelection.value, key)
@@ -119,7 +120,7 @@ export const useConversations = defineStore('conversations', () => {
   }
 
   function clearConversation(key: string): void {
-    chatNeighbours.openChats.clear(key)
+    useOpenChats().clear(key)
     setMessages(key, [])
     save(key)
   }
@@ -127,7 +128,7 @@ export const useConversations = defineStore('conversations', () => {
   function renameConversationTitle(key: string, title: string): void {
     const messages = conversationList.value[key] ?? []
     if (messages.length === 0) return
-    chatNeighbours.openChats.retitle(key, title)
+    useOpenChats().retitle(key, title)
     setMessages(key, withTitle(messages, title))
     save(key)
   }
@@ -147,7 +148,7 @@ export const useConversations = defineStore('conversations', () => {
     if (deletedKeys.has(key)) return
     conversationRagSelection.value = { ...conversationRagSelection.value, [key]: [...new Set(hashes)] }
     save(key)
-    chatNeighbours.openChats.storeAgain?.(key)
+    useOpenChats().storeAgain(key)
   }
 
   /** The time in milliseconds, which is stored nowhere else; never one that a thread has or had. */
@@ -175,7 +176,7 @@ export const useConversations = defineStore('conversations', () => {
   /** The one empty thread that waits for a first message; it is written with that message. */
   function addNewConversation(): string {
     const latest = latestMainKey()
-    const isFree = latest !== undefined && isNewConversation(latest) && !chatNeighbours.openChats.promptOutside(latest)
+    const isFree = latest !== undefined && isNewConversation(latest) && !useOpenChats().promptOutside(latest)
     activeKey.value = isFree ? latest : createConversation()
     return activeKey.value
   }
@@ -254,11 +255,6 @@ export const useConversations = defineStore('conversations', () => {
     isNewConversation,
   }
 })
-
-/** The name that the user gave a conversation lies on its first message. */
-export function withTitle([first, ...others]: readonly ZmbxUiMessage[], title: string): ZmbxUiMessage[] {
-  return first ? [{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others] : []
-}
 
 function without<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
   const { [key]: _, ...others } = record

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { MediaItem } from '../../../common/types/media.ts'
+import type { ToolMediaView } from '../../parts/laterStores.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
+import { standIn } from '../../testing/standIns.ts'
 import { useMediaAgentRuns } from './mediaAgentRuns.ts'
-import { connectChatNeighbours, type ToolMediaView } from './neighbours.ts'
 
 const picture = { id: 'p', type: 'image', state: 'done', imageUrl: 'zmbx-media://media/p.png' } as MediaItem
 let live: Record<string, ToolMediaView>
@@ -10,7 +11,7 @@ let runs: ReturnType<typeof useMediaAgentRuns>
 beforeEach(() => {
   freshWindow()
   live = {}
-  connectChatNeighbours({
+  standIn({
     artifactRuns: {
       viewFor: (toolCallId) => live[toolCallId] ?? { items: [] },
       labelFor: ({ phase, progress }) => phase && `${phase} ${progress?.current ?? ''}`.trim(),

@@ -5,7 +5,7 @@
 import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import type { MediaItem } from '../../../common/types/media.ts'
-import { chatNeighbours } from './neighbours.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 
 /** One call of a tool by the specialist. */
 export interface MediaRunStep {
@@ -117,7 +117,8 @@ export const useMediaAgentRuns = defineStore('mediaAgentRuns', () => {
 
 /** A step that has ended keeps what it said; only media that came without it are filled in. */
 function withLiveProgress(step: MediaRunStep): MediaRunStep {
-  const { artifactRuns } = chatNeighbours
+  const { artifactRuns } = laterStores
+  if (!artifactRuns) return step
   const live = artifactRuns.viewFor(step.toolCallId)
   if (step.state !== 'running') {
     return step.media.length === 0 && live.items.length > 0 ? { ...step, media: live.items } : step

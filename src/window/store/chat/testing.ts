@@ -9,11 +9,11 @@ import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers } from '../../testing/hostApi.ts'
 import { asFiles, chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
+import { standIn, type StandIns } from '../../testing/standIns.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { usePresets } from '../presets.ts'
 import { useProductMode } from '../productMode.ts'
 import { useConversations } from './conversations.ts'
-import { aloneWindow, connectChatNeighbours, type ChatNeighbours } from './neighbours.ts'
 import type { ListedModel } from './settings/models.ts'
 import { useTextInference } from './textInference.ts'
 import { loadChatClient } from './turns/chatThread.ts'
@@ -23,7 +23,7 @@ export interface ChatWindowOptions {
   models?: ListedModel[]
   services?: ApiServiceInformation[]
   answers?: Answers
-  neighbours?: Partial<ChatNeighbours>
+  others?: Partial<StandIns>
   /** Of the preferences file. */
   stored?: Record<string, unknown>
   /** Runs before the stores are made, when the browser's storage is still empty. */
@@ -48,7 +48,7 @@ export async function openChatWindow({
   models = localModels,
   services = [service('llamacpp-backend')],
   answers,
-  neighbours,
+  others,
   stored = {},
   before,
 }: ChatWindowOptions = {}) {
@@ -76,10 +76,10 @@ export async function openChatWindow({
     getLocalSettings: () => LocalSettingsSchema.parse({ productMode: 'studio' }),
     ...answers,
   })
-  connectChatNeighbours({
-    ...aloneWindow(),
-    models: { models, checkModelAlreadyLoaded: vi.fn(async () => []) },
-    ...neighbours,
+  standIn({
+    // A test with a catalogue of its own wants the real store.
+    ...(!answers?.loadModels && { models: { models, checkForChat: vi.fn(async () => []) } }),
+    ...others,
   })
   before?.()
   await useProductMode().hydrateFromMain()

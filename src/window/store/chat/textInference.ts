@@ -11,7 +11,6 @@ import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { useErrors } from '../errors.ts'
 import { toast } from '../toast.ts'
-import { connectUpperStores } from '../upperStores.ts'
 import { backendToService } from './backends.ts'
 import { keepContextSizeInBounds } from './settings/contextSize.ts'
 import { setUpCoupling } from './settings/coupling.ts'
@@ -100,12 +99,6 @@ export const useTextInference = defineStore('textInference', () => {
     await documents.init()
   }
 
-  connectUpperStores({
-    loadChatSettings: async () => loadSettingsForActivePreset(),
-    mergeChatSettings: presetSettings.mergeIntoPreset,
-    applyInferenceProfile: loadMemory.applyInferenceProfile,
-  })
-
   const derived = <Value>(read: (now: ChatInference) => Value) => computed(() => read(inference.value))
 
   return {
@@ -170,6 +163,7 @@ export const useTextInference = defineStore('textInference', () => {
     ...setUpToolSwitches(live, presetSettings.findSettingsForPreset),
     ...setUpTextSize(),
     ...presetSettings.members,
+    mergeSettingsOfPreset: presetSettings.mergeIntoPreset,
     ...documents.members,
     saveDocuments: documents.save,
     ...readiness.members,

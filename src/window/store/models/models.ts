@@ -39,8 +39,12 @@ export const useModels = defineStore('models', () => {
   persistPick(STORAGE_KEY, { customModelMetadata, hfEndpoint: hub.hfEndpoint })
 
   const { initPaths, ...folders } = setUpFolders()
-  const presence = setUpPresence(folders.getModelPath, () => (hub.hfTokenIsValid.value ? hub.hfToken.value : undefined))
   const listDownloaded = setUpDiskListing()
+  const presence = setUpPresence(
+    folders.getModelPath,
+    () => (hub.hfTokenIsValid.value ? hub.hfToken.value : undefined),
+    listDownloaded,
+  )
   let lastStarted = 0
   let lastApplied = 0
 

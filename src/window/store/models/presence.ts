@@ -2,12 +2,18 @@
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { HUB_HOST } from '../../lib/models/hub.ts'
-import type { CheckedModel, ModelReference } from '../chat/neighbours.ts'
 import { bearer, getFromAiBackend, postToAiBackend, readMember } from './aiBackend.ts'
+
+export type ModelReference = Omit<DownloadModelParam, 'model_path'>
+export type CheckedModel = DownloadModelParam & { already_loaded: boolean }
 
 type GetModelPath = (type: string, backend: DownloadModelParam['backend']) => string
 
-export function setUpPresence(getModelPath: GetModelPath, hubToken: () => string | undefined) {
+export function setUpPresence(
+  getModelPath: GetModelPath,
+  hubToken: () => string | undefined,
+  listDownloaded: () => Promise<readonly { name: string }[]>,
+) {
   /** Fails when the hub can't be reached, which doesn't mean that the repository is missing. */
   async function checkIfHuggingFaceUrlExists(repoId: string): Promise<boolean> {
     const response = await getFromAiBackend(`/api/checkHFRepoExists?repo_id=${encodeURIComponent(repoId)}`, {
@@ -34,6 +40,21 @@ export function setUpPresence(getModelPath: GetModelPath, hubToken: () => string
       .map((request, index) => ({ ...request, already_loaded: isLoaded(checked[index]) }))
   }
 
+  /** What lies on disk can be chatted with also while the model service doesn't answer: then its names have to do. */
+  async function checkForChat(wanted: ModelReference[]): Promise<CheckedModel[]> {
+    try {
+      return await checkModelAlreadyLoaded(wanted)
+    } catch (failure) {
+      const onDisk = new Set((await listDownloaded()).map(({ name }) => name))
+      if (wanted.some(({ repo_id: name }) => !onDisk.has(name))) throw failure
+      return wanted.map((model) => ({
+        ...model,
+        model_path: getModelPath(model.type, model.backend),
+        already_loaded: true,
+      }))
+    }
+  }
+
   async function isOnDisk(request: ModelReference): Promise<boolean> {
     return (await checkModelAlreadyLoaded([request]))[0]?.already_loaded === true
   }
@@ -50,6 +71,7 @@ export function setUpPresence(getModelPath: GetModelPath, hubToken: () => string
   return {
     checkIfHuggingFaceUrlExists,
     checkModelAlreadyLoaded,
+    checkForChat,
     checkTranscriptionModelExists: (repoId: string) => isOnDisk(transcription(repoId)),
     checkSpeechModelExists: (repoId: string) => isOnDisk(speech(repoId)),
     /** The Qwen3 speech models share the folder with the model server's. */

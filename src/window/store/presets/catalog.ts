@@ -5,8 +5,8 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../../common/types/preset.ts'
 import { presetToMode } from '../../lib/presets/modes.ts'
+import { hasView } from '../../parts/parts.ts'
 import { developerMode } from '../settings/debugSettings.ts'
-import { upperStores } from '../upperStores.ts'
 import { applyVariants } from './variants.ts'
 
 export function setUpCatalog() {
@@ -113,7 +113,7 @@ async function validate(preset: unknown): Promise<Preset | undefined> {
 
 /** Presets are shipped ahead of the views that open them. */
 function leadsSomewhere(preset: Preset): boolean {
-  return upperStores.hasView?.(presetToMode(preset)) ?? true
+  return hasView(presetToMode(preset))
 }
 
 function merge(builtIn: Preset[], users: Preset[]): Preset[] {

@@ -1,16 +1,21 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { VramWarningRequest } from '../../../common/types/permissions.ts'
 import type { Preset } from '../../../common/types/preset.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { asFiles, chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
+import { pretend, standIn } from '../../testing/standIns.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
+import { useSetupWizard } from '../setup/setupWizard.ts'
+import { useDemoMode } from '../sharedUse/demoMode.ts'
 import { toast } from '../toast.ts'
-import { connectUpperStores, type UpperStores } from '../upperStores.ts'
 import { usePresetSwitching } from './presetSwitching.ts'
 
 const video = comfyPreset('Film', { category: 'create-videos' })
@@ -32,9 +37,11 @@ async function open(presets: Preset[] = catalogue) {
   const host = freshWindow({ reloadPresets: () => asFiles(...presets) })
   const prompt = usePromptStore()
   const loaded: string[] = []
-  connectUpperStores({
-    loadChatSettings: async () => void loaded.push(`chat ${usePresets().activePresetName}`),
-    loadImageSettings: async () => void loaded.push(`image ${usePresets().activePresetName}`),
+  pretend(useTextInference(), {
+    loadSettingsForActivePreset: () => void loaded.push(`chat ${usePresets().activePresetName}`),
+  })
+  standIn({
+    imagePanel: { loadSettingsForActivePreset: () => void loaded.push(`image ${usePresets().activePresetName}`) },
   })
   await vi.dynamicImportSettled()
   await flushPromises()
@@ -68,12 +75,13 @@ test('an unknown preset is told once, and a second switch waits for nobody', asy
 })
 
 test('a declined memory warning changes nothing', async () => {
-  const { switching, now } = await open()
-  const confirmMemoryUse = vi.fn<UpperStores['confirmMemoryUse']>(async () => false)
-  connectUpperStores({ confirmMemoryUse })
-  expect([await switching.switchPreset('Film'), now()]).toEqual([{ success: false }, ['chat', null]])
+  const { host, switching, now } = await open()
+  const confirmMemoryUse = vi.fn((_request: VramWarningRequest) => ({ success: true as const, confirmed: false }))
+  host.answer({ 'permissions:requestVramWarning': confirmMemoryUse })
+  const before = now()
+  expect([await switching.switchPreset('Film'), now()]).toEqual([{ success: false }, before])
   expect(confirmMemoryUse.mock.calls[0][0].presetName).toBe('Film')
-  connectUpperStores({ isGuided: () => true })
+  pretend(useDemoMode(), { guidance: true })
   expect([await switching.switchPreset('Film'), now(), confirmMemoryUse.mock.calls.length]).toEqual([
     { success: true },
     ['video', 'Film'],
@@ -84,7 +92,7 @@ test('a declined memory warning changes nothing', async () => {
 test('a chat preset without a backend offers set-up, unless the cloud can serve it', async () => {
   const { switching } = await open()
   const openSetup = vi.fn()
-  connectUpperStores({ openSetup })
+  pretend(useSetupWizard(), { openWizard: openSetup })
   expect((await switching.switchPreset('Assistant')).success).toBe(true)
 
   useBackendServices().info = [service('llamacpp-backend', { isSetUp: false }), service('karvex-backend')]
@@ -92,9 +100,9 @@ test('a chat preset without a backend offers set-up, unless the cloud can serve 
   useDialogStore().answerWarning(true)
   expect(openSetup).toHaveBeenCalledOnce()
   expect((await switching.switchPreset('Speech')).success).toBe(true)
-  connectUpperStores({ isHybridCloudOn: () => true })
+  useCloudMode().isFeatureEnabled = true
   expect((await switching.switchPreset('Agent')).success).toBe(true)
-  connectUpperStores({ isHybridCloudOn: () => false })
+  useCloudMode().isFeatureEnabled = false
   useBackendServices().info = [service('llamacpp-backend')]
   expect((await switching.switchPreset('Assistant')).success).toBe(true)
 })
@@ -128,7 +136,7 @@ test('of modes that are picked in a hurry the last one stays, without going back
   const { prompt, presets, now } = await open()
   presets.setLastUsedPreset('chat', 'Assistant')
   const seen: string[] = []
-  connectUpperStores({ loadImageSettings: async () => void seen.push(prompt.currentMode) })
+  standIn({ imagePanel: { loadSettingsForActivePreset: () => void seen.push(prompt.currentMode) } })
   for (const mode of ['imageGen', 'video', 'chat'] as const) prompt.setCurrentMode(mode)
   await flushPromises()
   expect([now(), seen]).toEqual([['chat', 'Assistant'], ['chat']])
@@ -136,7 +144,6 @@ test('of modes that are picked in a hurry the last one stays, without going back
 
 test('a media mode without its backend offers set-up and stays closed', async () => {
   const { prompt } = await open()
-  connectUpperStores({ openSetup: () => {} })
   useBackendServices().info = [service('comfyui-backend', { isSetUp: false })]
   expect([prompt.setCurrentMode('video'), prompt.currentMode, useDialogStore().warningDialogVisible]).toEqual([
     false,

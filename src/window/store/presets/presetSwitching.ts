@@ -9,13 +9,19 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { Preset } from '../../../common/types/preset.ts'
 import { presetToMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { backendToService } from '../chat/backends.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
+import { requestVramWarning } from '../models/consent.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
-import { upperStores } from '../upperStores.ts'
+import { openSetup } from '../setup/openSetup.ts'
+import { useDemoMode } from '../sharedUse/demoMode.ts'
+import { isSettingsLocked } from '../sharedUse/lock.ts'
 
 export interface SwitchOptions {
   /** By its internal name. */
@@ -88,24 +94,25 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
 })
 
 async function loadSettings(preset: Preset): Promise<void> {
-  await (preset.type === 'chat' ? upperStores.loadChatSettings?.() : upperStores.loadImageSettings?.())
+  if (preset.type === 'chat') useTextInference().loadSettingsForActivePreset()
+  else await laterStores.imagePanel?.loadSettingsForActivePreset()
 }
 
 /** Says so, and offers set-up. Before the services are known nothing is missing. */
 function lacksBackend(preset: Preset): boolean {
-  if (preset.type !== 'chat' || preset.ttsPreset || preset.sttPreset || !upperStores.openSetup) return false
+  if (preset.type !== 'chat' || preset.ttsPreset || preset.sttPreset || isSettingsLocked()) return false
   const { info, serviceInfoUpdateReceived } = useBackendServices()
-  if (!serviceInfoUpdateReceived || upperStores.isHybridCloudOn?.()) return false
+  if (!serviceInfoUpdateReceived || useCloudMode().isFeatureEnabled) return false
   const services = preset.backends.map((backend) => backendToService[backend])
   if (info.some(({ serviceName, isSetUp }) => isSetUp && services.includes(serviceName))) return false
-  useDialogStore().showWarningDialog(t('SETTINGS_MODEL_REQUIREMENTS_NOT_MET'), upperStores.openSetup)
+  useDialogStore().showWarningDialog(t('SETTINGS_MODEL_REQUIREMENTS_NOT_MET'), openSetup)
   return true
 }
 
 async function confirmMemoryUse(preset: Preset): Promise<boolean> {
   const isVideo = preset.category === 'create-videos'
-  if (preset.type !== 'comfy' || !(isVideo || highMemoryPresets.includes(preset.name)) || upperStores.isGuided?.())
+  if (preset.type !== 'comfy' || !(isVideo || highMemoryPresets.includes(preset.name)) || useDemoMode().guidance)
     return true
   const message = t(isVideo ? 'PRESET_MEMORY_WARNING_VIDEO' : 'PRESET_MEMORY_WARNING')
-  return (await upperStores.confirmMemoryUse?.({ presetName: preset.name, message })) ?? true
+  return requestVramWarning({ presetName: preset.name, message })
 }

@@ -10,8 +10,8 @@ import { currentPresetName, renamePresetKeys } from '../../lib/presets/names.ts'
 import { extendedDescriptionText } from '../../lib/presets/texts.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { useTextInference } from '../chat/textInference.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
-import { upperStores } from '../upperStores.ts'
 import { variantOf } from './variants.ts'
 
 const DEFAULT_BACKEND = 'comfyui'
@@ -122,7 +122,7 @@ export function setUpSelection(presets: Ref<Preset[]>) {
   function saveSettingsForPreset(name: string, values: Record<string, unknown>): void {
     settingsPerPreset.value[name] = { ...settingsPerPreset.value[name], ...values }
     // A chat preset loads what the chat settings store keeps for it.
-    if (find(name)?.type === 'chat') upperStores.mergeChatSettings?.(name, values)
+    if (find(name)?.type === 'chat') useTextInference().mergeSettingsOfPreset(name, values)
   }
 
   /** A preset with variants always runs with one of them. */

@@ -4,6 +4,7 @@ import { failure } from '../../../common/lib/codedTexts.ts'
 import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../../common/types/media.ts'
 import { documentProblems } from '../../../common/types/rag.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import { quietStores, standIn } from '../../testing/standIns.ts'
 import { openChatWindow, type ChatWindowOptions } from '../chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../prompt.ts'
@@ -11,7 +12,6 @@ import { toast } from '../toast.ts'
 import { usePromptAttachments } from './attachments.ts'
 import { addDocuments } from './documents.ts'
 import { documentType, fileNameOf } from './fileKinds.ts'
-import { aloneBar, connectPromptNeighbours } from './neighbours.ts'
 
 const png = (name: string) => new File(['.'], name, { type: 'image/png' })
 const wav = new File(['.'], 'voice.wav', { type: 'audio/wav' })
@@ -26,7 +26,6 @@ const errors: string[] = []
 
 beforeEach(() => {
   errors.length = 0
-  connectPromptNeighbours(aloneBar())
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   vi.spyOn(toast, 'error').mockImplementation((text) => {
     errors.push(text)
@@ -172,14 +171,14 @@ test('a picture becomes the reference of an image mode, which then edits it', as
   const input = { type: 'image' } as ComfyDynamicInputWithCurrent
   const gallery: MediaItem[] = []
   const imagePanel = {
-    ...aloneBar().imagePanel,
+    ...quietStores().imagePanel,
     comfyInputs: [input],
     addGalleryItem: (item: MediaItem) => void gallery.push(item),
   }
   const { attachments } = await open({
     presets: [comfyPreset('Draft Image'), comfyPreset('Edit', { category: 'edit-images' })],
   })
-  connectPromptNeighbours({ imagePanel })
+  standIn({ imagePanel })
   const prompt = usePromptStore()
   prompt.setModeOnly('imageGen')
   expect(attachments.paste([png('a.png'), png('b.png')])).toBe(true)

@@ -18,6 +18,7 @@ import {
 } from '../../lib/images/images.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { useErrors } from '../errors.ts'
@@ -27,7 +28,6 @@ import { toast } from '../toast.ts'
 import { addDocuments, addDropped, filePaths } from './documents.ts'
 import { useDownloadGroup } from './downloadGroup.ts'
 import { documentType, sortFiles, type SortedFiles } from './fileKinds.ts'
-import { promptNeighbours } from './neighbours.ts'
 import { useReferenceImage } from './referenceImage.ts'
 
 export const usePromptAttachments = defineStore('promptAttachments', () => {
@@ -45,7 +45,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const takesReference = computed(
     () =>
       isImageMode.value &&
-      promptNeighbours.imagePanel.comfyInputs.some(({ type, optional }) => type === 'image' && !optional),
+      laterStores.imagePanel?.comfyInputs.some(({ type, optional }) => type === 'image' && !optional) === true,
   )
   /** Whether there is anything to pick; what is dropped or pasted is judged by itself. */
   const isOffered = computed(() => {
@@ -88,7 +88,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
 
   async function pick(files: File[]): Promise<void> {
     if (files.length === 0) return
-    if (isAgent.value) return void (await promptNeighbours.agentMode.attachFiles(files))
+    if (isAgent.value) return void (await laterStores.agentMode?.attachFiles(files))
     const { images, audio, documents } = takeWhatFits(sortFiles(files))
     await attachImages(images)
     await attachClips(audio)
@@ -97,7 +97,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
 
   async function drop(files: File[]): Promise<void> {
     if (files.length === 0 || !isOpen.value || !allowsAttachments()) return
-    if (isAgent.value) return void (await promptNeighbours.agentMode.attachFiles(files))
+    if (isAgent.value) return void (await laterStores.agentMode?.attachFiles(files))
     const sorted = sortFiles(files)
     if (isImageMode.value && takesReference.value) {
       if (files.some(({ name }) => documentType(name))) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))

@@ -5,23 +5,23 @@ import type { Preset } from '../../../common/types/preset.ts'
 import { mapServiceNameToDisplayName } from '../../lib/labels.ts'
 import { requiredServiceGate, type PresetGate } from '../../lib/presets/gates.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../chat/conversations.ts'
 import { useOemBranding } from '../oemBranding.ts'
 import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { toast } from '../toast.ts'
-import { promptNeighbours } from './neighbours.ts'
 
 /** Whether a preset that this computer lists can be used now. */
 export function presetGate(preset: Preset): PresetGate {
   const { info, isTrevaneBuildUsable } = useBackendServices()
-  const { homeAgent } = promptNeighbours
+  const { homeAgent } = laterStores
   if (preset.requiresService) return requiredServiceGate(preset.requiresService, info, mapServiceNameToDisplayName)
   if (preset.type === 'chat' && preset.requiresTrevane) {
     return gate(isTrevaneBuildUsable, t('PRESET_NEEDS_TREVANE'))
   }
   if (preset.name !== HOME_AGENT_CHAT_PRESET_NAME) return { enabled: true }
-  if (!homeAgent.masterEnabled) return gate(false, t('PRESET_NEEDS_HOME_AGENT'))
+  if (!homeAgent?.masterEnabled) return gate(false, t('PRESET_NEEDS_HOME_AGENT'))
   return gate(homeAgent.isAvailable, t('PRESET_HOME_AGENT_NOT_RUNNING'))
 }
 
@@ -39,8 +39,9 @@ export async function choosePreset(name: string): Promise<void> {
     if (error) toast.error(t('PRESET_SWITCH_FAILED', { reason: error }))
     return
   }
-  if (name === HOME_AGENT_CHAT_PRESET_NAME) {
-    conversations.activeKey = promptNeighbours.homeAgent.ensureActiveRemoteConversation()
+  const { homeAgent } = laterStores
+  if (homeAgent && name === HOME_AGENT_CHAT_PRESET_NAME) {
+    conversations.activeKey = homeAgent.ensureActiveRemoteConversation()
   } else if (leavesHomeAgent) conversations.addNewConversation()
   toast.success(t('PRESET_SWITCHED', { name: useOemBranding().presetLabel(name) }))
 }

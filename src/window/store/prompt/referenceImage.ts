@@ -3,10 +3,10 @@ import type { ArtifactRunMode } from '../../../common/types/media.ts'
 import { fileToDataUri, fitReferenceDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { referencePixelBudget } from '../../lib/presets/referenceFit.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
-import { promptNeighbours } from './neighbours.ts'
 
 export function useReferenceImage(): (file: File) => Promise<void> {
   const presets = usePresets()
@@ -14,7 +14,8 @@ export function useReferenceImage(): (file: File) => Promise<void> {
 
   return async (file) => {
     try {
-      const { imagePanel } = promptNeighbours
+      const { imagePanel } = laterStores
+      if (!imagePanel) return
       const preset = presets.activePresetWithVariant
       const workflow = preset?.type === 'comfy' ? preset.comfyUiApiWorkflow : undefined
       const budget = referencePixelBudget(preset?.category, imagePanel.width, imagePanel.height)

@@ -5,14 +5,14 @@ import { useCloudMode } from '../cloud/cloudMode.ts'
 import { usePresets } from '../presets.ts'
 import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { useProductMode } from '../productMode.ts'
-import { setupNeighbours } from './neighbours.ts'
+import { useDemoMode } from '../sharedUse/demoMode.ts'
 
 export async function followProductMode(): Promise<void> {
   await useProductMode().syncToMain()
   await usePresets().reloadAfterProductModeChange()
   if (cloudIsTheOnlyEngine()) pointChatsToCloud()
   await usePresetSwitching().reconcileActivePresetAfterCatalogReload()
-  if (setupNeighbours.sharedUse?.enabled) await setupNeighbours.sharedUse.refreshFromMainConfig()
+  if (useDemoMode().enabled) await useDemoMode().refreshFromMainConfig()
 }
 
 function cloudIsTheOnlyEngine(): boolean {

@@ -9,10 +9,10 @@ import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { stopsForInstallation } from '../backends/names.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
-import { setupNeighbours } from './neighbours.ts'
 
 const CHANNELS: readonly ChannelKind[] = ['local-web', 'telegram', 'slack']
 
@@ -51,7 +51,7 @@ export function setUpInstalling() {
     const status = stopsForInstallation(name) ? await backends.stopService(name).catch(extractMessage) : 'stopped'
     if (status !== 'stopped') console.warn(`Repair of ${name}: stop reported '${status}', continuing with reinstall`)
     if (name === 'home-agent-backend') {
-      for (const kind of CHANNELS) await setupNeighbours.homeAgent?.clearChannelConfig(kind)
+      for (const kind of CHANNELS) await laterStores.homeAgent?.clearChannelConfig(kind)
     }
     return installBackend(name)
   }

@@ -8,12 +8,13 @@ import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
 import { fakeInstaller, type FakeInstaller } from '../../testing/installer.ts'
 import { asFiles, chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
+import { pretend, standIn } from '../../testing/standIns.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useGlobalSetup } from '../globalSetup.ts'
 import { usePresets } from '../presets.ts'
+import { useDemoMode } from '../sharedUse/demoMode.ts'
 import { toast } from '../toast.ts'
-import { connectSetupNeighbours, setupNeighbours, type SetupNeighbours } from './neighbours.ts'
 import { useSetupWizard } from './setupWizard.ts'
 
 type States = Partial<Record<BackendServiceName, BackendStatus>>
@@ -28,7 +29,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  Object.assign(setupNeighbours, { homeAgent: undefined, sharedUse: undefined })
 })
 
 function open(states: States, stored: Partial<LocalSettings> = {}, answers: Answers = {}) {
@@ -301,18 +301,9 @@ test('an installation that ends leads on once the dialog is closed in which some
   expect([...seen, useGlobalSetup().loadingState]).toEqual([[], 'setupWizard', 'running'])
 })
 
-const page = {}
-
 test('a Home Agent without a channel leads on to its own page', async () => {
   const wizard = open({ ...all, 'home-agent-backend': 'running' }, { productMode: 'studio' })
-  connectSetupNeighbours({
-    homeAgent: {
-      channelPrefs: { telegram: { verified: false } },
-      hasConfiguredChannel: false,
-      clearChannelConfig: async () => {},
-      setupPage: page,
-    },
-  })
+  standIn({ homeAgent: { channelPrefs: { telegram: { verified: false } } } })
   await wizard.openWizard()
   await wizard.toggleBackend('comfyui-backend', false)
   await wizard.commitAndInstall()
@@ -321,40 +312,22 @@ test('a Home Agent without a channel leads on to its own page', async () => {
   expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'running'])
 })
 
-function sharedUse(
-  answer: { success: true; enteredDemoMode: boolean } | null,
-): NonNullable<SetupNeighbours['sharedUse']> {
-  return {
-    enabled: false,
-    savedPasscodeKeepable: false,
-    policyPresent: false,
-    setupPage: page,
-    settingsRow: page,
-    savedSetup: { enabled: false, resetInSeconds: null, options: SharedUseOptionsSchema.parse({}) },
-    saveConfig: vi.fn(async () => answer),
-    restartIntoDemoMode: vi.fn(async () => {}),
-    refreshFromMainConfig: async () => {},
-  }
-}
-
-test.each<[string, Parameters<typeof sharedUse>[0], number]>([
+test.each<[string, { success: true; enteredDemoMode: boolean } | null, number]>([
   ['restarts the application into it', { success: true, enteredDemoMode: true }, 1],
   ['keeps the wizard open when it can not be saved', null, 0],
 ])('Shared Use waits for a passcode and for the way out, which %s', async (_, answer, restarts) => {
   const wizard = open(all, { productMode: 'studio' })
-  const store = sharedUse(answer)
-  connectSetupNeighbours({ sharedUse: store })
+  const saveConfig = vi.fn(async () => answer)
+  const restartIntoDemoMode = vi.fn(async () => {})
+  pretend(useDemoMode(), { saveConfig, restartIntoDemoMode })
   await wizard.openWizard()
   wizard.toggleDemoMode(true)
   expect([wizard.wizardPage, wizard.demoModeView.enabled]).toEqual(['demoModeSetup', false])
   wizard.applyDemoModeSetup({ passcodeHash: 'hash', resetInSeconds: 60, options: SharedUseOptionsSchema.parse({}) })
   expect([wizard.wizardPage, wizard.demoModeView.enabled]).toEqual(['main', true])
   await wizard.closeWizard()
-  expect(store.saveConfig).toHaveBeenCalledWith(
+  expect(saveConfig).toHaveBeenCalledWith(
     expect.objectContaining({ isDemoModeEnabled: true, demoModePasscode: 'hash', demoModeResetInSeconds: 60 }),
   )
-  expect([useGlobalSetup().loadingState, vi.mocked(store.restartIntoDemoMode).mock.calls.length]).toEqual([
-    'setupWizard',
-    restarts,
-  ])
+  expect([useGlobalSetup().loadingState, restartIntoDemoMode.mock.calls.length]).toEqual(['setupWizard', restarts])
 })

@@ -11,6 +11,7 @@ import type { ProductMode } from '../../../common/types/settings.ts'
 import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { t } from '../../lib/texts.ts'
 import { until } from '../../lib/whenever.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useErrors } from '../errors.ts'
@@ -23,7 +24,6 @@ import { preferredDeviceKey, setUpDefaultDevice } from './defaultDevice.ts'
 import { followProductMode } from './followProductMode.ts'
 import { setUpInstalling } from './installing.ts'
 import { setUpInstallSelection } from './installSelection.ts'
-import { setupNeighbours } from './neighbours.ts'
 import { trevaneNimbrelRow } from './partnerRow.ts'
 import { setUpSharedUseDraft } from './sharedUseDraft.ts'
 
@@ -213,7 +213,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
           useErrors().report(failure, { code: 'setup/start-failed', category: 'backend', surface: 'silent' }),
         )
     }
-    void setupNeighbours.speech?.initialize()
+    void laterStores.speechSetup?.initialize()
   }
 
   /** Also the shortest road to an answer needs the required service, which the main page installs. */
@@ -278,7 +278,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
 
   /** The Home Agent is there, and nobody could reach it. */
   function needsChannel(): boolean {
-    const { homeAgent } = setupNeighbours
+    const { homeAgent } = laterStores
     if (!homeAgent || Object.values(homeAgent.channelPrefs).some(({ verified }) => verified)) return false
     return (
       backends.find('home-agent-backend')?.isSetUp === true &&

@@ -3,8 +3,8 @@
  * entering Shared Use restarts the application. Part of the set-up store.
  */
 import { computed, ref, type Ref } from 'vue'
-import { TRADE_SHOW_OPTIONS, normalizeSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
-import { setupNeighbours, type DemoModeSetup } from './neighbours.ts'
+import { normalizeSharedUseOptions } from '../../../common/lib/sharedUse/options.ts'
+import { useDemoMode, type DemoModeSetup } from '../sharedUse/demoMode.ts'
 import type { WizardPage } from './setupWizard.ts'
 
 export interface DemoModeDraft extends DemoModeSetup {
@@ -12,18 +12,14 @@ export interface DemoModeDraft extends DemoModeSetup {
   passcodeHash?: string
 }
 
-const OFF: DemoModeSetup = { enabled: false, resetInSeconds: null, options: TRADE_SHOW_OPTIONS }
-
 export function setUpSharedUseDraft(wizardPage: Ref<WizardPage>) {
   /** null: as saved. */
   const demoModeDraft = ref<DemoModeDraft | null>(null)
   /** Its page was opened by switching Shared Use on. */
   const demoModeSetupEnabling = ref(false)
-  const demoModeView = computed<DemoModeDraft>(
-    () => demoModeDraft.value ?? setupNeighbours.sharedUse?.savedSetup ?? OFF,
-  )
+  const demoModeView = computed<DemoModeDraft>(() => demoModeDraft.value ?? useDemoMode().savedSetup)
   const demoModeHasPasscode = computed(
-    () => Boolean(demoModeDraft.value?.passcodeHash) || setupNeighbours.sharedUse?.savedPasscodeKeepable === true,
+    () => Boolean(demoModeDraft.value?.passcodeHash) || useDemoMode().savedPasscodeKeepable,
   )
 
   function openDemoModeSetup(enabling = false): void {
@@ -54,8 +50,8 @@ export function setUpSharedUseDraft(wizardPage: Ref<WizardPage>) {
 
   /** Answers whether the wizard may close: not when the save failed, nor when the application restarts. */
   async function saveDemoModeDraft(): Promise<boolean> {
-    const [draft, { sharedUse }] = [demoModeDraft.value, setupNeighbours]
-    if (!draft || !sharedUse) return true
+    const [draft, sharedUse] = [demoModeDraft.value, useDemoMode()]
+    if (!draft) return true
     const saved = await sharedUse.saveConfig({
       isDemoModeEnabled: draft.enabled,
       demoModeResetInSeconds: draft.resetInSeconds,

@@ -21,7 +21,6 @@ import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
-import type { DemoModeSetup } from '../setup/neighbours.ts'
 import { applyDemoModeExplicitDefaults } from './demoDefaults.ts'
 import { setUpFirstTimeHelp } from './firstTimeHelp.ts'
 import { FALLBACK_SAMPLE_PROMPTS } from './samplePrompts.ts'
@@ -29,6 +28,14 @@ import { watchVisitor } from './visitorWatch.ts'
 
 const RELOAD_AFTER_MS = 1000
 const ASK_AGAIN_MS = 1000
+
+/** As set-up shows it. */
+export interface DemoModeSetup {
+  enabled: boolean
+  /** null: it never resets by itself. */
+  resetInSeconds: number | null
+  options: SharedUseOptions
+}
 
 export const useDemoMode = defineStore('demoMode', () => {
   const atStart = sharedUseOptions()

@@ -17,7 +17,7 @@ export const demoButtonIds = [
   'advanced-settings-button',
   'plus-icon',
 ] as const
-export type DemoButtonId = (typeof demoButtonIds)[number]
+export type DemoButtonId = (typeof demoButtonIds)[number] | 'mode-button-agent'
 
 export interface TourOverlayHandle {
   triggerFirstTimeHelp(buttonId: DemoButtonId): void
@@ -55,11 +55,11 @@ export function setUpFirstTimeHelp(profile: Readonly<Ref<DemoProfile | null>>, g
     )
   }
 
-  /** True: the click was for the help alone. */
+  /** True: the click was for the help alone. Without a tour to show it, clicks do what they always do. */
   function triggerFirstTimeHelp(id: DemoButtonId): boolean {
-    if (!guidance.value || visited.value.has(id)) return false
+    if (!guidance.value || !overlay || visited.value.has(id)) return false
     visited.value.add(id)
-    overlay?.triggerFirstTimeHelp(id)
+    overlay.triggerFirstTimeHelp(id)
     return true
   }
 

@@ -5,8 +5,8 @@
 import { onScopeDispose, ref, watch, type Ref } from 'vue'
 import { demandSuccess } from '../../lib/answers.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
-import { ensureSecretStorageReady } from '../../lib/storage/secretStorage.ts'
 import { t } from '../../lib/texts.ts'
+import { ensureSecretStorageReady } from '../cloud/secretStorage.ts'
 import { useErrors } from '../errors.ts'
 
 /** Longer than a pause between two letters. */

@@ -9,7 +9,7 @@ import { useConversations } from '../chat/conversations.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
-import { promptNeighbours } from '../prompt/neighbours.ts'
+import { useDemoMode } from '../sharedUse/demoMode.ts'
 import { isPromptLocked } from '../sharedUse/lock.ts'
 import { toast } from '../toast.ts'
 import { useAudioRecorder } from './audioRecorder.ts'
@@ -28,7 +28,7 @@ export function isTranscriptionPreset(): boolean {
 export async function toggleRecording(): Promise<void> {
   const recorder = useAudioRecorder()
   const speech = useSpeechIO()
-  if (promptNeighbours.sharedUse.triggerFirstTimeHelp('microphone-button')) return
+  if (useDemoMode().triggerFirstTimeHelp('microphone-button')) return
   if (recorder.isRecording) return recorder.stopRecording()
   if (!speech.transcriptionAvailable) return
   conversationKey = useConversations().activeKey

@@ -13,6 +13,7 @@ export function speechSetup() {
     })
   return reactive({
     initialize: () => Promise.all([listening.initialize(), speaking.initialize()]),
+    hasExternalTranscription: computed(() => listening.isExternalAvailable),
     textToSpeechEndpointOn: endpointSwitch(speaking),
     speechToTextEndpointOn: endpointSwitch(listening),
   })

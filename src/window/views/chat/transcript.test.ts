@@ -10,12 +10,12 @@ import {
   reasoningStartedAtFor,
 } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
-import { chatNeighbours, connectChatNeighbours } from '../../store/chat/neighbours.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
+import { standIn } from '../../testing/standIns.ts'
 import { drawTool } from './builtInTools.ts'
 import Chat from './Chat.vue'
 import { loadTranscript } from './loadTranscript.ts'
@@ -260,7 +260,7 @@ test('while the models of a question are looked for, it stands below the last an
   engine.say(key, ...answerChunks('turn1', 'So.'))
   engine.end(key)
   await flushPromises()
-  connectChatNeighbours({ models: { ...chatNeighbours.models, checkModelAlreadyLoaded: () => new Promise(() => {}) } })
+  standIn({ models: { checkForChat: () => new Promise(() => {}) } })
   prompt.submitPrompt('And how?')
   chat.startBackendPreparation()
   await flushPromises()

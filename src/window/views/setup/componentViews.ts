@@ -4,8 +4,8 @@ import type { BackendServiceName } from '../../../common/types/services.ts'
 import { t } from '../../lib/texts.ts'
 import type { useCloudMode } from '../../store/cloud/cloudMode.ts'
 import { FAILED, type BackendRowViewModel } from '../../store/setup/componentRows.ts'
-import { setupNeighbours } from '../../store/setup/neighbours.ts'
 import type { useSetupWizard } from '../../store/setup/setupWizard.ts'
+import { useDemoMode } from '../../store/sharedUse/demoMode.ts'
 import type { SetupWizardRowView } from './rows/rowView.ts'
 
 /** Where a component comes from, with its license. */
@@ -59,7 +59,7 @@ export function cloudRowView({
 
 export function sharedUseRowView({ demoModeView, demoModeChanged }: Wizard): SetupWizardRowView {
   const { enabled } = demoModeView
-  const isDecided = setupNeighbours.sharedUse?.policyPresent === true && !demoModeChanged
+  const isDecided = useDemoMode().policyPresent && !demoModeChanged
   const statusWhenOn = () => t(isDecided ? 'DEMO_MODE_SET_BY_ADMIN' : 'SETUP_WIZARD_DEMO_MODE_PENDING')
   return {
     displayName: t('SETUP_WIZARD_DEMO_MODE'),

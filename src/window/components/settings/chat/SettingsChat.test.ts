@@ -2,7 +2,6 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TRADE_SHOW_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
-import { aloneWindow, connectChatNeighbours } from '../../../store/chat/neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../../store/chat/testing.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { toast } from '../../../store/toast.ts'
@@ -28,7 +27,6 @@ const withCloud: ChatWindowOptions = {
     const cloudMode = useCloudMode()
     cloudMode.isFeatureEnabled = true
     cloudMode.providers = [{ id: 'custom', name: 'Mine', baseUrl: 'https://example.org/v1', models: [] }]
-    connectChatNeighbours({ cloudMode })
   },
 }
 
@@ -133,14 +131,14 @@ test.each(['context-size', 'max-tokens'])(
   },
 )
 
-const everyTool = { chatTools: { ...aloneWindow().chatTools, canRun: () => true } }
+const everyTool = { chatTools: { canRun: () => true } }
 
 test('a tool that nobody can run has no switch', async () => {
   const presets = [chatPreset('A', { showTools: true }), comfyPreset('Sketch', { toolCategory: 'create-images' })]
   const onlyScreenshots = {
     chatTools: { ...everyTool.chatTools, canRun: (tool: string) => tool === 'captureScreenshot' },
   }
-  const { panel } = await open({ presets, neighbours: onlyScreenshots })
+  const { panel } = await open({ presets, others: onlyScreenshots })
   expect(panel.findAll('[id^=builtin-tool]').map((tick) => tick.attributes('id'))).toEqual([
     'builtin-tool-captureScreenshot',
   ])
@@ -149,7 +147,7 @@ test('a tool that nobody can run has no switch', async () => {
 test('the workflows of a tool: how many are on, and which is taken by itself', async () => {
   const create = { toolCategory: 'create-images' }
   const { chat, panel } = await open({
-    neighbours: everyTool,
+    others: everyTool,
     presets: [
       chatPreset('A', { showTools: true, toolsEnabledByDefault: true }),
       comfyPreset('Sketch', create),
@@ -182,7 +180,7 @@ test('a window is chosen for screenshots, which switches the tool on; a late lis
   const slow = Promise.withResolvers<typeof editor>()
   const listWindows = vi.fn(async () => editor).mockReturnValueOnce(slow.promise)
   const { chat, panel } = await open({
-    neighbours: everyTool,
+    others: everyTool,
     presets: [chatPreset('A', { showTools: true, toolsEnabledByDefault: true })],
     answers: {
       'screenshot:getPermissionStatus': () => ({ platform: 'linux', status: 'granted' }),

@@ -3,7 +3,7 @@
  * is told how the session's turn has ended.
  */
 import { shallowRef } from 'vue'
-import type { HeldAnswer } from '../../chat/neighbours.ts'
+import type { HeldAnswer } from '../../../parts/laterStores.ts'
 
 /** `discarded`: by hand; `stopped`: who sits here has taken over. */
 export type SessionTurnEnd = 'completed' | 'failed' | 'stopped' | 'deleted' | 'discarded'

@@ -11,8 +11,8 @@ import type { ModeType } from '../../../../common/types/preset.ts'
 import { isTranscriptMode } from '../../../lib/presets/modes.ts'
 import { currentPresetName } from '../../../lib/presets/names.ts'
 import { t } from '../../../lib/texts.ts'
+import type { AgentSessionTurn, HeldAnswer } from '../../../parts/laterStores.ts'
 import type { ThreadKind } from '../conversations.ts'
-import type { AgentSessionTurn, HeldAnswer } from '../neighbours.ts'
 
 type Messages = readonly ZmbxUiMessage[]
 

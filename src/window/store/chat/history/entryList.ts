@@ -5,9 +5,11 @@
 import { computed, shallowRef } from 'vue'
 import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/media/mediaItems.ts'
 import { isTranscriptMode, presetToMode } from '../../../lib/presets/modes.ts'
+import { laterStores, type AgentSession } from '../../../parts/laterStores.ts'
+import { turnDownload } from '../../models/downloads/modelDownloads.ts'
 import { usePresets } from '../../presets.ts'
 import { useConversations } from '../conversations.ts'
-import { chatNeighbours, type AgentSession } from '../neighbours.ts'
+import { useOpenChats } from '../openChats.ts'
 import {
   agentSessionStatus,
   collectToolMediaUrls,
@@ -36,7 +38,7 @@ export function setUpEntryList() {
     const draftPreset = live && isTranscriptMode(presetToMode(live)) ? live.name : undefined
     return Object.entries(conversations.conversationList).map(([key, thread]): ConversationEntry => {
       // A first question may wait hours for its model.
-      const asked = thread.length === 0 ? chatNeighbours.openChats.promptOutside(key) : undefined
+      const asked = thread.length === 0 ? useOpenChats().promptOutside(key) : undefined
       const messages = asked ? [asked] : thread
       const meta = conversations.getThreadMeta(key)
       const threadKind = conversations.getThreadKind(key)
@@ -57,7 +59,7 @@ export function setUpEntryList() {
     })
   })
 
-  const agentEntries = computed(() => Object.values(chatNeighbours.agentMode.sessions).map(toAgentEntry))
+  const agentEntries = computed(() => Object.values(laterStores.agentMode?.sessions ?? {}).map(toAgentEntry))
 
   function toAgentEntry({
     id,
@@ -70,7 +72,7 @@ export function setUpEntryList() {
     updatedAt,
     taskId,
   }: AgentSession): AgentEntry {
-    const { sessionTurns, unseenTurns, heldAnswers } = chatNeighbours.agentMode
+    const { sessionTurns, unseenTurns, heldAnswers } = laterStores.agentMode!
     return {
       kind: 'agent',
       mode: 'agent',
@@ -84,7 +86,7 @@ export function setUpEntryList() {
       title: gameNames.value[workspaceDir]?.trim() || title,
       ...(taskId !== undefined && { taskId }),
       ...(heldAnswers[id] && { heldAnswer: heldAnswers[id] }),
-      ...agentSessionStatus(sessionTurns[id], unseenTurns[id], chatNeighbours.downloads.downloadOf(id)),
+      ...agentSessionStatus(sessionTurns[id], unseenTurns[id], turnDownload(id)),
     }
   }
 
@@ -92,7 +94,7 @@ export function setUpEntryList() {
   const shownByTranscripts = computed((before?: Set<string>) => {
     const transcripts = [
       ...Object.values(conversations.conversationList),
-      ...Object.values(chatNeighbours.agentMode.sessions).map(({ messages }) => messages),
+      ...Object.values(laterStores.agentMode?.sessions ?? {}).map(({ messages }) => messages),
     ]
     const urls = collectToolMediaUrls(transcripts)
     return before?.size === urls.size && urls.values().every((url) => before.has(url)) ? before : urls
@@ -100,7 +102,7 @@ export function setUpEntryList() {
 
   const mediaEntries = computed(() => {
     const now = Date.now()
-    return chatNeighbours.gallery.generatedImages.flatMap((media): MediaEntry[] => {
+    return (laterStores.gallery?.generatedImages ?? []).flatMap((media): MediaEntry[] => {
       if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
       const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
       return [

@@ -3,10 +3,11 @@ import { expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import type { ImageMediaItem } from '../../../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import type { AgentSession } from '../../../parts/laterStores.ts'
 import { chatPreset, comfyPreset } from '../../../testing/presets.ts'
+import { quietStores } from '../../../testing/standIns.ts'
 import { usePromptStore } from '../../prompt.ts'
 import { useUIStore } from '../../ui.ts'
-import { aloneWindow, type AgentSession } from '../neighbours.ts'
 import { openChatWindow } from '../testing.ts'
 import { useHistorySessions } from './historySessions.ts'
 
@@ -51,7 +52,7 @@ const image = (id: string, fields: Partial<ImageMediaItem> = {}): ImageMediaItem
 })
 
 async function open() {
-  const alone = aloneWindow()
+  const alone = quietStores()
   const agentMode = reactive({
     ...alone.agentMode,
     agentPresetName: 'Agent',
@@ -99,7 +100,7 @@ async function open() {
         threads: [{ id: '1700000000001', meta: { presetName: 'Writer' }, ragHashes: [], messages: [asked, drawn] }],
       }),
     },
-    neighbours: { agentMode, gallery, agentTasks },
+    others: { agentMode, gallery, agentTasks },
   })
   const history = useHistorySessions()
   const prompt = usePromptStore()

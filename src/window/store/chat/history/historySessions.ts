@@ -3,11 +3,11 @@ import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import type { ModeType } from '../../../../common/types/preset.ts'
 import { isTranscriptMode, isWorkflowMode, type WorkflowModeType } from '../../../lib/presets/modes.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { usePresets } from '../../presets.ts'
 import { usePresetSwitching } from '../../presets/presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
 import { useConversations } from '../conversations.ts'
-import { chatNeighbours } from '../neighbours.ts'
 import {
   entryRuntimeShown,
   isEmptyDraft,
@@ -51,7 +51,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
     const context = {
       filter: filter.value,
       currentMode: currentMode.value,
-      agentPresetName: chatNeighbours.agentMode.agentPresetName,
+      agentPresetName: laterStores.agentMode?.agentPresetName ?? null,
       threadScope: conversationScope.value,
       activeConversationId: conversations.activeKey,
     }
@@ -66,8 +66,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
   function isActive(entry: HistoryEntry): boolean {
     if (!entryRuntimeShown(entry, currentMode.value)) return false
     if (entry.kind === 'conversation') return entry.id === conversations.activeKey
-    if (entry.kind === 'agent') return entry.id === chatNeighbours.agentMode.openSessionId
-    return entry.id === chatNeighbours.gallery[SELECTIONS[entry.media.mode]]
+    if (entry.kind === 'agent') return entry.id === laterStores.agentMode?.openSessionId
+    return entry.id === laterStores.gallery?.[SELECTIONS[entry.media.mode]]
   }
 
   /** Brings the window to where the entry belongs. */
@@ -84,28 +84,31 @@ export const useHistorySessions = defineStore('historySessions', () => {
       await wake(entry.mode, entry.presetName, entry.variant)
       conversations.activeKey = entry.id
     } else if (entry.kind === 'agent') {
-      const preset = entry.presetName ?? chatNeighbours.agentMode.agentPresetName ?? 'Agent'
+      const preset = entry.presetName ?? laterStores.agentMode?.agentPresetName ?? 'Agent'
       if (currentMode.value !== 'agent' && presets.presets.some(({ name }) => name === preset))
         await wake('agent', preset)
-      await chatNeighbours.agentMode.switchSession(entry.id)
+      await laterStores.agentMode?.switchSession(entry.id)
     } else selectMedia(entry)
   }
 
   function selectMedia({ id, media, presetName }: MediaEntry): void {
-    chatNeighbours.gallery[SELECTIONS[media.mode]] = id
+    const { gallery } = laterStores
+    if (!gallery) return
+    gallery[SELECTIONS[media.mode]] = id
     // Choosing the same one again changes nothing by itself.
-    if (currentMode.value === media.mode) chatNeighbours.gallery.syncSelectedReferenceImage()
+    if (currentMode.value === media.mode) gallery.syncSelectedReferenceImage()
     else void wake(media.mode, presetName, mediaSettings(media).variant)
   }
 
   function selectNewMedia(): void {
-    if (isWorkflowMode(currentMode.value)) chatNeighbours.gallery[SELECTIONS[currentMode.value]] = 'new'
+    const { gallery } = laterStores
+    if (gallery && isWorkflowMode(currentMode.value)) gallery[SELECTIONS[currentMode.value]] = 'new'
   }
 
   async function remove(entry: HistoryEntry): Promise<void> {
     if (entry.kind === 'conversation') conversations.deleteConversation(entry.id)
-    else if (entry.kind === 'agent') await chatNeighbours.agentMode.deleteSession(entry.id)
-    else chatNeighbours.gallery.deleteImage(entry.id)
+    else if (entry.kind === 'agent') await laterStores.agentMode?.deleteSession(entry.id)
+    else laterStores.gallery?.deleteImage(entry.id)
   }
 
   /** The name lies on the first message. */
@@ -114,7 +117,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
   async function startNew(): Promise<void> {
     if (currentMode.value === 'agent') {
       clearTaskFilter()
-      await chatNeighbours.agentMode.startNew()
+      await laterStores.agentMode?.startNew()
     } else if (isWorkflowMode(currentMode.value)) selectNewMedia()
     else conversations.addNewConversation()
   }
@@ -133,7 +136,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
     newMediaSelected: computed(
       () =>
         isWorkflowMode(currentMode.value) &&
-        [null, 'new'].includes(chatNeighbours.gallery[SELECTIONS[currentMode.value]]),
+        [null, 'new'].includes(laterStores.gallery?.[SELECTIONS[currentMode.value]] ?? null),
     ),
     refreshGameNames,
     isActive,
@@ -146,10 +149,10 @@ export const useHistorySessions = defineStore('historySessions', () => {
       if (entry.kind === 'conversation') conversations.renameConversationTitle(entry.id, title)
     },
     clearCurrentModeMedia(): void {
-      if (isWorkflowMode(currentMode.value)) chatNeighbours.gallery.deleteAllImagesForMode(currentMode.value)
+      if (isWorkflowMode(currentMode.value)) laterStores.gallery?.deleteAllImagesForMode(currentMode.value)
     },
     discardHeldAnswer(entry: HistoryEntry): void {
-      if (entry.kind === 'agent') chatNeighbours.agentMode.discardHeldAnswer(entry.id)
+      if (entry.kind === 'agent') laterStores.agentMode?.discardHeldAnswer(entry.id)
     },
   }
 })

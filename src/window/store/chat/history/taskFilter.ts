@@ -1,8 +1,8 @@
 /** The history panel's filter by Task: the Tasks to pick from, and the one whose sessions alone are listed. */
 import { computed, ref, watch, type Ref } from 'vue'
 import type { ModeType } from '../../../../common/types/preset.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useUIStore } from '../../ui.ts'
-import { chatNeighbours } from '../neighbours.ts'
 import type { HistoryEntry, HistoryFilter } from './entries.ts'
 
 export interface TaskRef {
@@ -22,18 +22,18 @@ interface Panel {
 
 export function setUpTaskFilter({ currentMode, filter, query }: Panel) {
   const taskFilterId = ref<string | null>(null)
-  const tasksAvailable = computed(() => currentMode.value === 'agent' && chatNeighbours.agentMode.sessionScoped)
+  const tasksAvailable = computed(() => currentMode.value === 'agent' && laterStores.agentMode?.sessionScoped === true)
   const taskFilter = computed(() => findTask(taskFilterId.value))
 
   function findTask(id: string | null | undefined): TaskRef | null {
-    const task = chatNeighbours.agentTasks.tasks.find((item) => item.id === id)
+    const task = laterStores.agentTasks?.tasks.find((item) => item.id === id)
     return task ? { id: task.id, name: task.name } : null
   }
 
   const taskPickerEntries = computed((): TaskPickerEntry[] => {
     if (!tasksAvailable.value) return []
-    const sessions = Object.values(chatNeighbours.agentMode.sessions)
-    return chatNeighbours.agentTasks.tasks
+    const sessions = Object.values(laterStores.agentMode?.sessions ?? {})
+    return (laterStores.agentTasks?.tasks ?? [])
       .map(({ id, name }) => ({ id, name, sessionCount: sessions.filter(({ taskId }) => taskId === id).length }))
       .sort((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }))
   })

@@ -4,8 +4,8 @@ import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useActivities } from '../../activities.ts'
 import { useDialogStore } from '../../dialog.ts'
+import type { CheckedModel, ModelReference } from '../../models/presence.ts'
 import { toast } from '../../toast.ts'
-import { aloneWindow, type CheckedModel, type ModelReference } from '../neighbours.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 
 const EYES = { repo_id: 'own/eyes/eyes.gguf', type: 'ggufLLM', backend: 'llama_cpp', model_path: '/models' }
@@ -21,18 +21,18 @@ beforeEach(() => {
 afterEach(() => void vi.restoreAllMocks())
 
 /** A computer on which no model lies yet; one document is chosen. */
-async function open({ neighbours, answers, ...options }: ChatWindowOptions = {}) {
+async function open({ others, answers, ...options }: ChatWindowOptions = {}) {
   const opened = await openChatWindow({
     ...options,
     answers: { 'ragDocuments:read': () => ({ success: true, section: { ragList: [{ hash: 'a' }] } }), ...answers },
-    neighbours: {
+    others: {
       models: {
         models: localModels,
-        checkModelAlreadyLoaded: async (models: ModelReference[]): Promise<CheckedModel[]> =>
+        checkForChat: async (models: ModelReference[]): Promise<CheckedModel[]> =>
           models.map((model) => ({ ...model, model_path: '/models', already_loaded: false })),
       },
-      downloads: { ...aloneWindow().downloads, requestDownload: async (...request) => void requested.push(request) },
-      ...neighbours,
+      downloads: { requestDownload: async (...request) => void requested.push(request) },
+      ...others,
     },
   })
   opened.chat.selectModel('llamaCPP', EYES.repo_id)
@@ -60,8 +60,8 @@ test('a turn asks once for everything it lacks, and for a projector only when it
 
 test('a declined download reaches the caller as a cancellation', async () => {
   const { chat } = await open({
-    neighbours: {
-      downloads: { ...aloneWindow().downloads, requestDownload: () => Promise.reject(createCancellation()) },
+    others: {
+      downloads: { requestDownload: () => Promise.reject(createCancellation()) },
     },
   })
   expect(isCancellation(await chat.checkModelAvailability().catch((error: unknown) => error))).toBe(true)
@@ -104,7 +104,7 @@ test('the window can load a model itself, and points out a copy that is too old 
     presets: [chatPreset('Assistant', { backends: ['karvex'], enableRAG: true })],
     services: [info],
     answers: { ensureBackendReadiness: () => ({ success: true, service: info }) },
-    neighbours: { developerSettings: { keepModelsLoaded: true } },
+    others: { developerSettings: { keepModelsLoaded: true } },
   })
   const notices: (string | null)[] = []
   for (let round = 0; round < 2; round++) {
@@ -142,7 +142,7 @@ test('a failed load is shown once and ends the preparation', async () => {
 })
 
 test('without a local embedding model a cloud chat goes on without documents', async () => {
-  const { chat } = await open({ neighbours: { models: { models: [], checkModelAlreadyLoaded: async () => [] } } })
+  const { chat } = await open({ others: { models: { models: [], checkForChat: async () => [] } } })
   chat.backend = 'cloud'
   chat.checkAllFiles()
   await chat.prepareBackendIfNeeded()

@@ -13,9 +13,14 @@ import type { ReadinessOptions } from '../../../../common/types/services.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { demoAwareStorage } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useActivities } from '../../activities.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useDialogStore } from '../../dialog.ts'
+import { requestDownload } from '../../models/consent.ts'
+import { useModels } from '../../models/models.ts'
+import type { ModelReference } from '../../models/presence.ts'
+import { useDeveloperSettings } from '../../settings/developerSettings.ts'
 import { toast } from '../../toast.ts'
 import { useUIStore } from '../../ui.ts'
 import {
@@ -24,7 +29,6 @@ import {
   isLocalBackend,
   textInferenceBackendDisplayName,
 } from '../backends.ts'
-import { chatNeighbours, type ModelReference } from '../neighbours.ts'
 import type { ChatTurnSettings } from '../turns/request/turnSettings.ts'
 import { noChoices, type ModelChoices } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
@@ -74,7 +78,7 @@ export function setUpReadiness(
 
   async function missing(models: ModelReference[]): Promise<DownloadModelParam[]> {
     if (models.length === 0) return []
-    const checked = await chatNeighbours.models.checkModelAlreadyLoaded(models)
+    const checked = await useModels().checkForChat(models)
     return checked.flatMap(({ already_loaded: isThere, ...model }) => (isThere ? [] : [model]))
   }
 
@@ -108,8 +112,7 @@ export function setUpReadiness(
     const models = lists
       .flat()
       .filter(({ repo_id: id }, index, all) => all.findIndex(({ repo_id }) => repo_id === id) === index)
-    if (models.length > 0)
-      await chatNeighbours.downloads.requestDownload(models, conversationKey ? { conversationKey } : undefined)
+    if (models.length > 0) await requestDownload(models, conversationKey ? { conversationKey } : undefined)
   }
 
   async function checkModelAvailability({
@@ -190,7 +193,7 @@ export function setUpReadiness(
         load?.contextSize,
         load?.modelArgs,
         // Who keeps models loaded doesn't wait for the GPU either.
-        chatNeighbours.developerSettings.keepModelsLoaded,
+        useDeveloperSettings().keepModelsLoaded,
         options,
       ),
     )
@@ -207,7 +210,7 @@ export function setUpReadiness(
 
   async function startHomeAgent(): Promise<void> {
     const service = backends.find('home-agent-backend')
-    if (chatNeighbours.homeAgent.isHomeAgentActive && service?.isSetUp && service.status !== 'running') {
+    if (laterStores.homeAgent?.isHomeAgentActive && service?.isSetUp && service.status !== 'running') {
       await backends.startService('home-agent-backend')
     }
   }

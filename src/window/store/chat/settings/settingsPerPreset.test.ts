@@ -4,8 +4,8 @@ import { nextTick, reactive, ref } from 'vue'
 import { allToolsOff } from '../../../../common/lib/chat/tools/toolEnablement.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
+import { standIn } from '../../../testing/standIns.ts'
 import { useBackendServices } from '../../backendServices.ts'
-import { aloneWindow, connectChatNeighbours } from '../neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { DEFAULT_SYSTEM_PROMPT, type SettingsBag } from './chatSettings.ts'
 import type { SessionSettingsBinding } from './sessionSettings.ts'
@@ -189,7 +189,7 @@ test('what a preset prefers is found as soon as models and services are known', 
     { id: 'GPU.1', name: 'Two', selected: false },
   ]
   const models = ['first', 'preferred'].map((name) => ({ name, type: 'llamaCPP', supportsToolCalling: true }))
-  connectChatNeighbours({ models: { models, checkModelAlreadyLoaded: async () => [] } })
+  standIn({ models: { models, checkForChat: async () => [] } })
   useBackendServices().info = [service('llamacpp-backend', { devices })]
   await flushPromises()
   expect([chat.activeModel, host.callsOf('selectDevice'), chat.settingsPerPreset.Assistant]).toEqual([
@@ -200,9 +200,9 @@ test('what a preset prefers is found as soon as models and services are known', 
 })
 
 test('with the cloud switched off the next question stays on this computer', async () => {
-  const cloudMode = reactive({ ...aloneWindow().cloudMode, isFeatureEnabled: true })
+  const cloudMode = reactive({ isFeatureEnabled: true })
   const presets = [chatPreset('Assistant', { backends: ['llamaCPP', 'cloud'] })]
-  const { chat, conversations } = await open({}, { presets, neighbours: { cloudMode } })
+  const { chat, conversations } = await open({}, { presets, others: { cloudMode } })
   chat.backend = 'cloud'
   await nextTick()
   cloudMode.isFeatureEnabled = false

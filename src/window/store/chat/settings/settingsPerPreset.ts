@@ -15,12 +15,12 @@ import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { renamePresetKeys } from '../../../lib/presets/names.ts'
 import { useBackendServices } from '../../backendServices.ts'
+import { useCloudMode } from '../../cloud/cloudMode.ts'
 import { makeFileBackedPreference } from '../../preferences/fileBackedPreference.ts'
 import { captureLegacyFields } from '../../preferences/legacyFields.ts'
 import { usePresets } from '../../presets.ts'
 import { useProductMode } from '../../productMode.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
-import { chatNeighbours } from '../neighbours.ts'
 import type { ChatSettings, SettingsBag } from './chatSettings.ts'
 import { serviceOf } from './inference.ts'
 import { STORAGE_KEY, type LiveSettings } from './live.ts'
@@ -95,7 +95,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     selectDevice(loaded.deviceId, loaded.isDeviceSaved)
 
     if (!session) return
-    const { providers, selectProvider } = chatNeighbours.cloudMode
+    const { providers, selectProvider } = useCloudMode()
     if (loaded.cloudProviderId !== undefined && providers.some(({ id }) => id === loaded.cloudProviderId)) {
       selectProvider(loaded.cloudProviderId)
     }
@@ -133,7 +133,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
 
   function sessionBag(): SettingsBag {
-    return { ...currentBag(), cloudProviderId: chatNeighbours.cloudMode.selectedProviderId }
+    return { ...currentBag(), cloudProviderId: useCloudMode().selectedProviderId }
   }
 
   /** Fields that other stores keep there stay. */
@@ -161,7 +161,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
       productMode.productMode === null ? {} : { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement }
     merge(key, { ...others, ...switches })
   }
-  watch([settings, () => chatNeighbours.cloudMode.selectedProviderId], save, { deep: true })
+  watch([settings, () => useCloudMode().selectedProviderId], save, { deep: true })
 
   /** Preferred models and stored devices can only be found once there are any; and who switches the cloud off means now. */
   watch(
@@ -227,7 +227,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   function inferenceForSettings(presetName: string, sessionSettings: AgentSessionSettings): StoredSessionInference {
     const base = findSettingsForPreset(presetName) ?? {}
     const bag = sessionSettingsToBag(sessionSettings, base, inference.value.embeddingBackend)
-    const { providers, selectedProviderId } = chatNeighbours.cloudMode
+    const { providers, selectedProviderId } = useCloudMode()
     const provider = providers.find(({ id }) => id === (bag.cloudProviderId ?? selectedProviderId))
     const preset = presets.presets.find((item): item is ChatPreset => item.type === 'chat' && item.name === presetName)
     const defaults = { toolsOffByDefault: false, legacyToolEnablement: legacyToolEnablement.value }
@@ -246,7 +246,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
         return service ? [{ backend, isSetUp: service.isSetUp, devices: service.devices }] : []
       }),
       cloudEnabled: world.isCloudOn,
-      cloudProviderIds: chatNeighbours.cloudMode.providers.map(({ id }) => id),
+      cloudProviderIds: useCloudMode().providers.map(({ id }) => id),
       embeddingBackend: inference.value.embeddingBackend,
     }
   })

@@ -1,8 +1,11 @@
 /** What chats can choose from in this window, as the inference rules read it. Part of the chat settings store. */
 import { computed } from 'vue'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useBackendServices } from '../../backendServices.ts'
+import { useCloudMode } from '../../cloud/cloudMode.ts'
+import { useModels } from '../../models/models.ts'
+import { useModelPreferences } from '../../models/preferences.ts'
 import type { CloudProvider } from '../cloudProviders.ts'
-import { chatNeighbours } from '../neighbours.ts'
 import type { ChatWorld } from './inference.ts'
 import { offeredChatModels, offeredEmbeddingModels } from './models.ts'
 
@@ -13,19 +16,21 @@ export interface LiveWorld extends ChatWorld {
 
 export function setUpWorld(): LiveWorld {
   const backends = useBackendServices()
-  const isFavorite = (pathKey: string, name: string) => chatNeighbours.modelPreferences.flagsFor(pathKey, name).favorite
+  const models = useModels()
+  const preferences = useModelPreferences()
+  const cloudMode = useCloudMode()
+  const isFavorite = (pathKey: string, name: string) => preferences.flagsFor(pathKey, name).favorite
   const cloudProvider = computed(() => {
-    const { providers, selectedProviderId } = chatNeighbours.cloudMode
+    const { providers, selectedProviderId } = cloudMode
     return providers.find(({ id }) => id === selectedProviderId)
   })
-  const modelsWith = (provider: CloudProvider | undefined) =>
-    offeredChatModels(chatNeighbours.models.models, provider, isFavorite)
-  const models = computed(() => modelsWith(chatNeighbours.cloudMode.isFeatureEnabled ? cloudProvider.value : undefined))
-  const embeddingModels = computed(() => offeredEmbeddingModels(chatNeighbours.models.models, isFavorite))
+  const modelsWith = (provider: CloudProvider | undefined) => offeredChatModels(models.models, provider, isFavorite)
+  const chatModels = computed(() => modelsWith(cloudMode.isFeatureEnabled ? cloudProvider.value : undefined))
+  const embeddingModels = computed(() => offeredEmbeddingModels(models.models, isFavorite))
 
   return {
     get models() {
-      return models.value
+      return chatModels.value
     },
     get embeddingModels() {
       return embeddingModels.value
@@ -37,15 +42,14 @@ export function setUpWorld(): LiveWorld {
       return backends.llamaCppBuildVariant
     },
     get isCloudOn() {
-      return chatNeighbours.cloudMode.isFeatureEnabled
+      return cloudMode.isFeatureEnabled
     },
     get cloudProvider() {
       return cloudProvider.value
     },
     get homeAgentProxyUrl() {
-      return chatNeighbours.homeAgent.isHomeAgentActive
-        ? chatNeighbours.homeAgent.homeAgentBaseUrl || undefined
-        : undefined
+      const { homeAgent } = laterStores
+      return homeAgent?.isHomeAgentActive ? homeAgent.homeAgentBaseUrl || undefined : undefined
     },
     withProvider(provider) {
       return {

@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowReactive, watch } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
+import { CLASSROOM_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import type { PresetFile } from '../../../../common/types/preset.ts'
 import { showLanguage } from '../../../lib/texts.ts'
@@ -9,13 +10,13 @@ import { answerChunks, fakeChatEngine } from '../../../testing/chatEngine.ts'
 import { kernelSnapshot } from '../../../testing/hostApi.ts'
 import { asFiles, chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
+import { pretend, standIn, type StandIns } from '../../../testing/standIns.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
-import { connectUpperStores } from '../../upperStores.ts'
+import { useSetupWizard } from '../../setup/setupWizard.ts'
 import { useHistorySessions } from '../history/historySessions.ts'
-import { aloneWindow, connectChatNeighbours, type ChatNeighbours } from '../neighbours.ts'
 import type { ListedModel } from '../settings/models.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { useOpenAiCompatibleChat } from './openAiCompatibleChat.ts'
@@ -106,10 +107,14 @@ test('a question gets its answer: composed, sent whole, streamed, kept', async (
 
 test('a question that comes before presets and models are known waits for them, and can be stopped meanwhile', async () => {
   const [catalogue, list] = [Promise.withResolvers<PresetFile[]>(), Promise.withResolvers<void>()]
-  const models = shallowReactive({ models: [] as ListedModel[], checkModelAlreadyLoaded: async () => [] })
+  const models = shallowReactive({
+    models: [] as ListedModel[],
+    checkForChat: async () => [],
+    whenReady: () => list.promise,
+  })
   const { turns, engine } = await openChat({
     answers: { reloadPresets: () => catalogue.promise },
-    neighbours: { models, whenModelsListed: () => list.promise },
+    others: { models },
   })
   const stopped = turns.generate('Who?')
   turns.stop()
@@ -170,17 +175,15 @@ test('what the model does is told from its chunks', async () => {
 
 const refusing = (error: unknown) => ({
   downloads: {
-    ...aloneWindow().downloads,
     requestDownload: async () => {
       throw error
     },
   },
 })
-const missingModel: Partial<ChatNeighbours> = {
+const missingModel: Partial<StandIns> = {
   models: {
     models: localModels,
-    checkModelAlreadyLoaded: async (models) =>
-      models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
+    checkForChat: async (models) => models.map((model) => ({ ...model, model_path: '', already_loaded: false })),
   },
 }
 
@@ -188,18 +191,18 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   {
     when: 'the download is declined',
     told: [],
-    options: { neighbours: { ...missingModel, ...refusing(createCancellation()) } },
+    options: { others: { ...missingModel, ...refusing(createCancellation()) } },
   },
   {
     when: 'the download fails',
     told: ['inference/preparation-failed'],
-    options: { neighbours: { ...missingModel, ...refusing(new Error('no disk')) } },
+    options: { others: { ...missingModel, ...refusing(new Error('no disk')) } },
   },
   {
     when: 'the turn can’t be put together',
     told: [],
     options: {
-      neighbours: {
+      others: {
         developerSettings: {
           get keepModelsLoaded(): boolean {
             throw new Error('broken')
@@ -210,8 +213,13 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   },
   { when: 'the main process refuses', refuse: true, told: ['inference/stream-failed'] },
   {
-    when: 'what runs the model isn’t installed',
-    options: { services: [service('llamacpp-backend', { isSetUp: false })] },
+    when: 'what runs the model isn’t installed, at a station where nobody can install it',
+    options: {
+      services: [service('llamacpp-backend', { isSetUp: false })],
+      before: () => {
+        globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS, demoModeLockSettings: true }
+      },
+    },
     told: ['inference/backend-missing'],
   },
   { when: 'it is stopped in time', stop: true, told: [] },
@@ -239,15 +247,15 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
 
 test('a model that may look at a window has its eyes before it is asked, and as long as what it saw is sent', async () => {
   const asked: string[][] = []
-  const models: ChatNeighbours['models'] = {
+  const models: StandIns['models'] = {
     models: [{ ...localModels[1]!, downloaded: true, supportsToolCalling: true }],
-    async checkModelAlreadyLoaded(wanted) {
+    async checkForChat(wanted) {
       asked.push(wanted.map(({ repo_id: id }) => id))
       return []
     },
   }
   const presets = [chatPreset('Assistant', { toolsEnabledByDefault: true })]
-  const { chat, turns, engine, key, converse } = await openChat({ presets, neighbours: { models } })
+  const { chat, turns, engine, key, converse } = await openChat({ presets, others: { models } })
   await converse('Why?', 'So.')
   chat.screenshotWindow = { id: '1', name: 'Map' }
   chat.setBuiltinToolEnabled('captureScreenshot', true)
@@ -272,14 +280,14 @@ test('a model that may look at a window has its eyes before it is asked, and as 
 
 test('the files of a question that waits for its model stay with it', async () => {
   const download = Promise.withResolvers<void>()
-  const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
-  const { turns, engine, key, conversations } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const downloads = { requestDownload: () => download.promise }
+  const { turns, engine, key, conversations } = await openChat({ others: { ...missingModel, downloads } })
   const clip = { ...image, mediaType: 'audio/wav' }
   turns.fileInput = [clip]
   const waiting = turns.generate('Listen').catch(() => {})
   await flushPromises()
   conversations.activeKey = conversations.createConversation()
-  connectChatNeighbours({ models: aloneWindow().models })
+  standIn({ models: { models: [], checkForChat: async () => [] } })
   void turns.generate('Something else')
   await flushPromises()
   expect(engine.requests.map(({ messages }) => talk(messages as ZmbxUiMessage[]))).toEqual([['user: Something else']])
@@ -292,8 +300,8 @@ test('the files of a question that waits for its model stay with it', async () =
 
 test('a question stays in sight while its model is fetched, and takes the download along when it is stopped', async () => {
   const detachGroup = vi.fn()
-  const downloads = { ...aloneWindow().downloads, requestDownload: () => new Promise<void>(() => {}), detachGroup }
-  const { turns, key } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const downloads = { requestDownload: () => new Promise<void>(() => {}), detachGroup }
+  const { turns, key } = await openChat({ others: { ...missingModel, downloads } })
   const turn = turns.generate('Why?')
   await flushPromises()
   expect([talk([turns.waitingPrompt!]), turns.messages, detachGroup.mock.calls]).toEqual([['user: Why?'], [], []])
@@ -326,8 +334,8 @@ test('a question is in the draft until the main process has it, as the page may 
 
 test('while a first question waits for its model another chat can begin, and the way back is in the history', async () => {
   const download = Promise.withResolvers<void>()
-  const downloads = { ...aloneWindow().downloads, requestDownload: () => download.promise }
-  const { turns, conversations, key } = await openChat({ neighbours: { ...missingModel, downloads } })
+  const downloads = { requestDownload: () => download.promise }
+  const { turns, conversations, key } = await openChat({ others: { ...missingModel, downloads } })
   const waiting = turns.generate('Why?').catch(() => {})
   await flushPromises()
   const history = useHistorySessions()
@@ -545,7 +553,7 @@ test.each([
     services: [service('llamacpp-backend', { isSetUp: false, status })],
   })
   const openSetup = vi.fn()
-  connectUpperStores({ openSetup })
+  pretend(useSetupWizard(), { openWizard: openSetup })
   await turns.generate('Why?')
   const dialog = useDialogStore()
   expect([dialog.warning?.message, turns.unsentPrompt, chat.isPreparingBackend]).toEqual([
@@ -559,7 +567,6 @@ test.each([
   const conversationKey = conversations.createConversation({ kind: 'homeAgent' })
   await expect(turns.generate('Why?', { conversationKey })).rejects.toMatchObject({ surface: 'silent' })
   expect(dialog.warning).toBeNull()
-  connectUpperStores({ openSetup: undefined })
 })
 
 test('what the user changes during a turn is stored after it, since the turn stores the thread as it was', async () => {
@@ -593,7 +600,7 @@ test('a question that waits for its model goes on when the answer above it is de
   const { turns, engine, converse, key } = await openChat()
   await converse('One', 'Yes')
   const downloads = Promise.withResolvers<[]>()
-  connectChatNeighbours({ models: { models: localModels, checkModelAlreadyLoaded: () => downloads.promise } })
+  standIn({ models: { models: localModels, checkForChat: () => downloads.promise } })
   void turns.generate('Two')
   await flushPromises()
   turns.removeMessage(turns.messages!.at(-1)!.id)

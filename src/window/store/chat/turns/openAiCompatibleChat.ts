@@ -5,14 +5,16 @@
  */
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
-import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { demandSuccess } from '../../../lib/answers.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useProductMode } from '../../productMode.ts'
-import { useConversations, withTitle } from '../conversations.ts'
-import { chatNeighbours, connectChatNeighbours } from '../neighbours.ts'
+import { withTitle } from '../conversationNames.ts'
+import { useConversations } from '../conversations.ts'
+import { promptsOutside, useOpenChats } from '../openChats.ts'
 import { useTextInference } from '../textInference.ts'
 import { followMainTurns } from './mainTurns.ts'
 import { createOpenChat, type OpenChat } from './openChat.ts'
@@ -35,7 +37,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
   const conversations = useConversations()
   const settings = useTextInference()
   const mainTurns = followMainTurns()
-  const chats = shallowReactive(new Map<string, OpenChat>())
+  const { chats } = useOpenChats()
   /** The composer's attachments. */
   const fileInput = shallowRef<FileUIPart[]>([])
   const current = computed(() => chats.get(conversations.activeKey))
@@ -125,31 +127,6 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     return demandSuccess(await hostApi.chat.summarize({ messagesText, model }), 'summarize failed').data
   }
 
-  connectChatNeighbours({
-    openChats: {
-      retitle(key, title) {
-        const chat = chats.get(key)
-        chat?.edit(withTitle(chat.thread.messages, title))
-      },
-      clear(key) {
-        const chat = chats.get(key)
-        chat?.stop()
-        chat?.thread.clearError()
-        chat?.edit([])
-      },
-      drop(key) {
-        chats.get(key)?.close()
-        chats.delete(key)
-      },
-      storeAgain(key) {
-        const chat = chats.get(key)
-        chat?.edit(chat.thread.messages)
-      },
-      promptOutside: (key) => promptsOutside(chats.get(key))[0],
-      isAnswering: () => [...chats.values()].some(({ isBusy }) => isBusy.value),
-    },
-  })
-
   watch(
     () => conversations.activeKey,
     (key) => void (key && open(key)),
@@ -182,7 +159,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
         settings.modelSupportsToolCalling &&
         settings.zmbxToolsEnabled &&
         settings.isBuiltinToolEnabled('transcribeAudio') &&
-        chatNeighbours.speech.transcriptionAvailable,
+        laterStores.speech?.transcriptionAvailable === true,
     ),
     processing: computed(() => current.value?.isBusy.value ?? false),
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
@@ -203,11 +180,6 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
       chats.get(key)?.thread.messages ?? conversations.conversationList[key],
   }
 })
-
-function promptsOutside(chat: OpenChat | undefined): ZmbxUiMessage[] {
-  const prompts = [chat?.promptUnderWay.value, chat?.unsentPrompt.value?.prompt]
-  return prompts.filter((prompt) => prompt !== undefined)
-}
 
 function usageOf(message: ZmbxUiMessage | undefined) {
   return message?.metadata?.usage

@@ -13,8 +13,8 @@ import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import { createKernelChatTransport } from '../../../lib/chat/chatTransport.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
+import { modelDownloads } from '../../models/downloads/modelDownloads.ts'
 import { useConversations } from '../conversations.ts'
-import { chatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
 import type { ChatClient } from './chatClient.ts'
 import { createChatThread } from './chatThread.ts'
@@ -180,7 +180,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   function stop(): void {
-    chatNeighbours.downloads.detachGroup(key)
+    modelDownloads().detachGroup(key)
     for (const operation of running) operation.abort(createCancellation())
     running.clear()
     thread.stop()

@@ -13,10 +13,10 @@ import { t } from '../../../lib/texts.ts'
 import { until } from '../../../lib/whenever.ts'
 import { laterStores } from '../../../parts/laterStores.ts'
 import { useBackendServices } from '../../backendServices.ts'
+import { useModels } from '../../models/models.ts'
 import { usePresets } from '../../presets.ts'
 import { toast } from '../../toast.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
-import { chatNeighbours } from '../neighbours.ts'
 import { useTextInference } from '../textInference.ts'
 import type { ChatClient } from './chatClient.ts'
 import type { OpenChat } from './openChat.ts'
@@ -140,11 +140,7 @@ async function beginTurn(
   const settings = useTextInference()
   const presets = usePresets()
   // The window may open before they are there, and the turn would run without its preset, model or documents.
-  const known = Promise.all([
-    until(() => presets.catalogLoaded),
-    chatNeighbours.whenModelsListed(),
-    settings.loadDocuments(),
-  ])
+  const known = Promise.all([until(() => presets.catalogLoaded), useModels().whenReady(), settings.loadDocuments()])
   await abortable(known, signal)
   const turn = settings.startTurn(key)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)

@@ -8,7 +8,8 @@ import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
-import { upperStores } from '../../upperStores.ts'
+import { openSetup } from '../../setup/openSetup.ts'
+import { isSettingsLocked } from '../../sharedUse/lock.ts'
 import { useConversations } from '../conversations.ts'
 
 const DEVICE_LOST = /device[ _]?lost/i
@@ -54,8 +55,8 @@ export function refuseWithoutBackend(
   const message = t(isOnItsWay ? 'CHAT_BACKEND_INSTALLING' : 'CHAT_BACKEND_MISSING', {
     name: mapServiceNameToDisplayName(service),
   })
-  if (surface === 'toast' && upperStores.openSetup) {
-    useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, upperStores.openSetup)
+  if (surface === 'toast' && !isSettingsLocked()) {
+    useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, openSetup)
     return createCancellation({ technicalMessage: message })
   }
   return useErrors().report(

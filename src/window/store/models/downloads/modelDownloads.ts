@@ -5,6 +5,7 @@
  */
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import { describeDownloadFailure } from './describeDownloadFailure.ts'
+import { downloadPercent } from './figures.ts'
 import {
   createModelDownloadQueue,
   type ModelDownloader,
@@ -27,6 +28,12 @@ const queue = createModelDownloadQueue({ downloader: () => downloader, onStart: 
 
 export function modelDownloads(): ModelDownloadQueue {
   return queue
+}
+
+/** Of whoever waits under the key: a conversation or an agent session. Absent while nobody does. */
+export function turnDownload(key: string): { percent: number; queued: boolean } | undefined {
+  const wait = queue.snapshot(key)
+  return wait && { percent: downloadPercent(wait.progress), queued: wait.status === 'queued' }
 }
 
 /** What runs the downloads from now on. */

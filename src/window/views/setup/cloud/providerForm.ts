@@ -4,11 +4,11 @@
  */
 import { reactive, ref, watch } from 'vue'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
-import { ensureSecretStorageReady } from '../../../lib/storage/secretStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import type { CloudProvider } from '../../../store/chat/cloudProviders.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { CLOUD_PROVIDER_PRESETS } from '../../../store/cloud/providerPresets.ts'
+import { ensureSecretStorageReady } from '../../../store/cloud/secretStorage.ts'
 import { useErrors } from '../../../store/errors.ts'
 import { toast } from '../../../store/toast.ts'
 

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../../../../common/types/message.ts'
+import type { MediaToolChoices } from '../../../../lib/chat/toolCatalogue.ts'
 import { chatPreset } from '../../../../testing/presets.ts'
 import { service } from '../../../../testing/services.ts'
+import { quietStores } from '../../../../testing/standIns.ts'
 import { useActivities } from '../../../activities.ts'
-import { aloneWindow, type ChatNeighbours } from '../../neighbours.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../testing.ts'
 import { buildTurnExtras, type TurnContext } from './turnExtras.ts'
 
@@ -27,11 +28,11 @@ const workflows = { names: ['Draft'], defaultWorkflow: 'Draft' }
 const specialist = { system: 'Draw.', toolSpecs: [] }
 
 /** Every tool is there; only new pictures have a workflow. */
-const chatTools: ChatNeighbours['chatTools'] = {
+const chatTools = {
   canRun: () => true,
   zmbxTools: () => Object.fromEntries(names.map((name) => [name, { description: `Does ${name}.` }])),
   homeAgentTools: { configureHomeAgent: {} },
-  createToolRepairData: ({ builtinToolPresetEnablement }) =>
+  createToolRepairData: ({ builtinToolPresetEnablement }: MediaToolChoices) =>
     builtinToolPresetEnablement.Draft === false ? undefined : workflows,
   createEditToolRepairData: () => undefined,
   serializeMediaAgentInner: () => specialist,
@@ -59,10 +60,10 @@ async function extras(
       'ragDocuments:read': () => ({ success: true, section: { ragList: [{ hash: 'x' }, { hash: 'y' }] } }),
       ...options.answers,
     },
-    neighbours: {
+    others: {
       chatTools,
-      speech: { ...aloneWindow().speech, synthesizeToolAvailable: true },
-      ...options.neighbours,
+      speech: { ...quietStores().speech, synthesizeToolAvailable: true },
+      ...options.others,
     },
     ...(options.presets && { presets: options.presets }),
   })
@@ -233,7 +234,7 @@ test('the Home Agent gets its own tools, and the settings of its own turn to rea
     ],
     services: [service('llamacpp-backend', { devices: [{ id: 'GPU.0', name: 'Card', selected: true }] })],
     answers: { 'mcp:listServers': () => [] },
-    neighbours: { chatTools },
+    others: { chatTools },
   })
   const key = conversations.createConversation({ kind: 'homeAgent', presetName: 'Home Agent' })
   const request = await buildTurnExtras(chat.startTurn(key), { messages: [] })

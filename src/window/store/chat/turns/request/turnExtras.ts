@@ -6,10 +6,12 @@ import { withResponseLanguageAtStart } from '../../../../../common/lib/chat/resp
 import type { ChatTurnRequest } from '../../../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../../../common/types/message.ts'
 import { t } from '../../../../lib/texts.ts'
+import { laterStores } from '../../../../parts/laterStores.ts'
 import { useActivities } from '../../../activities.ts'
 import { useI18N } from '../../../i18n.ts'
+import { useDeveloperSettings } from '../../../settings/developerSettings.ts'
+import { chatTools } from '../../chatTools.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../../conversations.ts'
-import { chatNeighbours } from '../../neighbours.ts'
 import { describeForHomeAgent } from './homeAgentPicture.ts'
 import { buildChatModelConfig, buildChatRagRequest } from './modelConfig.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
@@ -30,7 +32,6 @@ export async function buildTurnExtras(
   { ragQuery, messages }: TurnContext,
 ): Promise<ChatTurnExtras> {
   const { conversationKey, settings, screenshotWindow } = turn
-  const { chatTools, developerSettings, speech } = chatNeighbours
   const conversations = useConversations()
   const isHomeAgent = turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME
 
@@ -53,12 +54,16 @@ export async function buildTurnExtras(
             comfyUiImageEdit: offers('comfyUiImageEdit') ? chatTools.createEditToolRepairData(settings) : undefined,
           },
     rag: ragQuery ? buildChatRagRequest(ragQuery, turn) : undefined,
-    keepModelsLoaded: developerSettings.keepModelsLoaded,
+    keepModelsLoaded: useDeveloperSettings().keepModelsLoaded,
     mediaAgent: offers('media') ? chatTools.serializeMediaAgentInner(settings) : undefined,
     includeMcpInstructions: settings.mcpToolsEnabled,
     screenshotWindow: screenshotWindow ?? undefined,
     conversationLabel: offers('synthesizeTextToSpeech')
-      ? speech.conversationLabelForTtsFile(conversationKey, conversations.conversationList[conversationKey] ?? [], meta)
+      ? laterStores.speech?.conversationLabelForTtsFile(
+          conversationKey,
+          conversations.conversationList[conversationKey] ?? [],
+          meta,
+        )
       : undefined,
     homeAgentInference: isHomeAgent ? describeForHomeAgent(turn) : undefined,
     homeAgentDiagnostics: isHomeAgent,

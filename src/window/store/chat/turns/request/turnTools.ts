@@ -8,9 +8,10 @@ import { serializeToolSet, type DescribedTool } from '../../../../../common/lib/
 import type { ChatToolSpec } from '../../../../../common/types/chat.ts'
 import type { McpServerInfo } from '../../../../../common/types/mcp.ts'
 import type { ZmbxToolName } from '../../../../../common/types/message.ts'
+import { laterStores } from '../../../../parts/laterStores.ts'
 import { useProductMode } from '../../../productMode.ts'
+import { chatTools } from '../../chatTools.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../../conversationNames.ts'
-import { chatNeighbours } from '../../neighbours.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 
 /** Tools of a modelling program's server that need accounts elsewhere, and would only fill the context. */
@@ -34,7 +35,7 @@ function takesTools({ modelSupportsToolCalling }: ChatTurnSettings): boolean {
 }
 
 function builtInTools(turn: ChatTurnSettings): Record<string, DescribedTool> {
-  const { zmbxTools, homeAgentTools } = chatNeighbours.chatTools
+  const { zmbxTools, homeAgentTools } = chatTools
   const isOffered: Record<string, boolean> = offeredTools(turn)
   const tools = Object.entries(zmbxTools(turn.settings)).filter(([name]) => isOffered[name])
   return { ...Object.fromEntries(tools), ...(turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME && homeAgentTools) }
@@ -45,7 +46,7 @@ function offeredTools({
   modelSupportsVision,
   screenshotWindow,
 }: ChatTurnSettings): Record<ZmbxToolName, boolean> {
-  const { chatTools, speech } = chatNeighbours
+  const { speech } = laterStores
   const isOn = (name: ZmbxToolName) => isToolEnabled(settings.builtinToolEnablement, name)
   const creates = isOn('comfyUI') && chatTools.createToolRepairData(settings) !== undefined
   const edits = isOn('comfyUiImageEdit') && chatTools.createEditToolRepairData(settings) !== undefined
@@ -62,8 +63,8 @@ function offeredTools({
     browseWeb: browses,
     interactWithWebPage: browses,
     screenshotWebPage: browses && modelSupportsVision,
-    synthesizeTextToSpeech: isOn('synthesizeTextToSpeech') && speech.synthesizeToolAvailable,
-    transcribeAudio: isOn('transcribeAudio') && speech.transcriptionAvailable,
+    synthesizeTextToSpeech: isOn('synthesizeTextToSpeech') && speech?.synthesizeToolAvailable === true,
+    transcribeAudio: isOn('transcribeAudio') && speech?.transcriptionAvailable === true,
   }
 }
 

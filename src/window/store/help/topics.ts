@@ -1,8 +1,8 @@
 /** What help mode says about each control, and which control a click in help mode means. */
 import type { Preset } from '../../../common/types/preset.ts'
-import { useOemBranding } from '../../store/oemBranding.ts'
-import { extendedDescriptionText } from '../presets/texts.ts'
-import { t, type MessageKey } from '../texts.ts'
+import { extendedDescriptionText } from '../../lib/presets/texts.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
+import { useOemBranding } from '../oemBranding.ts'
 
 export interface HelpTopic {
   title: string

@@ -5,12 +5,13 @@
 import { deserializeAppError } from '../../../common/lib/appErrors.ts'
 import type { AppError } from '../../../common/types/errors.ts'
 import type { KernelActivity, KernelEvent, KernelPayloadOf, KernelSnapshot } from '../../../common/types/kernel.ts'
-import { useActivities } from '../../store/activities.ts'
-import { showQueueEvent } from '../../store/chat/queueActivities.ts'
-import { useErrors } from '../../store/errors.ts'
-import { upperStores } from '../../store/upperStores.ts'
-import { say } from '../codedTexts.ts'
-import { connectKernelEventStream, type KernelEventStream } from './kernelEventStream.ts'
+import { say } from '../../lib/codedTexts.ts'
+import { connectKernelEventStream, type KernelEventStream } from '../../lib/kernel/kernelEventStream.ts'
+import { useActivities } from '../activities.ts'
+import { showQueueEvent } from '../chat/queueActivities.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useErrors } from '../errors.ts'
+import { usePermissionGrants } from '../settings/permissionGrants.ts'
 
 let stream: KernelEventStream | null = null
 
@@ -39,15 +40,15 @@ export function reportMainFailures(language: Promise<void>): void {
 function installSnapshot({ state }: KernelSnapshot): void {
   state.activities.forEach(beginActivity)
   for (const { queued } of state.chatTurns) if (queued) showQueueEvent(queued)
-  upperStores.applyInferenceProfile?.(state.inferenceProfile)
+  useTextInference().applyInferenceProfile(state.inferenceProfile)
 }
 
 function applyEvent(event: KernelEvent): void {
   if (event.type === 'activity') applyActivity(event)
   else if (event.type === 'queue-event') showQueueEvent(event)
   else if (event.type === 'stored' && event.kind === 'inference-profile') {
-    upperStores.applyInferenceProfile?.(event.inferenceProfile ?? null)
-  } else if (event.type === 'stored' && event.kind === 'grants') void upperStores.refreshPermissionGrants?.()
+    useTextInference().applyInferenceProfile(event.inferenceProfile ?? null)
+  } else if (event.type === 'stored' && event.kind === 'grants') void usePermissionGrants().refresh()
 }
 
 function applyActivity({ action, activity }: KernelPayloadOf<'activity'>): void {

@@ -1,9 +1,9 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test } from 'vitest'
-import { useContextualHelp } from '../../store/contextualHelp.ts'
-import { useOemBranding } from '../../store/oemBranding.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import { useOemBranding } from '../oemBranding.ts'
+import { useContextualHelp } from './contextualHelp.ts'
 import { findPresetByName, helpTopicFromPreset, helpTopicFromPresetVariant, resolveHelpTarget } from './topics.ts'
 import { TOUR_STEPS, TOUR_STEPS_ALTERNATIVE } from './tour.ts'
 

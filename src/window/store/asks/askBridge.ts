@@ -4,45 +4,14 @@
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
-import type {
-  ChatAskPayload,
-  ChatAskPhase,
-  ChatAskResults,
-  Render3dThumbnailResult,
-  SpeechClipPayload,
-  SpeechVoiceSelection,
-} from '../../../common/types/asks.ts'
-import { useConversations } from '../../store/chat/conversations.ts'
+import type { ChatAskPayload, ChatAskPhase, ChatAskResults } from '../../../common/types/asks.ts'
+import { laterStores, type LaterStores } from '../../parts/laterStores.ts'
+import { loadPart } from '../../parts/loadParts.ts'
+import type { PartName } from '../../parts/parts.ts'
+import { useConversations } from '../chat/conversations.ts'
 import { applyHomeAgentChanges } from './homeAgentChanges.ts'
 
-/** Whoever answers a kind of question connects itself when it is created. */
-export interface AskedSubsystems {
-  speech: {
-    /** May ask for a missing voice model. */
-    synthesizeClip(request: {
-      text: string
-      voice: SpeechVoiceSelection
-      onPhase(phase: ChatAskPhase): void
-    }): Promise<SpeechClipPayload>
-    readyTranscriptionForInput(): Promise<unknown>
-    transcribe(audio: Blob): Promise<{ text: string }>
-  }
-  homeAgent: {
-    requestSettingsConfirmation(
-      conversationKey: string,
-      toolCallId: string | undefined,
-      summaryMarkdown: string,
-    ): Promise<boolean>
-  }
-  models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
-}
-
-const subsystems: Partial<AskedSubsystems> = {}
 let stopListening: (() => void) | null = null
-
-export function connectAskedSubsystems(part: Partial<AskedSubsystems>): void {
-  Object.assign(subsystems, part)
-}
 
 /** Once for the life of the page. */
 export function startChatAskBridge(): void {
@@ -68,24 +37,27 @@ export async function handleRequest(payload: ChatAskPayload): Promise<ChatAskRes
     case 'speech-synthesize': {
       const onPhase = (phase: ChatAskPhase) =>
         void hostApi.chat.answer({ requestId: payload.requestId, progress: true, phase })
-      return connected('speech').synthesizeClip({ text: payload.text, voice: payload.voice, onPhase })
+      const speech = await later('speech', 'speech')
+      return speech.synthesizeClip({ text: payload.text, voice: payload.voice, onPhase })
     }
     case 'speech-transcribe': {
-      const speech = connected('speech')
+      const speech = await later('speech', 'speech')
       await speech.readyTranscriptionForInput()
       const { text } = await speech.transcribe(toBlob(payload.audioBase64, payload.mediaType))
       return { text }
     }
     case 'home-agent-confirm': {
       const { toolCallId, summaryMarkdown, conversationKey = useConversations().activeKey } = payload
-      return connected('homeAgent').requestSettingsConfirmation(conversationKey, toolCallId, summaryMarkdown)
+      const homeAgent = await later('homeAgent', 'channels')
+      return homeAgent.requestSettingsConfirmation(conversationKey, toolCallId, summaryMarkdown)
     }
     case 'home-agent-apply':
       return applyHomeAgentChanges(payload.targetBackend, payload.changes)
     case 'render-3d-thumbnail': {
       const url = URL.createObjectURL(toBlob(payload.modelBase64, 'model/gltf-binary'))
       try {
-        return await connected('models3d').render3dThumbnail(url)
+        const models3d = await later('models3d', 'media')
+        return await models3d.render3dThumbnail(url)
       } finally {
         URL.revokeObjectURL(url)
       }
@@ -93,10 +65,12 @@ export async function handleRequest(payload: ChatAskPayload): Promise<ChatAskRes
   }
 }
 
-function connected<Name extends keyof AskedSubsystems>(name: Name): AskedSubsystems[Name] {
-  const subsystem = subsystems[name]
-  if (!subsystem) throw new Error("This isn't available yet.")
-  return subsystem
+/** A question may come before its part has been loaded. */
+async function later<Name extends keyof LaterStores>(name: Name, part: PartName): Promise<LaterStores[Name]> {
+  if (!laterStores[name]) await loadPart(part)
+  const store: LaterStores[Name] | undefined = laterStores[name]
+  if (!store) throw new Error("This isn't available yet.")
+  return store
 }
 
 function toBlob(base64: string, type?: string): Blob {

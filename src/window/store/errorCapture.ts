@@ -1,6 +1,6 @@
 /** Hands what nobody caught to the error sink. */
 import type { App } from 'vue'
-import { useErrors } from '../store/errors.ts'
+import { useErrors } from './errors.ts'
 
 /** Not a failure: an element changed size twice in one frame, and the browser tells the rest in the next one. */
 const HARMLESS = /^ResizeObserver loop/

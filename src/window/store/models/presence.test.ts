@@ -1,12 +1,9 @@
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { fakeAiBackend } from '../../testing/aiBackend.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
 import { useBackendServices } from '../backendServices.ts'
-import { aloneWindow, chatNeighbours, connectChatNeighbours } from '../chat/neighbours.ts'
-import { startModels } from './startModels.ts'
-
-afterEach(() => connectChatNeighbours(aloneWindow()))
+import { useModels } from './models.ts'
 
 const [chat, eyes, other] = ['own/chat.gguf', 'own/mmproj.gguf', 'own/other.gguf'].map((name) => ({
   repo_id: name,
@@ -18,13 +15,10 @@ async function open(answers: Parameters<typeof fakeAiBackend>[0]) {
   freshWindow({ getServices: () => [service('ai-backend')], getDownloadedGGUFLLMs: () => [chat.repo_id, eyes.repo_id] })
   fakeAiBackend(answers)
   await useBackendServices().hydrateFromMain()
-  startModels()
 }
 
 const missing = async (...models: (typeof chat)[]) =>
-  (await chatNeighbours.models.checkModelAlreadyLoaded(models)).flatMap(({ repo_id: id, already_loaded: isThere }) =>
-    isThere ? [] : [id],
-  )
+  (await useModels().checkForChat(models)).flatMap(({ repo_id: id, already_loaded: isThere }) => (isThere ? [] : [id]))
 
 test('a chat asks the model service what is missing', async () => {
   await open({

@@ -1,5 +1,5 @@
 /** What the guided tour of Shared Use says, and the help that a control shows on its first click there. */
-import type { MessageKey } from '../texts.ts'
+import type { MessageKey } from '../../lib/texts.ts'
 import { HELP_TOGGLE_ID, HELP_TOPICS } from './topics.ts'
 
 export interface TourStep {

@@ -1,10 +1,7 @@
-import { useDialogStore } from '../store/dialog.ts'
+import { useDialogStore } from '../dialog.ts'
 
-/**
- * Shows what the main process asks before it closes the application. Once per page load. `holdSchedules` keeps Scheduled
- * Runs from starting while the question is open.
- */
-export function startCloseAskBridge(holdSchedules: (held: boolean) => void): void {
+/** Shows what the main process asks before it closes the application. Once per page load. */
+export function startCloseAskBridge(): void {
   const dialogs = useDialogStore()
   const { lifecycle } = hostApi
   lifecycle.onAskClose((question) => {
@@ -14,7 +11,9 @@ export function startCloseAskBridge(holdSchedules: (held: boolean) => void): voi
     // A refresh that comes after the answer must not bring the dialog back.
     if (dialogs.closeQuestion?.requestId === question.requestId) dialogs.closeQuestion = question
   })
-  lifecycle.onHoldSchedules(holdSchedules)
+  lifecycle.onHoldSchedules((held) => {
+    dialogs.schedulesHeld = held
+  })
   // Whoever asked an earlier page now asks this one.
   lifecycle.bridgeReady()
 }

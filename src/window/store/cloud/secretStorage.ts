@@ -1,4 +1,4 @@
-import { useDialogStore } from '../../store/dialog.ts'
+import { useDialogStore } from '../dialog.ts'
 
 /**
  * Before a secret is stored. On a computer without a keyring it can only be obfuscated; the question (Markdown) says so, and

@@ -1,8 +1,8 @@
 /** Whether help mode is on, and which topic it shows where. It holds measures of the page, never its elements. */
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { HELP_TOPICS, type HelpTopic } from '../lib/help/topics.ts'
-import { t } from '../lib/texts.ts'
+import { t } from '../../lib/texts.ts'
+import { HELP_TOPICS, type HelpTopic } from './topics.ts'
 
 export interface HelpAnchor {
   top: number

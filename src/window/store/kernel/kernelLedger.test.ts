@@ -3,12 +3,14 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createAppError, serializeAppError } from '../../../common/lib/appErrors.ts'
 import { labelled, told } from '../../../common/lib/codedTexts.ts'
 import type { KernelActivity, KernelInferenceProfile } from '../../../common/types/kernel.ts'
-import { useActivities } from '../../store/activities.ts'
-import { useErrors } from '../../store/errors.ts'
-import { connectUpperStores } from '../../store/upperStores.ts'
+import { showLanguage } from '../../lib/texts.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { kernelSnapshot } from '../../testing/hostApi.ts'
-import { showLanguage } from '../texts.ts'
+import { pretend } from '../../testing/standIns.ts'
+import { useActivities } from '../activities.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useErrors } from '../errors.ts'
+import { usePermissionGrants } from '../settings/permissionGrants.ts'
 import { reportMainFailures, startKernelLedgerProjection, stopKernelLedgerProjection } from './kernelLedger.ts'
 
 afterEach(stopKernelLedgerProjection)
@@ -30,7 +32,8 @@ test("the main process's steps, failures and loaded model reach the window's sto
   })
   const profiles: unknown[] = []
   const refreshPermissionGrants = vi.fn(async () => {})
-  connectUpperStores({ applyInferenceProfile: (loaded) => void profiles.push(loaded), refreshPermissionGrants })
+  pretend(useTextInference(), { applyInferenceProfile: (loaded) => void profiles.push(loaded) })
+  pretend(usePermissionGrants(), { refresh: refreshPermissionGrants })
   reportMainFailures(Promise.resolve())
   startKernelLedgerProjection()
   startKernelLedgerProjection()

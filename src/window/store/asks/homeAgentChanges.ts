@@ -1,10 +1,10 @@
 /** Writes the changes that a Home Agent conversation asked for, and the user confirmed, into the live chat settings. */
 import type { ConfigChange, HomeAgentApplyResult } from '../../../common/types/asks.ts'
 import type { LlmBackend } from '../../../common/types/models.ts'
-import { useBackendServices } from '../../store/backendServices.ts'
-import { backendToService } from '../../store/chat/backends.ts'
-import { HOME_AGENT_CHAT_PRESET_NAME } from '../../store/chat/conversationNames.ts'
-import { useTextInference } from '../../store/chat/textInference.ts'
+import { useBackendServices } from '../backendServices.ts'
+import { backendToService } from '../chat/backends.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversationNames.ts'
+import { useTextInference } from '../chat/textInference.ts'
 
 /** In the order of the list: a model is looked for under the backend that came before it. */
 export async function applyHomeAgentChanges(

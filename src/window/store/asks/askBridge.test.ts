@@ -1,10 +1,12 @@
 import { flushPromises } from '@vue/test-utils'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatAskBody, ChatAskPayload, ConfigChange } from '../../../common/types/asks.ts'
-import { HOME_AGENT_CHAT_PRESET_NAME } from '../../store/chat/conversationNames.ts'
-import { openChatWindow } from '../../store/chat/testing.ts'
+import { parts } from '../../parts/parts.ts'
 import { chatPreset } from '../../testing/presets.ts'
-import { connectAskedSubsystems, startChatAskBridge, stopChatAskBridge } from './askBridge.ts'
+import { standIn } from '../../testing/standIns.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversationNames.ts'
+import { openChatWindow } from '../chat/testing.ts'
+import { startChatAskBridge, stopChatAskBridge } from './askBridge.ts'
 
 afterEach(stopChatAskBridge)
 
@@ -41,7 +43,7 @@ test('a voice reports its phases, and a question that nobody can answer gets an 
   const { ask } = await open('Assistant')
   startChatAskBridge()
   const clip = { audioBase64: 'AA==', mediaType: 'audio/wav', voice: 'Ryan', engine: 'kokoro' as const }
-  connectAskedSubsystems({
+  standIn({
     speech: {
       async synthesizeClip({ text, onPhase }) {
         onPhase('generating')
@@ -52,6 +54,7 @@ test('a voice reports its phases, and a question that nobody can answer gets an 
       transcribe: async (audio) => ({ text: `${audio.type} ${audio.size}` }),
     },
   })
+  vi.spyOn(parts.media, 'load').mockResolvedValue({ part: {}, english: {} })
   const phase = { progress: true, phase: 'generating' }
   expect(await ask({ kind: 'speech-synthesize', text: 'Hi', voice: {} })).toEqual([phase, { result: clip }])
   expect((await ask({ kind: 'speech-synthesize', text: '', voice: {} })).slice(2)).toEqual([

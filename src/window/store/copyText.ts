@@ -1,5 +1,5 @@
-import { toast } from '../store/toast.ts'
-import { t } from './texts.ts'
+import { t } from '../lib/texts.ts'
+import { toast } from './toast.ts'
 
 export async function copyText(text: string): Promise<void> {
   try {
