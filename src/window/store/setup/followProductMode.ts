@@ -18,8 +18,9 @@ export async function followProductMode(): Promise<void> {
 function cloudIsTheOnlyEngine(): boolean {
   const { isFeatureEnabled, activeProviderBaseUrl } = useCloudMode()
   const localEngines = Object.values(backendToService)
+  // One that is still being installed will be there in a moment, and its chats with it.
   const isAnyThere = useBackendServices().info.some(
-    ({ serviceName, isSetUp }) => isSetUp && localEngines.includes(serviceName),
+    ({ serviceName, isSetUp, status }) => (isSetUp || status === 'installing') && localEngines.includes(serviceName),
   )
   return isFeatureEnabled && activeProviderBaseUrl !== undefined && !isAnyThere
 }

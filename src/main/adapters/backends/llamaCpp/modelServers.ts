@@ -15,6 +15,7 @@ import { ModelServer, type Launch, type LaunchKey, type ModelServerOptions } fro
 import {
   buildEmbeddingServerArgs,
   buildLlmServerArgs,
+  onlyModelFlags,
   sanitizeUserLlamaCppParameters,
   splitParameterString,
   takeOutProjector,
@@ -133,7 +134,8 @@ export class ModelServers {
     const port = (this.#llmPort = await findFreePort(...llmPorts, this.#llmPort))
     this.#options.onLlmPort(port)
     const key = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
-    const { flags: modelFlags } = takeOutProjector(this.#sanitize(wish.modelArgs))
+    const { flags } = takeOutProjector(splitParameterString(wish.modelArgs))
+    const modelFlags = onlyModelFlags(flags, (message) => log.warn(message, owner, true))
     if (modelFlags.length > 0)
       log.info(`Model ${wish.model} requests llama-server flags: ${modelFlags.join(' ')}`, owner)
     const args = buildLlmServerArgs(

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   LLAMACPP_DEFAULT_PARAMETERS,
+  onlyModelFlags,
   buildLlmServerArgs,
   sanitizeUserLlamaCppParameters,
   splitParameterString,
@@ -119,4 +120,11 @@ test.each([
   const tokens = splitParameterString(LLAMACPP_DEFAULT_PARAMETERS)
   expect(withFittingPromptCache(tokens, gigabytes * 1024 ** 3).at(-1)).toBe(expected)
   expect(withFittingPromptCache(['--cache-ram', '9000'], 1024 ** 3)).toEqual(['--cache-ram', '9000'])
+})
+
+test('a catalogue entry sets what its model needs, and runs no program', () => {
+  const flags = '--spec-type draft-mtp --spec-draft-n-max 6 --tools exec --host 0.0.0.0 --spec-default'
+  const warnings: string[] = []
+  const kept = onlyModelFlags(splitParameterString(flags), (message) => warnings.push(message))
+  expect([kept.join(' '), warnings.length]).toEqual(['--spec-type draft-mtp --spec-draft-n-max 6 --spec-default', 2])
 })

@@ -49,6 +49,18 @@ export function withoutPort(tokens: string[]): string[] {
   return tokens.filter((token, index) => !/^--port(=|$)/.test(token) && tokens[index - 1] !== '--port')
 }
 
+/** All that a model of the catalogue asks for: the catalogue comes from the network, and some flags run programs. */
+const modelFlags = ['--spec-default', '--spec-type', '--spec-draft-n-max', '--spec-draft-n-min', '--spec-draft-p-min']
+
+export function onlyModelFlags(tokens: string[], warn: (message: string) => void): string[] {
+  return tokens.filter((token, index) => {
+    const flag = token.startsWith('-') ? token : tokens[index - 1]
+    if (flag !== undefined && modelFlags.includes(flag)) return true
+    if (token.startsWith('-')) warn(`Refusing the flag ${token} of a model's catalogue entry`)
+    return false
+  })
+}
+
 /** The default of the prompt cache suits a computer with much memory; others lend it an eighth. What the user chose stays. */
 export function withFittingPromptCache(tokens: string[], memoryBytes: number): string[] {
   const fitting = Math.min(DEFAULT_PROMPT_CACHE, Math.floor(memoryBytes / MIB / 8))

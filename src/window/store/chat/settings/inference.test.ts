@@ -104,7 +104,7 @@ test.each<[string, Partial<ChatSettings>, ChatWorld, number, number]>([
     'or stays silent',
     { backend: 'cloud', contextSize: 4096, ...choose('c') },
     worldOf(catalogue, { cloudProvider: provider }),
-    4096,
+    0,
     1024,
   ],
 ])('context window and output budget: %s', (_, settings, world, contextWindow, budget) => {

@@ -169,7 +169,8 @@ function embeddingBackendFor(backend: LlmBackend, world: ChatWorld): LocalLlmBac
 }
 
 function contextWindow({ backend, contextSize }: ChatSettings, ceiling: number | undefined, isOnNpu: boolean): number {
-  if (backend === 'cloud') return ceiling ?? contextSize
+  // The size that was last used with llama.cpp says nothing about a provider's model.
+  if (backend === 'cloud') return ceiling ?? 0
   if (backend === 'llamaCPP') return contextSize
   return isOnNpu ? npuPromptLen(contextSize) : (ceiling ?? 0)
 }
