@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import type { ChatToolSpec } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
@@ -220,6 +220,25 @@ test('a tool that nobody can run is not offered', async () => {
     turnRequest('hello', localModel(), { tools: [toolSpec('searchWeb'), toolSpec('mcp__files__read')] }),
   )
   expect((await server.requests()).at(-1)!.body.tools).toBeUndefined()
+})
+
+test('a long answer is on the disk while it is written, as one that broke off', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { submitChatTurn, cancelChatTurn, ended, saved } = start()
+  const request = turnRequest('!say Once upon\n!hang', localModel())
+  const { turnId } = await submitChatTurn(request)
+  await heard('upon')
+  vi.advanceTimersByTime(5000)
+  await expect.poll(() => saved.length).toBe(2)
+  const answer = saved[1]!.messages.at(-1) as ZmbxUiMessage
+  expect([answer.parts.at(-1), answer.metadata?.failure?.coded]).toEqual([
+    expect.objectContaining({ text: 'Once upon' }),
+    { code: 'answer/broken-off' },
+  ])
+  cancelChatTurn(request.conversationKey, turnId)
+  await ended(turnId)
+  expect((saved.at(-1)!.messages.at(-1) as ZmbxUiMessage).metadata?.failure).toBeUndefined()
 })
 
 test('a stopped answer keeps what had arrived, and frees the server', async () => {

@@ -3,6 +3,7 @@
  * it ends, but for questions to the user. However it ends, what had arrived is kept.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { ENGLISH } from '../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatTurnRequest } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
@@ -13,6 +14,8 @@ import { describeChatError, type ChatFailure } from './describeChatError.ts'
 import { prepareChatMessages } from './messages.ts'
 import { runModelLoop } from './modelLoop.ts'
 
+const KEPT_EVERY_MS = 4000
+
 export function createTurnRunner(collaborators: ChatTurnCollaborators) {
   const { models, readiness, queue, events, tracing, readMediaAsDataUri: readMedia } = collaborators
 
@@ -22,13 +25,20 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
     const request = { ...submitted, model: withChatModelOnly(submitted.model) }
     const diagnose = createDiagnostics(turnId, request)
     const promptStored = store(request, request.messages, false).then(() => diagnose('stored'))
+    // A power cut or a kill leaves what had arrived by then.
+    let kept = Promise.resolve()
+    const keeping = setInterval(() => {
+      kept = storeAnswer(turn, request, null, true)
+    }, KEPT_EVERY_MS)
     try {
       const sources = await answer(turn, request, promptStored, diagnose)
-      await promptStored
+      clearInterval(keeping)
+      await Promise.all([promptStored, kept])
       await storeAnswer(turn, request, sources)
     } catch (error) {
       log.error(`A chat turn could not be stored: ${extractMessage(error)}`, 'chat')
     } finally {
+      clearInterval(keeping)
       // Another turn may hold the place by now, and its pin is none of ours.
       if (queue.turnQueueHolder() === turnId) readiness.setTurnChatBackendLoad()
       queue.finishTextRequest(turnId)
@@ -127,14 +137,21 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
   }
 
   /** Also a part of an answer: a window that reloads reads it from the file. */
-  async function storeAnswer({ turnId }: RunningTurn, request: ChatTurnRequest, ragSource: string | null) {
+  async function storeAnswer(
+    { turnId }: RunningTurn,
+    request: ChatTurnRequest,
+    ragSource: string | null,
+    isStillWritten = false,
+  ) {
     if (!request.persist) return
     const sent = events.getChatTurnChunks(request.conversationKey, turnId)
     const message = await assembleAnswer(sent?.chunks ?? [])
     if (!message) return
     // Who reads it later must see that it broke off.
     const broken = sent?.chunks.find((chunk) => chunk.type === 'error')
-    const failure = broken && { text: broken.errorText, ...(broken.coded && { coded: broken.coded }) }
+    const failure = broken
+      ? { text: broken.errorText, ...(broken.coded && { coded: broken.coded }) }
+      : isStillWritten && { text: ENGLISH['answer/broken-off'], coded: { code: 'answer/broken-off' as const } }
     const metadata = { ...message.metadata, ...(ragSource && { ragSource }), ...(failure && { failure }) }
     await store(request, [...request.messages, { ...message, metadata }], true)
   }

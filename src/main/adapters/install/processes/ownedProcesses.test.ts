@@ -30,6 +30,20 @@ async function startTree(ending = 'wait') {
   return { child, grandchild: Number(text) }
 }
 
+test.runIf(process.platform === 'linux')('a server ends with an application that is killed', async () => {
+  const module = join(import.meta.dirname, 'ownedProcesses.ts')
+  const start = `const { spawnBackend } = await import(${JSON.stringify(module)})
+    console.log(spawnBackend('/bin/sleep', ['600'], { owner: 'server' }).pid)
+    setInterval(() => {}, 1000)`
+  const application = spawn(process.execPath, ['--input-type=module', '-e', start], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [text] = (await once(application.stdout, 'data')) as [Buffer]
+  expect(isRunning(Number(text))).toBe(true)
+  application.kill('SIGKILL')
+  await expect.poll(() => isRunning(Number(text))).toBe(false)
+})
+
 test('a server is ended with everything it started', async () => {
   const { child, grandchild } = await startTree()
   expect(ownedPids('tree')).toEqual([child.pid])

@@ -5,9 +5,15 @@
  * runs; only a SIGKILL escapes them, and then the next start finds the leftovers (`staleProcesses.ts`).
  */
 import { spawn, spawnSync, type ChildProcess, type SpawnOptions } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 
 const running = new Map<ChildProcess, string>()
 let closing = false
+/** Linux ends a program together with the one that started it, if it is asked to. */
+const SETPRIV = '/usr/bin/setpriv'
+const DIE_WITH_PARENT = ['--pdeathsig', 'KILL', '--']
+let canDieWithParent: boolean | undefined
 
 export interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shell'> {
   /** Who answers for the process, such as a service id. */
@@ -21,7 +27,17 @@ export interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shel
  */
 export function spawnBackend(command: string, args: string[], options: OwnedSpawnOptions): ChildProcess {
   if (closing) throw new Error(`${options.owner} can't start a process: the application is closing`)
-  return spawnOwned(command, args, options)
+  return endsWithParent(command)
+    ? spawnOwned(SETPRIV, [...DIE_WITH_PARENT, command, ...args], options)
+    : spawnOwned(command, args, options)
+}
+
+/** A killed application would else leave its server behind, and with it a model that fills the graphics card. */
+function endsWithParent(command: string): boolean {
+  // A missing program has to fail as such.
+  if (process.platform !== 'linux' || !isAbsolute(command) || !existsSync(command)) return false
+  canDieWithParent ??= spawnSync(SETPRIV, [...DIE_WITH_PARENT, '/bin/true']).status === 0
+  return canDieWithParent
 }
 
 /** For short commands too, which the shutdown itself may still need. */
