@@ -28,8 +28,8 @@ const KNOWN_STEPS: Record<BackendServiceName, string[]> = {
   'llamacpp-backend': ['start', 'download', 'extract', 'configure-service'],
   'karvex-backend': ['start', 'download', 'extract', 'install python'],
   'comfyui-backend': [
-    'start',
     'linux dependencies',
+    'start',
     'install comfyUI',
     'configure comfyUI',
     'install builtin custom nodes',
