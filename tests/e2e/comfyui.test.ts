@@ -84,6 +84,10 @@ async function queueLength(): Promise<number> {
 test('ComfyUI is installed from nothing, and says how it gets on', async () => {
   await page.getByRole('button', { name: 'App Settings' }).click()
   await page.getByRole('button', { name: 'Setup Wizard' }).click()
+  await page.getByRole('button', { name: 'Core Services details' }).click()
+  for (const other of ['Text To Speech', 'Speech To Text']) {
+    await page.getByRole('switch', { name: `Enable ${other}` }).click()
+  }
   const row = page.getByRole('group', { name: 'ComfyUI' })
   await row.getByText('Not installed').waitFor()
   await page.getByRole('button', { name: 'Install & Continue' }).click()

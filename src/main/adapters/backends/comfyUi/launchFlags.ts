@@ -4,7 +4,8 @@
  */
 import type { ComfyUiVariant } from './variants.ts'
 
-export const COMFYUI_DEFAULT_PARAMETERS = '--lowvram --reserve-vram 6.0'
+/** What is reserved stays free for the desktop; the chat models have left by then. */
+export const COMFYUI_DEFAULT_PARAMETERS = '--lowvram --reserve-vram 1.0'
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const VRAM_MODES = ['--gpu-only', '--highvram', '--normalvram', '--lowvram', '--novram']
