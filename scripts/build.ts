@@ -18,6 +18,14 @@ const dist = join(root, 'dist')
 const resources = join(root, 'release', 'resources')
 const { values: options } = parseArgs({ options: { uv: { type: 'string' } } })
 
+/** They find files of their own beside them, and are loaded only with the first agent. */
+const largePackages = [
+  '@mariozechner/pi-coding-agent',
+  '@mariozechner/pi-ai',
+  '@silvia-odwyer/photon-node',
+  'just-bash',
+]
+
 const buildInfo = JSON.stringify({
   productVersion: JSON.parse(await readFile(join(root, 'package.json'), 'utf8')).version,
   gitCommit: git('rev-parse', 'HEAD'),
@@ -32,6 +40,7 @@ await Promise.all([
   build(script('src/shell/page/bridge.ts', 'bridge.js')),
   build(nodeProgram({ main: 'src/main/main.ts' })),
   build(nodeProgram({ retrievalWorker: 'src/main/rag/worker.ts' })),
+  build(nodeProgram({ agentWorker: 'src/main/agent/toolbox/worker.ts' })),
   copyFile(join(root, 'src/shell/browser/headStart.sh'), join(dist, 'headStart.sh')),
   copyShippedResources(root, resources),
 ])
@@ -55,7 +64,7 @@ function script(entry: string, fileName: string): InlineConfig {
 function nodeProgram(input: Record<string, string>): InlineConfig {
   return {
     ...withoutWindow(),
-    ssr: { noExternal: true, external: [...builtinModules] },
+    ssr: { noExternal: true, external: [...builtinModules, ...largePackages] },
     build: {
       ssr: true,
       outDir: dist,

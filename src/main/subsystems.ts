@@ -4,11 +4,17 @@
  */
 import { join } from 'node:path'
 import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
-import { isEphemeralSession } from '../common/lib/sharedUse/options.ts'
+import { allowsToolCalling, isEphemeralSession } from '../common/lib/sharedUse/options.ts'
 import type { Shell } from '../shell/index.ts'
 import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'
 import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/dialogs.ts'
-import { openExternal, openFileWithSystem, revealFileInFolder, startFileDrag } from '../shell/system/open.ts'
+import {
+  openDirectory,
+  openExternal,
+  openFileWithSystem,
+  revealFileInFolder,
+  startFileDrag,
+} from '../shell/system/open.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
 import { createBackends } from './adapters/backends/backends.ts'
 import { COMFYUI_DEFAULT_PARAMETERS } from './adapters/backends/comfyUi/launchFlags.ts'
@@ -24,6 +30,8 @@ import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
 import { createMcp } from './adapters/mcp/mcp.ts'
 import { runInPage } from './adapters/webBrowser/runInPage.ts'
 import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
+import { createAgents } from './agent/agents.ts'
+import { saveFileCopy } from './agent/files/saveFileCopy.ts'
 import { createArtifact, type Artifact } from './artifact/artifact.ts'
 import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
@@ -63,7 +71,7 @@ import { createPermissionPrompts } from './permissions/prompts.ts'
 import * as agentSessionFiles from './persist/agentSessionFiles.ts'
 import * as agentTaskFiles from './persist/agentTaskFiles.ts'
 import { saveGeneratedAudioFile } from './persist/audioFiles.ts'
-import { channelMessageOwner } from './persist/channelMessageMap.ts'
+import { channelMessageOwner, forgetSessionMessages } from './persist/channelMessageMap.ts'
 import * as conversationFiles from './persist/conversationFiles.ts'
 import * as grants from './persist/grantsStore.ts'
 import * as mediaItemFiles from './persist/mediaItemFiles.ts'
@@ -74,6 +82,7 @@ import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './pers
 import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
 import { createPresets } from './presets/presets.ts'
 import { createRetrieval } from './rag/retrieval.ts'
+import { buildAgentModeRegistry, buildAgentModeSendRegistry } from './rows/agentMode.ts'
 import { buildAgentStoresRegistry } from './rows/agentStores.ts'
 import { buildArtifactRegistry } from './rows/artifact.ts'
 import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './rows/capture.ts'
@@ -207,8 +216,20 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     figures: hardware,
   })
 
+  const agents = createAgents({
+    llmServerMtpArmed,
+    createModelFetch: chat.createPlainModelFetch,
+    queue: orchestrator,
+    readiness: chat,
+    userWaits,
+    requestDownloadConsent: permissions.requestDownloadConsent,
+    readAgentSessionWorkspaceDir: agentSessionFiles.readAgentSessionWorkspaceDir,
+    getAudioDir,
+    mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
+  })
+
   const inFlightWork = createInFlightWork({
-    openAgentTurnSessionIds: () => [],
+    openAgentTurnSessionIds: agents.openAgentTurnSessionIds,
     readAgentSessionTitle: agentSessionFiles.readAgentSessionTitle,
     openChatTurns: chat.openChatTurns,
     openTextRequests: orchestrator.openTextRequests,
@@ -305,6 +326,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       ),
     webBrowser,
     chat,
+    agents,
     inFlightWork,
     closeAsk,
     work,
@@ -412,6 +434,20 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildArtifactRegistry({ ...subsystems.orchestrator, ...subsystems.artifact, warn: log.warn.bind(log) }),
       ...buildComfyuiRegistry({ ...backends, openExternal: waysOut.openExternal }),
       ...buildConversationsRegistry(conversationFiles),
+      ...buildAgentModeRegistry({
+        ...subsystems.agents,
+        toolCallingAllowed: () => allowsToolCalling(settings),
+        deleteAgentSessionRecord: agentSessionFiles.deleteAgentSessionRecord,
+        forgetSessionMessages,
+        mediaFileAction: subsystems.agents.createMediaFileActions({
+          open: waysOut.openFileWithSystem,
+          reveal: waysOut.revealFileInFolder,
+          drag: startFileDrag,
+          saveCopy: (_window, path) => saveFileCopy(path, waysOut.showSaveDialog),
+        }),
+        openWorkspaceFolder: openDirectory,
+        warn: log.warn.bind(log),
+      }),
       ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
       ...buildMediaItemsRegistry(mediaItemFiles),
       ...buildPreferencesRegistry(preferencesFile),
@@ -429,6 +465,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         closeBridgeReady: subsystems.closeAsk.handleCloseBridgeReady,
       }),
       ...buildPermissionsSendRegistry(subsystems.userWaits),
+      ...buildAgentModeSendRegistry(subsystems.agents),
       ...buildScreenshotSendRegistry(hardware.screenshots),
       ...buildMcpSendRegistry({
         getMcpConfigPath: subsystems.mcpConfig.getMcpConfigPath,

@@ -40,11 +40,23 @@ export interface ZmbxMetadata {
   energy?: ChatTurnEnergy
   /** The retrieved document sources shown under the answer. */
   ragSource?: string
-  usage?: { inputTokens?: number; outputTokens?: number }
   /** What ended the answer before the model did: the model's context was full, or the answer had its allowed length. */
   cutOff?: 'context' | 'length'
   /** Why the answer broke off. */
   failure?: { text: string; coded?: CodedText }
+  /** Of an agent's answer: the totals of its whole session, which only that one has in full. */
+  usage?: {
+    inputTokens?: number
+    outputTokens?: number
+    cacheReadTokens?: number
+    cacheWriteTokens?: number
+    /** In US dollars; 0 for local models. */
+    costUsd?: number
+  }
+  /** Of an agent's answer: how full the model's context is. Unknown just after it was compacted. */
+  contextUsage?: { tokens: number | null; contextWindow: number; percent: number | null }
+  /** Of an agent's answer: its newest model call. */
+  lastStep?: { inputTokens: number; outputTokens: number; cacheReadTokens: number }
 }
 
 /** One generated medium in a tool's output. */

@@ -13,6 +13,7 @@ import type { ChatTurnCollaborators } from './collaborators.ts'
 import { createChatEngine } from './engine.ts'
 import { createChatModels, type ChatModelCollaborators } from './model/chatModels.ts'
 import { fetchCloudUpstream } from './model/cloudUpstream.ts'
+import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
 import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
@@ -125,6 +126,7 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     ...mediaSpecialist,
     ...readiness,
     ...models,
+    createPlainModelFetch: createPlainModelFetch(models),
     summarizeConversationText,
     keys,
     fetchCloudUpstream,

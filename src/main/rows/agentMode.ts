@@ -9,7 +9,13 @@ import type { AgentMediaFileAction, AgentMediaFileRef } from '../../common/types
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { ShellWindow } from '../../shell/types.ts'
 import { answered, demand, mutation, okWith, parseArgument } from '../kernel/wire/answers.ts'
-import { ipcErrorText, ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import {
+  ipcErrorText,
+  ipcFail,
+  type DomainInvokeName,
+  type InvokeHandlerMap,
+  type SendHandlerMap,
+} from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 import type { AgentStoreInvokeName } from './agentStores.ts'
 
@@ -96,4 +102,10 @@ function isMediaFileRef(ref: AgentMediaFileRef | undefined): boolean {
     typeof ref.appCopy === 'string' &&
     (ref.workspacePath === undefined || typeof ref.workspacePath === 'string')
   )
+}
+
+export function buildAgentModeSendRegistry(deps: {
+  setVerboseLogging(enabled: boolean): void
+}): SendHandlerMap<'setVerboseAgentLogging'> {
+  return { setVerboseAgentLogging: (_context, enabled) => deps.setVerboseLogging(enabled) }
 }

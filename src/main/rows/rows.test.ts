@@ -5,7 +5,7 @@ import { LocalSettingsSchema, type LocalSettings } from '../../common/types/sett
 import type { RequestContext, ShellWindow } from '../../shell/types.ts'
 import { pendingInvokes } from '../kernel/wire/pending.ts'
 import { registerAll } from '../kernel/wire/registerAll.ts'
-import { buildAgentModeRegistry } from './agentMode.ts'
+import { buildAgentModeRegistry, buildAgentModeSendRegistry } from './agentMode.ts'
 import { buildAgentStoresRegistry } from './agentStores.ts'
 import { buildArtifactRegistry } from './artifact.ts'
 import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './capture.ts'
@@ -88,6 +88,7 @@ test('each channel has one answer', () => {
         ...buildRagDocumentsRegistry(deps),
         ...buildRetrievalRegistry(deps),
         ...buildAgentStoresRegistry(deps),
+        ...buildAgentModeRegistry(deps),
         ...buildPermissionsRegistry(deps),
         ...buildNotificationsRegistry(deps),
         ...buildDemoModeRegistry(deps),
@@ -100,6 +101,7 @@ test('each channel has one answer', () => {
       sends: {
         ...buildLifecycleSendRegistry(deps),
         ...buildPermissionsSendRegistry(deps),
+        ...buildAgentModeSendRegistry(deps),
         ...buildWindowSendRegistry(deps),
         ...buildScreenshotSendRegistry(deps),
         ...buildMcpSendRegistry(deps),

@@ -50,13 +50,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
   const openRequests = createOpenRequests()
 
   function createMainChatModel(config: ChatModelConfig, options: ChatModelOptions = {}): LanguageModel {
-    const ask = config.backend === 'cloud' ? askCloud : askLocal
-    /** Its provider may get another address meanwhile, and the key that comes with it is not for this one. */
-    let key: ReturnType<typeof collaborators.readCloudProviderKey> | undefined
-    const getKey = (providerId: string) => (key ??= collaborators.readCloudProviderKey(providerId))
-    // Some servers send every letter by itself, and some don't count what a model thinks.
-    const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
-    const sendMended = createSettingsMender()
+    const send = createModelFetch(config, options)
     const provider = createOpenAICompatible({
       name: config.backend,
       baseURL: PLACEHOLDER,
@@ -72,18 +66,30 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
       async fetch(_url, init) {
         const { method, headers, signal, body } = init ?? {}
         if (typeof body !== 'string') throw new TypeError('A model request is text')
-        const response = await sendMended(body, (mended) =>
-          ask(config, { method, headers, signal, body: mended }, { ...options, getKey }),
-        )
-        if (!response.ok || !response.body) return response
-        return new Response(
-          mendEventStream(response.body, { maxEvents, signal, onFailure: options.onFailure }),
-          response,
-        )
+        return send({ method, headers, signal, body })
       },
     })
     const model = provider(wireModelId(config))
     return config.backend === 'cloud' && config.extractReasoning ? splitThoughts(model) : model
+  }
+
+  /** Finds the model's server for each chat-completions request, and answers with a proper event stream or a failure. */
+  function createModelFetch(config: ChatModelConfig, options: ChatModelOptions = {}) {
+    const ask = config.backend === 'cloud' ? askCloud : askLocal
+    /** Its provider may get another address meanwhile, and the key that comes with it is not for this one. */
+    let key: ReturnType<typeof collaborators.readCloudProviderKey> | undefined
+    const getKey = (providerId: string) => (key ??= collaborators.readCloudProviderKey(providerId))
+    // Some servers send every letter by itself, and some don't count what a model thinks.
+    const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
+    const sendMended = createSettingsMender()
+    return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
+      const response = await sendMended(body, (mended) =>
+        ask(config, { ...request, body: mended }, { ...options, getKey }),
+      )
+      if (!response.ok || !response.body) return response
+      const { signal } = request
+      return new Response(mendEventStream(response.body, { maxEvents, signal, onFailure: options.onFailure }), response)
+    }
   }
 
   async function askCloud(
@@ -141,6 +147,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
 
   return {
     createMainChatModel,
+    createModelFetch,
     chatInferenceStreamsActive: openRequests.count,
     withoutKey: async (text: string, { cloud }: ChatModelConfig) =>
       withoutKey(text, cloud ? await collaborators.readCloudProviderKey(cloud.providerId) : null),

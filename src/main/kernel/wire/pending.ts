@@ -31,15 +31,6 @@ export const pendingInvokes = {
   getLaminarConfig: () => null,
 
   /* agents, tools and games */
-  'agentMode:startTurn': () => notYet,
-  'agentMode:cancel': nothing,
-  'agentMode:deleteSession': () => notYet,
-  'agentMode:resetSession': nothing,
-  'agentMode:toolResult': nothing,
-  'agentMode:importAttachment': () => notYet,
-  'agentMode:mediaFileAction': () => notYet,
-  'agentMode:openWorkspaceFolder': () => notYet,
-  'agentMode:listCapabilities': () => [],
   'games:list': () => [],
   'games:read': () => null,
   ...unavailable('games:create'),
@@ -53,7 +44,6 @@ export const pendingInvokes = {
 
 export const pendingSends = {
   laminarTelemetryEvent: nothing,
-  setVerboseAgentLogging: nothing,
   'notifications:setConfig': nothing,
 } satisfies Partial<SendHandlerMap<MainSendChannelName>>
 

@@ -1,0 +1,134 @@
+/**
+ * Agents that work in a folder of the user's. A turn queues like a chat turn, runs on the agent runtime with the tools of
+ * its capabilities, and streams into the window; its conversation is found again after a restart.
+ */
+import { rm } from 'node:fs/promises'
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { AgentCapabilityInfo, AgentCapabilityListingOptions } from '../../common/types/agent.ts'
+import type { IpcMutationResult } from '../../common/types/rows.ts'
+import { createVerboseSwitch, LOG_SOURCE } from './agentLog.ts'
+import type { AgentState, AgentTurn } from './agentState.ts'
+import { createCapabilityRegistry, type CapabilityRegistryDeps } from './capabilities/registry.ts'
+import { agentFolder } from './runtime/loadRuntime.ts'
+import { createSessionPointers } from './sessions/pointers.ts'
+import { createSessions, type SessionsDeps } from './sessions/sessions.ts'
+import { createWindowTools, type WindowToolsDeps } from './tools/windowTools.ts'
+import { createTurnEnds } from './turns/turnEnds.ts'
+import { createTurns, type TurnsDeps } from './turns/turns.ts'
+
+export interface AgentModeDeps
+  extends
+    Omit<SessionsDeps, 'resolveCapabilities' | 'rejectPendingToolCalls'>,
+    Omit<TurnsDeps, 'verboseLogging' | 'reportAgentTurnEnd'>,
+    Omit<CapabilityRegistryDeps, 'log'> {
+  isPackaged: boolean
+  windowTools: WindowToolsDeps
+}
+
+export type AgentMode = ReturnType<typeof createAgentMode>
+
+/** A turn that was stopped ends in a moment; nothing waits for one that doesn't. */
+const TURN_ENDS_MS = 3000
+
+export function createAgentMode(deps: AgentModeDeps) {
+  const { appData, log } = deps
+  const state: AgentState = { turns: new Map() }
+  const pointers = createSessionPointers(appData, log)
+  const windowTools = createWindowTools(deps.windowTools)
+  const capabilities = createCapabilityRegistry(deps)
+  const turnEnds = createTurnEnds(log)
+  const verbose = createVerboseSwitch(deps.isPackaged)
+  const sessions = createSessions(
+    {
+      ...deps,
+      resolveCapabilities: capabilities.resolveCapabilities,
+      rejectPendingToolCalls: windowTools.rejectPendingToolCalls,
+    },
+    state,
+    pointers,
+  )
+  const turns = createTurns(
+    { ...deps, verboseLogging: verbose.verboseLogging, reportAgentTurnEnd: turnEnds.reportAgentTurnEnd },
+    state,
+    sessions,
+  )
+
+  /** Stops the session's turn, and waits until it no longer writes into what is about to be removed. */
+  async function retire(sessionId: string) {
+    const turn = state.turns.get(sessionId)
+    if (!turn) return
+    turn.retired = true
+    await stop(turn)
+  }
+
+  async function stop({ abort, ended }: AgentTurn) {
+    abort.abort()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const timer = setTimeout(resolve, TURN_ENDS_MS)
+    await Promise.race([ended.promise, promise])
+    clearTimeout(timer)
+  }
+
+  /** The next turn begins a new conversation. */
+  async function resetAgentSession() {
+    const sessionId = state.active?.sessionId ?? state.lastSessionId
+    if (sessionId !== undefined) await retire(sessionId)
+    await sessions.endActiveSession()
+    if (sessionId !== undefined) pointers.clear(sessionId)
+  }
+
+  /** What the main process keeps of it; its record is another matter. */
+  async function deleteAgentSession(sessionId: string): Promise<IpcMutationResult> {
+    try {
+      await retire(sessionId)
+      if (state.active?.sessionId === sessionId) await sessions.endActiveSession()
+      const stored = pointers.read()
+      const file = Object.hasOwn(stored, sessionId) ? stored[sessionId].sessionFilePath : ''
+      if (file) await rm(file, { force: true })
+      pointers.clear(sessionId)
+      log.info(`deleted agent session ${sessionId}`, LOG_SOURCE)
+      return { success: true }
+    } catch (error) {
+      const reason = extractMessage(error)
+      log.warn(`failed to delete agent session ${sessionId}: ${reason}`, LOG_SOURCE)
+      return { success: false, error: reason }
+    }
+  }
+
+  /** Conversations go on after the next start. */
+  async function shutdownAgentMode() {
+    await Promise.all([...state.turns.values()].map(stop))
+    await sessions.endActiveSession()
+  }
+
+  async function listAgentCapabilities(options: AgentCapabilityListingOptions): Promise<AgentCapabilityInfo[]> {
+    const { workspaceDir = '', toolSpecs = [], mcpServerIds, embeddingModel } = options
+    const host = {
+      sessionId: 'capability-listing',
+      workspaceDir,
+      toolSpecs,
+      agentDir: agentFolder(appData),
+      keepModelsLoaded: false,
+      ...(embeddingModel && { embeddingModel }),
+    }
+    return capabilities.listCapabilities(host, mcpServerIds)
+  }
+
+  return {
+    ...turns,
+    ...turnEnds,
+    ...windowTools,
+    setVerboseLogging: verbose.setVerboseLogging,
+    resetAgentSession,
+    deleteAgentSession,
+    shutdownAgentMode,
+    listAgentCapabilities,
+    openAgentTurnSessionIds: () => [...state.turns.keys()],
+    /** Of the session's open turn, or the one that the next turn goes on with. */
+    liveWorkspaceOf(sessionId: string): string | undefined {
+      const live = state.turns.get(sessionId)?.live ?? state.active
+      return live?.sessionId === sessionId ? live.workspaceDir : undefined
+    },
+    openTurnIdOf: (sessionId: string) => state.turns.get(sessionId)?.turnId,
+  }
+}

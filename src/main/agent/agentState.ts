@@ -1,0 +1,65 @@
+/** What agent mode holds open: the turns that run, and the runtime session that the next one can go on with. */
+import type { AgentSession } from '@mariozechner/pi-coding-agent'
+import type { CapabilityHost, PlanningEnd } from './capabilities/capability.ts'
+import type { SendModelRequest } from './runtime/modelCalls.ts'
+import type { RunToEnd } from './runtime/runToEnd.ts'
+import type { SamplingBag } from './sessions/agentModel.ts'
+import type { TranslatedEvent } from './turns/translator.ts'
+
+export interface UsageTotals {
+  inputTokens: number
+  outputTokens: number
+  cacheReadTokens: number
+  cacheWriteTokens: number
+  costUsd: number
+}
+
+export interface ActiveSession {
+  /** A turn whose configuration has another key gets another session. */
+  configKey: string
+  sessionId: string
+  /** Its links are resolved. */
+  workspaceDir: string
+  session: AgentSession
+  runToEnd: RunToEnd
+  host: CapabilityHost
+  /** Where its model requests go. */
+  line: { send: SendModelRequest }
+  /** Asked for every request, so that a change counts from the next one on. */
+  sampling?: SamplingBag
+  /** Of every model call of the conversation, also of those that were compacted away. */
+  usage: UsageTotals
+  /** The preview server's address that the agent was told. */
+  instructedBaseUrl?: string
+  /** What ends the thinking, for users who want it only for the plan. */
+  planningEnd?: PlanningEnd
+  planHandoff?: string
+  /** The plan is still to be made. */
+  planPending: boolean
+  /** Awaits what extensions still write. */
+  dispose(): Promise<void>
+}
+
+/** From its start until it has settled. */
+export interface AgentTurn {
+  sessionId: string
+  turnId: string
+  abort: AbortController
+  /** Settles when the turn has ended. */
+  ended: PromiseWithResolvers<void>
+  /** The session was reset or deleted: nothing of it may be kept any more. */
+  retired?: boolean
+  live?: ActiveSession
+  onEvent?(event: TranslatedEvent): void
+  /** Text of the application itself for the transcript. */
+  notice?(text: string): void
+  /** Takes back the place that the turn gave away for a question to the user. */
+  reclaim?(): Promise<void>
+}
+
+export interface AgentState {
+  /** By session id, in the order in which they were opened. */
+  turns: Map<string, AgentTurn>
+  active?: ActiveSession
+  lastSessionId?: string
+}

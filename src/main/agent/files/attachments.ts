@@ -1,0 +1,34 @@
+/** Files that the user attaches to a prompt: a copy in the workspace, which the agent uses with its ordinary tools. */
+import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { pathInside } from '../../kernel/files/folderPaths.ts'
+
+export const ATTACHMENTS_DIR = 'attachments'
+
+/** Answers the copy's path, relative to the workspace. Nothing else runs in between, so two copies never share a name. */
+export function importAttachment(workspaceDir: string, name: string, bytes: Uint8Array): string {
+  const root = realpathSync(workspaceDir)
+  const refused = `Refusing to write an attachment outside the workspace: ${name}`
+  mkdirSync(join(root, ATTACHMENTS_DIR), { recursive: true })
+  // The folder may be a link that leads elsewhere.
+  const folder = realpathSync(join(root, ATTACHMENTS_DIR))
+  if (pathInside(root, folder) === undefined) throw new Error(refused)
+  const file = freeName(folder, safeName(name))
+  if (pathInside(folder, join(folder, file)) === undefined) throw new Error(refused)
+  writeFileSync(join(folder, file), bytes, { flag: 'wx' })
+  return `${ATTACHMENTS_DIR}/${file}`
+}
+
+function safeName(name: string): string {
+  const last = name.split(/[/\\]/).at(-1) ?? ''
+  // oxlint-disable-next-line no-control-regex
+  return last.replace(/[\u0000-\u001f<>:"|?*]/g, '').replace(/^\.+/, '') || 'attachment'
+}
+
+function freeName(folder: string, name: string): string {
+  const extension = extname(name)
+  const stem = name.slice(0, name.length - extension.length)
+  let free = name
+  for (let count = 2; existsSync(join(folder, free)); count += 1) free = `${stem}-${count}${extension}`
+  return free
+}

@@ -1,0 +1,138 @@
+/**
+ * Every model request of agents passes here: the steps of a turn, summaries of a long conversation, reviews of memory.
+ * The runtime builds the request and reads the answer; where it goes, with which key and which sampling, is decided anew
+ * for each one, because a local server moves to another port whenever a media run has borrowed the GPU.
+ */
+import type { Api, AssistantMessageEventStream, Context, Model, SimpleStreamOptions } from '@mariozechner/pi-ai'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { AgentRuntime } from './loadRuntime.ts'
+import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
+
+export interface ModelRequest {
+  method?: string
+  headers?: RequestInit['headers']
+  signal?: AbortSignal | null
+  body: string
+}
+
+export type SendModelRequest = (request: ModelRequest) => Promise<Response>
+
+/** What one session's model calls need beyond what the runtime knows. */
+export interface ModelCallSettings {
+  /** Where the model says it is, for the runtime's own knowledge of providers; no request goes there. */
+  baseUrl: string
+  send: SendModelRequest
+  dialect?: ReasoningDialect
+  /** Fields laid over each request's body; asked for every time. */
+  bodyFields(): Record<string, unknown> | undefined
+}
+
+/** The name under which the runtime finds the function below. */
+export const MODEL_API = 'zmbx-chat'
+
+/** Longer than any answer takes, and the longest that a timer can wait. */
+const NO_TIMEOUT = 2 ** 31 - 1
+const EMPTY_SUMMARY = 'The summary is empty or cut off.'
+
+export type ModelCalls = ReturnType<typeof createModelCalls>
+
+export function createModelCalls({
+  streamSimpleOpenAICompletions,
+}: Pick<AgentRuntime, 'streamSimpleOpenAICompletions'>) {
+  /** By the address that stands in the session's model. */
+  const sessions = new Map<string, ModelCallSettings>()
+
+  function streamSimple(
+    model: Model<Api>,
+    context: Context,
+    options?: SimpleStreamOptions,
+  ): AssistantMessageEventStream {
+    const settings = sessions.get(model.baseUrl)
+    if (!settings) throw new Error('This agent session has ended.')
+    const isSummary = !context.tools
+    const request: Model<'openai-completions'> = {
+      ...model,
+      api: 'openai-completions',
+      baseUrl: settings.baseUrl,
+      compat: compatOf(settings.dialect),
+    }
+    const stream = withFetch(settings.send, () =>
+      streamSimpleOpenAICompletions(
+        request,
+        { ...context, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
+        {
+          ...options,
+          // The runtime would cut it, and half a file with it.
+          maxTokens: options?.maxTokens ?? model.maxTokens,
+          // Whoever waits longer is the server's own business, and the runtime tries again by itself.
+          timeoutMs: NO_TIMEOUT,
+          maxRetries: 0,
+          async onPayload(built) {
+            const body = (await options?.onPayload?.(built, model)) ?? built
+            if (!isRecord(body)) return body
+            const spoken = speakDialect(body, settings.dialect, options?.reasoning !== undefined)
+            return { ...spoken, ...settings.bodyFields() }
+          },
+        },
+      ),
+    )
+    return isSummary ? refuseEmptySummary(stream) : stream
+  }
+
+  /** Gives the address to put into the session's model. */
+  function open(id: string, settings: ModelCallSettings): string {
+    const address = `http://${id}.session.invalid/v1`
+    sessions.set(address, settings)
+    return address
+  }
+
+  return { streamSimple, open, close: (address: string) => void sessions.delete(address) }
+}
+
+/** The client takes the `fetch` that it finds when it is made, which happens before the call below returns. */
+function withFetch<Result>(send: SendModelRequest, start: () => Result): Result {
+  const outside = globalThis.fetch
+  globalThis.fetch = async (_address, init) => {
+    const { method, headers, signal, body } = init ?? {}
+    if (typeof body !== 'string') throw new TypeError('A model request is text')
+    return send({ method, headers, signal, body })
+  }
+  try {
+    return start()
+  } finally {
+    globalThis.fetch = outside
+  }
+}
+
+function compatOf(dialect: ReasoningDialect | undefined): Model<'openai-completions'>['compat'] {
+  if (!dialect) {
+    return {
+      supportsDeveloperRole: false,
+      supportsReasoningEffort: false,
+      supportsStore: false,
+      maxTokensField: 'max_tokens',
+    }
+  }
+  const { thinkingFormat, ...compat } = dialect
+  return thinkingFormat === 'together' ? compat : { ...compat, thinkingFormat }
+}
+
+/** Its manuals lie in folders of this computer that no agent can read, and its name says nothing to a user. */
+function withoutRuntimeManuals(prompt: string): string {
+  return prompt
+    .replace(' operating inside pi, a coding agent harness', '')
+    .replace(/\n\nPi documentation \([^]*?links to related docs[^\n]*/, '')
+}
+
+/** The runtime would put it in place of the whole conversation. */
+function refuseEmptySummary(stream: AssistantMessageEventStream): AssistantMessageEventStream {
+  const result = stream.result.bind(stream)
+  stream.result = async () => {
+    const message = await result()
+    if (message.stopReason === 'aborted') return message
+    const hasText = message.content.some((part) => part.type === 'text' && part.text.trim() !== '')
+    if (message.stopReason === 'stop' && hasText) return message
+    return { ...message, stopReason: 'error', errorMessage: message.errorMessage ?? EMPTY_SUMMARY }
+  }
+  return stream
+}

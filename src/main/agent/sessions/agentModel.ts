@@ -1,0 +1,100 @@
+/** An agent turn's model, as the chat engine knows models and as the agent runtime does. */
+import { openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { AgentModeModelConfig, AgentModeTurnConfig } from '../../../common/types/agent.ts'
+import type { ChatModelConfig } from '../../../common/types/chat.ts'
+import { contextWindowOf, outputTokenBudget } from '../runtime/budgets.ts'
+import type { AgentRuntime } from '../runtime/loadRuntime.ts'
+import { MODEL_API, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
+import { cloudReasoning } from '../runtime/reasoningDialect.ts'
+
+/** Sampling fields of one session's requests; changed in place when the planning is over. */
+export type SamplingBag = Record<string, unknown>
+
+/** For requests of the chat engine on behalf of the agent, which finds a local server by itself. */
+export function chatModelOf(
+  model: AgentModeModelConfig,
+  readiness?: AgentModeTurnConfig['readiness'],
+): ChatModelConfig {
+  const { model: modelId, supportsVision } = model
+  if (model.source === 'cloud') {
+    const { providerId, upstreamBaseUrl, authStyle } = model
+    const baseUrl = openAiApiBase(upstreamBaseUrl)
+    return { backend: 'cloud', modelId, baseUrl, cloud: { providerId, upstreamBaseUrl, authStyle }, supportsVision }
+  }
+  return {
+    backend: model.backend ?? 'llamaCPP',
+    modelId,
+    baseUrl: model.baseUrl,
+    samplingRequestBody: model.samplingParams,
+    supportsVision,
+    ...(readiness && { readiness: { ...readiness, embeddingModelName: undefined } }),
+  }
+}
+
+/** A copy, so that nothing that happens in the session reaches the configuration by which it is found again. */
+export function copySampling(model: AgentModeModelConfig, timingsPerToken: boolean): SamplingBag | undefined {
+  if (model.source === 'cloud') return undefined
+  const timings = timingsPerToken && model.backend === 'llamaCPP' ? { timings_per_token: true } : undefined
+  if (!model.samplingParams) return timings
+  const kwargs = model.samplingParams.chat_template_kwargs
+  return {
+    ...model.samplingParams,
+    ...timings,
+    ...(isRecord(kwargs) && { chat_template_kwargs: { ...kwargs } }),
+  }
+}
+
+export interface RuntimeModelOptions {
+  runtime: AgentRuntime
+  calls: ModelCalls
+  sessionId: string
+  send: SendModelRequest
+  sampling: SamplingBag | undefined
+  /** A server without a draft model fails a request that asks for drafted tokens. */
+  isDraftModelLoaded(): boolean
+}
+
+/** Registers the model for one session; `close` forgets it. */
+export function createRuntimeModel(config: AgentModeModelConfig, options: RuntimeModelOptions) {
+  const { runtime, calls, sessionId, send, sampling, isDraftModelLoaded } = options
+  const isCloud = config.source === 'cloud'
+  const { model: id, supportsVision } = config
+  const reasoning = isCloud ? cloudReasoning(config) : ({ reasoning: false } as const)
+  const address = calls.open(sessionId, {
+    baseUrl: isCloud ? openAiApiBase(config.upstreamBaseUrl) : openAiApiBase(config.baseUrl),
+    send,
+    ...(reasoning.reasoning && { dialect: reasoning.compat }),
+    bodyFields() {
+      if (!sampling || isCloud || config.backend !== 'karvex' || isDraftModelLoaded()) return sampling
+      const { num_assistant_tokens: _, ...rest } = sampling
+      return rest
+    },
+  })
+  const authStorage = runtime.AuthStorage.inMemory()
+  const modelRegistry = runtime.ModelRegistry.inMemory(authStorage)
+  const provider = isCloud ? 'zmbx-cloud' : 'zmbx-local'
+  const window = contextWindowOf(config)
+  modelRegistry.registerProvider(provider, {
+    name: isCloud ? 'Zembrix cloud' : 'Zembrix local backend',
+    baseUrl: address,
+    // The key is added where the request leaves the application.
+    apiKey: 'unused',
+    api: MODEL_API,
+    streamSimple: calls.streamSimple,
+    models: [
+      {
+        id,
+        name: id,
+        reasoning: reasoning.reasoning,
+        input: supportsVision ? ['text', 'image'] : ['text'],
+        cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
+        contextWindow: window,
+        maxTokens: outputTokenBudget(window, config.source),
+      },
+    ],
+  })
+  const model = modelRegistry.find(provider, id)
+  if (!model) throw new Error(`Model '${id}' could not be registered with Pi.`)
+  return { model, authStorage, modelRegistry, close: () => calls.close(address) }
+}

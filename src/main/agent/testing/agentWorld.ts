@@ -1,0 +1,139 @@
+/** Agent mode on the real runtime, event stream and queue, for tests against a model server on this machine. */
+import { mkdtempSync, realpathSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
+import type { KernelEvent } from '../../../common/types/kernel.ts'
+import * as eventBus from '../../kernel/events/eventBus.ts'
+import { createOrchestrator } from '../../kernel/orchestrator/orchestrator.ts'
+import { createUserWaits } from '../../kernel/orchestrator/userWaits.ts'
+import { createAgentMode, type AgentModeDeps } from '../agentMode.ts'
+
+export type AgentWorld = ReturnType<typeof createAgentWorld>
+
+export interface AgentWorldOptions extends Partial<AgentModeDeps> {
+  /** Where the local server listens; asked for every request. */
+  server(): string
+}
+
+export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
+  const appData = overrides.appData ?? temporaryFolder()
+  const workspace = temporaryFolder()
+  const events: KernelEvent[] = []
+  const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
+  const lines: string[] = []
+  const write = (message: string) => void lines.push(message)
+  const log = { info: write, warn: write, error: write }
+  const orchestrator = createOrchestrator({
+    gpu: {
+      stopChatForMedia: async () => {},
+      freeComfyMemory: async () => {},
+      restartChatBackend: async () => {},
+      chatRequestsOpen: () => 0,
+    },
+    runner: {
+      startArtifactRun: async () => ({ state: 'failed', items: [] }),
+      cancelActiveArtifactRun() {},
+      artifactRunTag: () => ({ runId: '' }),
+      prepareRunModels: async () => ({ state: 'ready' }),
+    },
+    events: eventBus,
+    warn: write,
+  })
+  const userWaits = createUserWaits(orchestrator)
+  const agentMode = createAgentMode({
+    appData,
+    workerEntry: join(import.meta.dirname, '..', 'toolbox', 'worker.ts'),
+    isPackaged: true,
+    isDeveloperMode: () => false,
+    createModelFetch: () => (request) => fetch(`${server()}/v1/chat/completions`, request),
+    isDraftModelLoaded: () => false,
+    isTracing: () => false,
+    previewUrl: async () => undefined,
+    builtIn: [],
+    mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: serverId, summary: serverId }),
+    queue: orchestrator,
+    events: eventBus,
+    readiness: {
+      ensureChatBackendReady: async () => {},
+      setTurnChatBackendLoad() {},
+      setLastChatBackendLoadActive() {},
+    },
+    missingChatModels: async () => [],
+    requestDownloadConsent: async () => {},
+    noteAnswerTurn() {},
+    windowTools: { push: () => false, ...userWaits },
+    log,
+    ...overrides,
+  })
+  let turns = 0
+
+  function configOf(changes: Partial<AgentModeTurnConfig> = {}): AgentModeTurnConfig {
+    return {
+      sessionId: 'zmbx-agent-1',
+      workspaceDir: workspace,
+      modelConfig: { source: 'local', model: 'maker---model.gguf', baseUrl: server(), contextWindow: 32_768 },
+      capabilities: [],
+      ...changes,
+    }
+  }
+
+  /** Runs a turn to its end. Gives what it answered and what the window was told. */
+  async function run(prompt: string, changes?: Partial<AgentModeTurnConfig>) {
+    const turnId = `turn-${(turns += 1)}`
+    const answer = await agentMode.startAgentTurn(turnId, prompt, configOf(changes))
+    return { answer, ...toldOf(turnId) }
+  }
+
+  function toldOf(turnId: string) {
+    const own = events.filter((event) => 'turnId' in event && event.turnId === turnId)
+    const chunks = own.flatMap((event) => (event.type === 'agent-chunk' ? [event.chunk] : []))
+    return {
+      chunks,
+      states: own.flatMap((event) => (event.type === 'agent-turn-state' ? [event.state] : [])),
+      text: chunks.map((chunk) => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
+      /** What each tool call came to, in order. */
+      results: chunks.flatMap((chunk) =>
+        chunk.type === 'tool-output-available'
+          ? [textOf(chunk.output)]
+          : chunk.type === 'tool-output-error'
+            ? [`Error: ${chunk.errorText}`]
+            : [],
+      ),
+      errors: chunks.flatMap((chunk) => (chunk.type === 'error' ? [chunk.errorText] : [])),
+      last: own.at(-1)?.type,
+    }
+  }
+
+  return {
+    ...agentMode,
+    orchestrator,
+    userWaits,
+    appData,
+    workspace,
+    events,
+    lines,
+    configOf,
+    run,
+    toldOf,
+    stopListening,
+  }
+}
+
+/** One answer of the model after another, as the fake model server understands them. */
+export function answers(...steps: string[]): string {
+  return steps.join('\n!then\n')
+}
+
+export function call(tool: string, input: object): string {
+  return `!call ${tool} ${JSON.stringify(input)}`
+}
+
+export function temporaryFolder(): string {
+  return realpathSync(mkdtempSync(join(tmpdir(), 'zembrix-agent-')))
+}
+
+function textOf(output: unknown): string {
+  const { content } = output as { content: { text?: string }[] }
+  return content.map(({ text }) => text ?? '').join('\n')
+}

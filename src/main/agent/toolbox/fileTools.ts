@@ -1,0 +1,185 @@
+/**
+ * The seven tools with which an agent works on files. The runtime brings their descriptions and how results are written;
+ * where they read, write and run is decided by the workspace behind them: the sandbox, or the real computer.
+ */
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import type { AgentRuntime } from '../runtime/loadRuntime.ts'
+import { textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
+import { applyEdits, type Edit } from './exactEdit.ts'
+import type { HeavyWork } from './heavyWork.ts'
+import { imageTypeOf, type ModelImage } from './images.ts'
+import type { TextSearch } from './search.ts'
+
+export interface CommandOptions {
+  onData(data: Buffer): void
+  signal?: AbortSignal
+  /** In seconds. */
+  timeout?: number
+}
+
+/** Every path is absolute, as the runtime has resolved it. */
+export interface Workspace {
+  /** Where relative paths and commands begin. */
+  cwd: string
+  exists(path: string): Promise<boolean>
+  isFolder(path: string): Promise<boolean>
+  list(path: string): Promise<string[]>
+  read(path: string): Promise<Buffer>
+  /** Fails when there is nothing to read. */
+  assertReadable(path: string): Promise<void>
+  /** Fails before anything is read when the agent may not change the file. */
+  assertEditable(path: string): Promise<void>
+  write(path: string, bytes: string | Buffer, action: 'write' | 'edit'): Promise<void>
+  makeFolder(path: string): Promise<void>
+  runCommand(command: string, cwd: string, options: CommandOptions): Promise<{ exitCode: number | null }>
+  /** Gives absolute paths. */
+  find(pattern: string, folder: string, options: { ignore: string[]; limit: number }): Promise<string[]>
+  /** The folder on disk that a search may read, and the place in it. Fails for a place outside. */
+  placeOf(path: string | undefined): Pick<TextSearch, 'root' | 'path'>
+}
+
+export const FILE_TOOL_NAMES = ['read', 'write', 'edit', 'bash', 'grep', 'find', 'ls'] as const
+
+const SEARCH_LIMIT = 100
+
+export function createFileTools(runtime: AgentRuntime, workspace: Workspace, heavy: HeavyWork) {
+  const { cwd } = workspace
+  const pictures = createPictures(workspace, heavy)
+  const edit = runtime.createEditToolDefinition(cwd)
+  return [
+    plain(
+      runtime.createReadToolDefinition(cwd, {
+        autoResizeImages: false,
+        operations: {
+          access: workspace.assertReadable,
+          detectImageMimeType: pictures.typeOf,
+          readFile: pictures.read,
+        },
+      }),
+    ),
+    plain(
+      runtime.createWriteToolDefinition(cwd, {
+        operations: {
+          writeFile: (path, text) => workspace.write(path, text, 'write'),
+          mkdir: workspace.makeFolder,
+        },
+      }),
+    ),
+    {
+      ...plain(edit),
+      execute: (_id: string, { path, edits }: { path: string; edits: Edit[] }, signal?: AbortSignal) =>
+        editFile(runtime, workspace, { path, edits }, signal),
+    },
+    plain(
+      runtime.createBashToolDefinition(cwd, {
+        // The environment that comes along is this process's own, with everything that is secret in it.
+        operations: {
+          exec: (command, folder, { onData, signal, timeout }) =>
+            workspace.runCommand(command, folder, { onData, signal, timeout }),
+        },
+      }),
+    ),
+    searchTool(workspace, heavy),
+    plain(runtime.createFindToolDefinition(cwd, { operations: { exists: workspace.exists, glob: workspace.find } })),
+    plain(
+      runtime.createLsToolDefinition(cwd, {
+        operations: {
+          exists: workspace.exists,
+          readdir: workspace.list,
+          async stat(path) {
+            const isFolder = await workspace.isFolder(path)
+            return { isDirectory: () => isFolder }
+          },
+        },
+      }),
+    ),
+  ]
+}
+
+/** Without what draws it in a terminal. */
+function plain<Tool extends { renderCall?: unknown; renderResult?: unknown }>(tool: Tool) {
+  const { renderCall: _call, renderResult: _result, ...rest } = tool
+  return rest
+}
+
+/** The runtime's own edit writes the whole file anew, with one kind of line end and other quotation marks. */
+async function editFile(
+  runtime: AgentRuntime,
+  workspace: Workspace,
+  { path, edits }: { path: string; edits: Edit[] },
+  signal?: AbortSignal,
+): Promise<AgentToolResult> {
+  const file = resolveToolPath(path, workspace.cwd)
+  return runtime.withFileMutationQueue(file, async () => {
+    await workspace.assertEditable(file)
+    const { bytes, ...changes } = applyEdits(await workspace.read(file), edits, path)
+    if (signal?.aborted) throw new Error('Operation aborted')
+    await workspace.write(file, bytes, 'edit')
+    return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, changes)
+  })
+}
+
+/** As the runtime resolves the paths of its other tools: models copy them out of prompts, with "@" and odd blanks. */
+function resolveToolPath(path: string, cwd: string): string {
+  const plain = path.replace(/^@/, '').replace(/[\u00A0\u2000-\u200A\u202F\u205F\u3000]/g, ' ')
+  return resolve(cwd, plain === '~' || plain.startsWith('~/') ? homedir() + plain.slice(1) : plain)
+}
+
+/** The runtime asks for a file's type first and reads it then; a picture is prepared once. */
+function createPictures(workspace: Workspace, heavy: HeavyWork) {
+  const prepared = new Map<string, Promise<ModelImage>>()
+
+  async function typeOf(path: string): Promise<string | undefined> {
+    const bytes = await workspace.read(path)
+    const mimeType = imageTypeOf(bytes)
+    if (!mimeType) return undefined
+    const image = heavy.run('imageForModel', { bytes, mimeType })
+    prepared.set(path, image)
+    const { bytes: shown, mimeType: type } = await image
+    return shown && type
+  }
+
+  async function read(path: string): Promise<Buffer> {
+    const image = await prepared.get(path)
+    prepared.delete(path)
+    if (!image) return workspace.read(path)
+    if (image.bytes) return Buffer.from(image.bytes)
+    const note = `[Image omitted: this ${image.mimeType} file could not be decoded, so it cannot be shown to the model. Ask the user to re-save it as a plain PNG or JPEG.]`
+    return Buffer.from(note)
+  }
+
+  return { typeOf, read }
+}
+
+/** In place of the runtime's, which downloads a program for it. */
+function searchTool(workspace: Workspace, heavy: HeavyWork): AgentTool {
+  const text = (description: string) => ({ type: 'string', description })
+  return {
+    name: 'grep',
+    label: 'grep',
+    description:
+      'Search file contents for a pattern. Returns matching lines with file paths and line numbers. Searches the workspace only.',
+    promptSnippet: 'Search file contents by regex',
+    parameters: {
+      type: 'object',
+      required: ['pattern'],
+      properties: {
+        pattern: text('Regular expression to search for.'),
+        path: text(`File or directory to search. Defaults to ${workspace.cwd}.`),
+        glob: text("Only search files matching this glob, e.g. '**/*.ts'."),
+        ignoreCase: { type: 'boolean', description: 'Case-insensitive search.' },
+        literal: { type: 'boolean', description: 'Treat the pattern as literal text instead of a regex.' },
+        limit: { type: 'number', description: `Maximum number of matches (default ${SEARCH_LIMIT}).` },
+      },
+    },
+    async execute(_id, { path, limit = SEARCH_LIMIT, ...wanted }: SearchInput, signal) {
+      const search = { ...wanted, ...workspace.placeOf(path), limit }
+      const { lines, truncated } = await heavy.run('searchText', search, signal)
+      if (truncated) lines.push(`… truncated at ${limit} matches`)
+      return textResult(lines.join('\n') || 'No matches found.')
+    },
+  }
+}
+
+type SearchInput = Omit<TextSearch, 'root' | 'path' | 'limit'> & { path?: string; limit?: number }

@@ -1,0 +1,81 @@
+/**
+ * The workspace of an agent that works on the real computer, for developers who trust it with one folder. What its file
+ * tools write stays in that folder, and its commands begin there; what a command does is up to the user's own rights.
+ */
+import { constants } from 'node:fs'
+import { access, mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import type { AgentRuntime } from '../runtime/loadRuntime.ts'
+import type { Workspace } from './fileTools.ts'
+import type { HeavyWork } from './heavyWork.ts'
+import { assertWritableFile, reportingHostDenials } from './refusals.ts'
+
+export interface HostShellOptions {
+  /** Its links are resolved. */
+  workspaceDir: string
+  writableFiles?: string[]
+}
+
+export function createHostWorkspace(
+  { createLocalBashOperations }: AgentRuntime,
+  { workspaceDir, writableFiles }: HostShellOptions,
+  heavy: HeavyWork,
+): Workspace {
+  const shell = createLocalBashOperations()
+
+  function assertInside(path: string, action: string): string {
+    const below = relative(workspaceDir, resolve(path))
+    if (below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === resolve(path))
+      return below.replaceAll(sep, '/')
+    throw new Error(
+      `Refusing to ${action} outside the workspace folder: ${path}. All file operations must stay inside the workspace.`,
+    )
+  }
+  const guarded = <Result>(action: string, path: string, work: () => Promise<Result>) =>
+    reportingHostDenials(action, path, workspaceDir, work)
+
+  return {
+    cwd: workspaceDir,
+    exists: (path) =>
+      access(path).then(
+        () => true,
+        () => false,
+      ),
+    isFolder: async (path) => (await stat(path)).isDirectory(),
+    list: (path) => readdir(path),
+    read: (path) => guarded('read', path, () => readFile(path)),
+    assertReadable: (path) => access(path, constants.R_OK),
+    async assertEditable(path) {
+      assertWritableFile(assertInside(path, 'edit'), writableFiles, 'edit')
+      await access(path, constants.R_OK | constants.W_OK)
+    },
+    async write(path, bytes, action) {
+      assertWritableFile(assertInside(path, action), writableFiles, action)
+      await guarded(action, path, async () => {
+        if (action === 'write') await mkdir(dirname(path), { recursive: true })
+        await writeFile(path, bytes)
+      })
+    },
+    async makeFolder(path) {
+      assertInside(path, 'create a directory')
+      await guarded('create a directory at', path, () => mkdir(path, { recursive: true }))
+    },
+    runCommand: (command, _cwd, options) =>
+      shell.exec(command, workspaceDir, { ...options, env: commandEnvironment() }),
+    async find(pattern, folder, options) {
+      const found = await heavy.run('findFiles', { root: folder, path: '', pattern, ...options })
+      return found.map((path) => join(folder, path))
+    },
+    placeOf: (path = workspaceDir) => {
+      const place = resolve(workspaceDir, path)
+      const below = relative(workspaceDir, place)
+      const isInside = below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === place
+      return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
+    },
+  }
+}
+
+/** The user's own, without what steers this application and the runtime. */
+function commandEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(ZMBX|PI)_/.test(name)))
+}

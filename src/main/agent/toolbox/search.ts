@@ -1,0 +1,149 @@
+/**
+ * Searches a folder of any size. It reads file after file without a pause, so it belongs on a thread of its own, where
+ * also an expression that never ends holds up nobody. Links that lead out of the folder aren't followed.
+ */
+import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { join, relative, sep } from 'node:path'
+import { pathInside } from '../../kernel/files/folderPaths.ts'
+import { globToRegExp } from './globs.ts'
+
+export interface TextSearch {
+  /** Absolute, links resolved. */
+  root: string
+  /** A file or folder below the root, with "/"; empty for the root. */
+  path: string
+  pattern: string
+  literal?: boolean
+  ignoreCase?: boolean
+  /** On paths relative to the searched folder. */
+  glob?: string
+  limit: number
+}
+
+export interface FileSearch {
+  root: string
+  path: string
+  pattern: string
+  ignore: string[]
+  limit: number
+}
+
+export interface FoundText {
+  /** "path:line:text", with paths relative to the root. */
+  lines: string[]
+  truncated: boolean
+}
+
+/** Minified files have lines that would fill a model's context. */
+const LONGEST_LINE = 1000
+const LARGEST_FILE = 256 * 1024 * 1024
+/** What a text doesn't hold is looked for in this many bytes. */
+const BEGINNING = 8000
+
+/** `onFile` is called before each file that is read. */
+export function searchText(search: TextSearch, onFile: () => void): FoundText {
+  const { root, path, literal, ignoreCase, limit } = search
+  const source = literal ? search.pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&') : search.pattern
+  const expression = new RegExp(source, ignoreCase ? 'i' : '')
+  const glob = search.glob === undefined ? undefined : globToRegExp(search.glob)
+  const lines: string[] = []
+  for (const file of filesBelow(root, path)) {
+    if (glob && !glob.test(below(path, file))) continue
+    onFile()
+    const text = readText(join(root, file))
+    if (text === undefined) continue
+    for (const [index, line] of text.split('\n').entries()) {
+      if (!expression.test(line)) continue
+      if (lines.length >= limit) return { lines, truncated: true }
+      lines.push(`${file}:${index + 1}:${line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line}`)
+    }
+  }
+  return { lines, truncated: false }
+}
+
+/** Gives paths relative to the root. */
+export function findFiles({ root, path, pattern, ignore, limit }: FileSearch, onEntry: () => void): string[] {
+  const wanted = globToRegExp(pattern)
+  const ignored = ignore.map(globToRegExp)
+  const found: string[] = []
+  for (const entry of entriesBelow(root, path, (folder) =>
+    ignored.some((glob) => glob.test(`${below(path, folder)}/`)),
+  )) {
+    onEntry()
+    const name = below(path, entry)
+    if (!wanted.test(name) || ignored.some((glob) => glob.test(name))) continue
+    found.push(entry)
+    if (found.length >= limit) break
+  }
+  return found
+}
+
+function* filesBelow(root: string, path: string): Generator<string> {
+  const kind = statSync(join(root, path), { throwIfNoEntry: false })
+  if (kind?.isFile()) yield path
+  if (kind?.isDirectory()) yield* walk(root, path, { folders: false, skip: () => false })
+}
+
+function* entriesBelow(root: string, path: string, skip: (folder: string) => boolean): Generator<string> {
+  if (statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory())
+    yield* walk(root, path, { folders: true, skip })
+}
+
+interface Walk {
+  /** Gives folders, too. */
+  folders: boolean
+  skip(folder: string): boolean
+}
+
+function* walk(root: string, start: string, { folders, skip }: Walk): Generator<string> {
+  const left = [start]
+  for (let folder = left.pop(); folder !== undefined; folder = left.pop()) {
+    const inner: string[] = []
+    for (const entry of readFolder(join(root, folder))) {
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (entry.isDirectory()) {
+        if (skip(path)) continue
+        if (folders) yield path
+        inner.push(path)
+      } else if (entry.isFile() || (entry.isSymbolicLink() && leadsToFileInside(root, path))) yield path
+    }
+    left.push(...inner.reverse())
+  }
+}
+
+function readFolder(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+function leadsToFileInside(root: string, path: string): boolean {
+  try {
+    const target = realpathSync(join(root, path))
+    return pathInside(root, target) !== undefined && statSync(target).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** Nothing for what can't be read, and for what isn't text. */
+function readText(file: string): string | undefined {
+  try {
+    if (statSync(file).size > LARGEST_FILE) return undefined
+    const bytes = readFileSync(file)
+    return bytes.subarray(0, BEGINNING).includes(0) ? undefined : bytes.toString('utf8')
+  } catch {
+    return undefined
+  }
+}
+
+function below(folder: string, path: string): string {
+  return folder ? path.slice(folder.length + 1) : path
+}
+
+/** A path of this computer as one below the root, with "/". */
+export function relativeTo(root: string, path: string): string {
+  return relative(root, path).split(sep).join('/')
+}

@@ -1,0 +1,61 @@
+/** The file and shell tools of one session, in the sandbox or on the real computer. */
+import type { ToolDefinition } from '@mariozechner/pi-coding-agent'
+import type { Log } from '../../observability/log.ts'
+import { loadShellEmulator, type AgentRuntime } from '../runtime/loadRuntime.ts'
+import type { AgentSkill } from '../tools/skills.ts'
+import { createFileTools } from './fileTools.ts'
+import { createHeavyWork } from './heavyWork.ts'
+import { createHostWorkspace } from './hostShell.ts'
+import { createSandbox, SANDBOX_SKILLS_DIR } from './sandbox.ts'
+
+export interface AgentToolAccessOptions {
+  /** Its links are resolved. */
+  workspaceDir: string
+  /** The user switched the real shell on, and the application is in developer mode. */
+  unsandboxed: boolean
+  skillsDir: string
+  skills: AgentSkill[]
+  /** The only tools that stay; of a capability that owns its session, as `writableFiles`. */
+  baseTools?: string[]
+  /** Relative to the workspace; the only files that may be written. */
+  writableFiles?: string[]
+}
+
+export interface AgentToolAccess {
+  definitions: ToolDefinition[]
+  cwd: string
+  /** Where the agent reads the skills. */
+  skillsRoot: string
+  dispose(): void
+}
+
+export interface ToolAccessDeps {
+  runtime: AgentRuntime
+  /** The program of the thread for heavy work. */
+  workerEntry: string
+  log: Log
+}
+
+export async function createAgentToolAccess(
+  options: AgentToolAccessOptions,
+  { runtime, workerEntry, log }: ToolAccessDeps,
+): Promise<AgentToolAccess> {
+  const { workspaceDir, unsandboxed, skillsDir, baseTools } = options
+  const heavy = createHeavyWork(workerEntry)
+  const workspace = unsandboxed
+    ? createHostWorkspace(runtime, options, heavy)
+    : createSandbox(await loadShellEmulator(), options, heavy)
+  const tools = createFileTools(runtime, workspace, heavy)
+  const definitions = tools.filter(({ name }) => baseTools?.includes(name) ?? true)
+  const names = definitions.map(({ name }) => name).join(', ')
+  log.info(
+    `agent tools: ${unsandboxed ? 'HOST SHELL' : 'sandboxed'} mode in ${workspaceDir} (${names})`,
+    'piToolOperations',
+  )
+  return {
+    definitions,
+    cwd: workspace.cwd,
+    skillsRoot: unsandboxed ? skillsDir : SANDBOX_SKILLS_DIR,
+    dispose: heavy.dispose,
+  }
+}

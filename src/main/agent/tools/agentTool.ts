@@ -1,0 +1,29 @@
+/**
+ * A tool as capabilities write it: its parameters are a plain JSON Schema, which the runtime passes on unchanged, and
+ * its `execute` answers with text for the model. What it throws reaches the model as the call's error.
+ */
+export interface AgentTool {
+  name: string
+  label: string
+  description: string
+  /** One line that names the tool in the system prompt. */
+  promptSnippet?: string
+  promptGuidelines?: string[]
+  parameters: Record<string, unknown>
+  execute(toolCallId: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<AgentToolResult>
+}
+
+export interface AgentToolResult {
+  content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[]
+  /** For the transcript; the model never sees it. */
+  details: unknown
+}
+
+export function textResult(text: string, details?: unknown): AgentToolResult {
+  return { content: [{ type: 'text', text }], details }
+}
+
+/** Text as it is, anything else as JSON. */
+export function jsonResult(value: unknown, details?: unknown): AgentToolResult {
+  return textResult(typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'), details)
+}

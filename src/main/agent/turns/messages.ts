@@ -1,0 +1,55 @@
+/** What the messages of a runtime session say about the turn that has just run. */
+import type { AgentSession } from '@mariozechner/pi-coding-agent'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+
+type Message = AgentSession['messages'][number]
+export type AssistantMessage = Extract<Message, { role: 'assistant' }>
+
+const LONGEST_ERROR = 1000
+const NO_REASON = 'The model call failed without a reason.'
+
+/** The last text that the model wrote since the newest prompt. */
+export function finalReply(messages: readonly Message[]): string | undefined {
+  for (const message of messages.toReversed()) {
+    if (message.role === 'user') return undefined
+    const text = message.role === 'assistant' ? textOfMessage(message).trim() : ''
+    if (text) return text
+  }
+  return undefined
+}
+
+/** The model ended with neither a word nor a tool call. */
+export function hasStalled(messages: readonly Message[]): boolean {
+  const last = messages.at(-1)
+  if (last?.role !== 'assistant') return false
+  return !last.content.some((part) => part.type === 'toolCall') && textOfMessage(last).trim() === ''
+}
+
+/** Providers often send a whole JSON body; what it says is in there. */
+export function readableModelError(error: string | undefined): string {
+  const text = error?.trim()
+  if (!text) return NO_REASON
+  const start = text.indexOf('{')
+  const message = start < 0 ? undefined : messageIn(text.slice(start))
+  if (message === undefined) return text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}…` : text
+  const prefix = text
+    .slice(0, start)
+    .replace(/[\s:]+$/, '')
+    .trim()
+  return prefix ? `${prefix}: ${message}` : message
+}
+
+function textOfMessage({ content }: AssistantMessage): string {
+  return content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+}
+
+function messageIn(json: string): string | undefined {
+  try {
+    const body: unknown = JSON.parse(json)
+    if (!isRecord(body)) return undefined
+    const message = isRecord(body.error) ? body.error.message : body.message
+    return typeof message === 'string' && message ? message : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,262 @@
+/**
+ * One agent turn, from the prompt to `agent-turn-done`. It queues for the one place of turns that use a model, has its
+ * model checked and loaded, runs on its session, and streams what happens. Whoever stops it fires its signal; the turn
+ * then ends by itself, on the one way that all turns end.
+ */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
+import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
+import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
+import type { IpcMutationResult } from '../../../common/types/rows.ts'
+import type { TextRequest, TurnPause } from '../../kernel/orchestrator/textRequests.ts'
+import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
+import type { ActiveSession, AgentState, AgentTurn } from '../agentState.ts'
+import type { Sessions } from '../sessions/sessions.ts'
+import { finalReply, hasStalled, readableModelError, type AssistantMessage } from './messages.ts'
+import { downloadMissingModels, TURN_CANCELLED, type ModelCheckDeps } from './modelCheck.ts'
+import { takePlanHandoff, watchPlanning } from './planning.ts'
+import { createStreamTranslator, type StreamTranslator, type TranslatedEvent, type TurnSummary } from './translator.ts'
+import type { AgentTurnEnd } from './turnEnds.ts'
+import { logEvent } from './turnLog.ts'
+
+export interface TurnsDeps extends ModelCheckDeps {
+  queue: {
+    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
+    reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void>
+    finishTextRequest(runId: string): void
+    turnQueueHolder(): string | null
+  }
+  events: {
+    beginAgentTurnSnapshot(sessionId: string, turnId: string): void
+    emitAgentTurnState(sessionId: string, turnId: string, state: AgentTurnState, pauseReason?: PauseReason): void
+    emitAgentChunk(sessionId: string, turnId: string, chunk: ZmbxUiMessageChunk): void
+    emitAgentToolProgress(sessionId: string, turnId: string, toolCallId: string, toolName: string, text: string): void
+    emitAgentTurnDone(sessionId: string, turnId: string): void
+  }
+  readiness: {
+    ensureChatBackendReady(
+      load: NonNullable<AgentModeTurnConfig['readiness']>,
+      options: { skipGpuAdmission: true; abortSignal: AbortSignal; conversationKey: string },
+    ): Promise<void>
+    setTurnChatBackendLoad(load?: AgentModeTurnConfig['readiness']): void
+    setLastChatBackendLoadActive(active: boolean): void
+  }
+  verboseLogging(): boolean
+  reportAgentTurnEnd(end: AgentTurnEnd): void
+  /** A turn that a channel message started: its result goes back there. */
+  noteAnswerTurn(turn: { sessionId: string; turnId: string; workspaceDir: string }, answer: AnswerOrigin): void
+  log: AgentLog
+}
+
+type AnswerOrigin = NonNullable<AgentModeTurnConfig['answer']>
+
+const TURN_IN_FLIGHT = 'This session already has a turn in flight.'
+const CONTINUE_AFTER_SILENT_TURN =
+  'Your previous message ended without a reply and without a tool call, so nothing ran — the tool call you meant to make did not come through. Pick the task back up: either make that call again, with all of its required arguments, or write your answer.'
+const STALL_NOTICE =
+  'The model ended its turn without an answer and without running a tool, and did not pick the task back up when asked to continue. Send a message to carry on.'
+/** After these the figures may have changed. */
+const USAGE_SAMPLE_EVENTS: TranslatedEvent['type'][] = [
+  'turn_start',
+  'message_end',
+  'tool_execution_end',
+  'compaction_end',
+]
+
+export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessions) {
+  const { queue, events, readiness, log } = deps
+
+  /** Answers when the turn is over; a refused one has told nobody anything. */
+  async function startAgentTurn(
+    turnId: string,
+    prompt: string,
+    config: AgentModeTurnConfig,
+  ): Promise<IpcMutationResult> {
+    const { sessionId, workspaceDir, answer } = config
+    if (state.turns.has(sessionId)) return { success: false, error: TURN_IN_FLIGHT }
+    const turn: AgentTurn = { sessionId, turnId, abort: new AbortController(), ended: Promise.withResolvers() }
+    state.turns.set(sessionId, turn)
+    if (answer) deps.noteAnswerTurn({ sessionId, turnId, workspaceDir }, answer)
+    events.beginAgentTurnSnapshot(sessionId, turnId)
+    events.emitAgentTurnState(sessionId, turnId, 'queued')
+
+    const translator = createStreamTranslator({
+      emit: (chunk) => events.emitAgentChunk(sessionId, turnId, chunk),
+      onToolProgress: ({ toolCallId, toolName, text }) =>
+        events.emitAgentToolProgress(sessionId, turnId, toolCallId, toolName, text),
+    })
+    let end: AgentTurnEnd = { sessionId, turnId, outcome: 'cancelled' }
+    try {
+      const reply = await run(turn, prompt, config, translator)
+      if (!isStopped(turn)) end = { sessionId, turnId, outcome: 'completed', ...(reply !== undefined && { reply }) }
+      return { success: true }
+    } catch (error) {
+      const text = extractMessage(error)
+      if (isStopped(turn) && !turn.live) {
+        log.info(`agent turn cancelled before it ran: ${text}`, LOG_SOURCE)
+        return { success: false, error: text }
+      }
+      log.error(`agent turn failed: ${text}`, LOG_SOURCE)
+      translator.fail(text)
+      if (!isStopped(turn)) end = { sessionId, turnId, outcome: 'failed', error: text }
+      return { success: false, error: text }
+    } finally {
+      await close(turn, end)
+    }
+  }
+
+  /** Gives the turn's reply, if it wrote one. */
+  async function run(
+    turn: AgentTurn,
+    prompt: string,
+    config: AgentModeTurnConfig,
+    translator: StreamTranslator,
+  ): Promise<string | undefined> {
+    const { sessionId, turnId, abort } = turn
+    const { signal } = abort
+    const tell = (next: AgentTurnState, reason?: PauseReason) =>
+      events.emitAgentTurnState(sessionId, turnId, next, reason)
+    const pause: TurnPause = {
+      onUserWait: (isWaiting, reason) => (isWaiting ? tell('paused', reason) : tell('running')),
+      onRequeued: () => tell('queued'),
+      onHolding: () => tell('running'),
+      async readyAgain() {
+        tell('running')
+        if (!turn.live) return
+        await makeReady(config, signal)
+        await sessions.reapplySession(turn.live, config)
+      },
+    }
+    const isLocal = config.modelConfig.source === 'local'
+    await queue.submitTextRequest(
+      {
+        runId: turnId,
+        conversationKey: sessionId,
+        needsGpu: isLocal && config.readiness !== undefined,
+        joinsTurnQueue: true,
+        work: 'agent',
+        pause,
+      },
+      signal,
+    )
+    tell('running')
+    if (await downloadMissingModels(deps, config, prompt, signal)) await queue.reclaimTurnPlace(turnId, signal)
+    await makeReady(config, signal)
+    assertWanted(signal)
+    const live = await sessions.ensureSession(config, signal)
+    assertWanted(signal)
+    turn.live = live
+    turn.reclaim = () => queue.reclaimTurnPlace(turnId, signal)
+    const summary = await runPrompt(turn, live, prompt, translator)
+    translator.finish(summary())
+    const reply = finalReply(live.session.messages)
+    if (!turn.retired) sessions.savePointer(live)
+    return reply
+  }
+
+  async function makeReady({ modelConfig, readiness: load, sessionId }: AgentModeTurnConfig, signal: AbortSignal) {
+    // After a media run the last local model would come back, for a turn that doesn't use it.
+    if (modelConfig.source === 'cloud') return readiness.setLastChatBackendLoadActive(false)
+    if (!load) return
+    readiness.setTurnChatBackendLoad(load)
+    await readiness.ensureChatBackendReady(load, {
+      skipGpuAdmission: true,
+      abortSignal: signal,
+      conversationKey: sessionId,
+    })
+  }
+
+  async function runPrompt(turn: AgentTurn, live: ActiveSession, prompt: string, translator: StreamTranslator) {
+    const { session } = live
+    const { signal } = turn.abort
+    const isVerbose = deps.verboseLogging()
+    const planning = watchPlanning(live, log)
+    const summary = () => summarize(live)
+    let lastSummary = ''
+    /** Errors that the runtime recovers from leave its messages, so the newest one counts. */
+    let newest: AssistantMessage | undefined
+    const newestAnswer = () => newest
+
+    turn.notice = translator.notice
+    turn.onEvent = (event) => {
+      if (isVerbose) logEvent(event, log)
+      planning.handle(event)
+      if (event.type === 'message_end' && event.message.role === 'assistant') newest = event.message
+      translator.handle(event)
+      if (!USAGE_SAMPLE_EVENTS.includes(event.type)) return
+      const current = summary()
+      const text = JSON.stringify(current)
+      if (text !== lastSummary) translator.update(current)
+      lastSummary = text
+    }
+    const stop = () => {
+      session.abortCompaction()
+      void session.abort()
+    }
+    signal.addEventListener('abort', stop)
+
+    async function send(text: string) {
+      newest = undefined
+      await live.runToEnd(() => session.prompt(text))
+      const answer = newestAnswer()
+      if (!signal.aborted && answer?.stopReason === 'error') {
+        throw new Error(readableModelError(answer.errorMessage))
+      }
+    }
+
+    try {
+      await send(prompt)
+      const handoff = signal.aborted ? undefined : takePlanHandoff(live, planning, log)
+      if (handoff) await send(handoff)
+      if (!signal.aborted && newestAnswer() && hasStalled(session.messages)) {
+        log.warn('turn ended with neither a reply nor a tool call; nudging once', LOG_SOURCE)
+        await send(CONTINUE_AFTER_SILENT_TURN)
+        if (!signal.aborted && hasStalled(session.messages)) translator.notice(STALL_NOTICE)
+      }
+    } finally {
+      signal.removeEventListener('abort', stop)
+    }
+    return summary
+  }
+
+  /** In this order, however the turn has ended. */
+  async function close(turn: AgentTurn, end: AgentTurnEnd) {
+    const { sessionId, turnId, live } = turn
+    // Another turn may hold the place by now, and its pin is none of ours.
+    if (queue.turnQueueHolder() === turnId) readiness.setTurnChatBackendLoad()
+    queue.finishTextRequest(turnId)
+    if (state.turns.get(sessionId) === turn) state.turns.delete(sessionId)
+    deps.reportAgentTurnEnd(end)
+    if (live) await sessions.releaseTurnSession(live)
+    events.emitAgentTurnDone(sessionId, turnId)
+    turn.ended.resolve()
+  }
+
+  function summarize({ session, usage }: ActiveSession): TurnSummary {
+    const contextUsage = session.getContextUsage()
+    const newest = session.messages.findLast((message) => message.role === 'assistant')?.usage
+    return {
+      usage: { ...usage },
+      ...(contextUsage && { contextUsage }),
+      ...(newest && {
+        lastStep: { inputTokens: newest.input, outputTokens: newest.output, cacheReadTokens: newest.cacheRead },
+      }),
+    }
+  }
+
+  /** With a turn id, only that turn. */
+  function cancelAgentTurn(sessionId: string, turnId?: string) {
+    const turn = state.turns.get(sessionId)
+    if (turn && (turnId === undefined || turn.turnId === turnId)) turn.abort.abort()
+  }
+
+  return { startAgentTurn, cancelAgentTurn }
+}
+
+function isStopped({ abort }: AgentTurn): boolean {
+  return abort.signal.aborted
+}
+
+function assertWanted(signal: AbortSignal) {
+  if (signal.aborted) throw new Error(TURN_CANCELLED)
+}

@@ -1,0 +1,18 @@
+/** For a client that knows one form of failure: what a server says, in that form and without the user's key. */
+import type { ChatModelConfig } from '../../../common/types/chat.ts'
+import type { ChatModels } from './chatModels.ts'
+import { failureTextOf } from './failureText.ts'
+
+/** Failures have to be read whole anyway, so their length is bounded where they come in. */
+export function createPlainModelFetch({ createModelFetch, withoutKey }: ChatModels) {
+  return (config: ChatModelConfig): ReturnType<typeof createModelFetch> => {
+    const send = createModelFetch(config)
+    return async (request) => {
+      const response = await send(request)
+      if (response.ok) return response
+      const body = await response.text()
+      const message = await withoutKey(failureTextOf(body) ?? body, config)
+      return Response.json({ error: { message: message || response.statusText } }, { status: response.status })
+    }
+  }
+}
