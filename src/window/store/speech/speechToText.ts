@@ -56,7 +56,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
 
   /** Also an endpoint without an address yet: its field must be reachable. */
   const offeredSttEngines = computed<SttEngine[]>(() => [
-    ...(productMode.isVoriduModeSelected ? [] : (['whisper'] as const)),
+    ...(productMode.isVoriduModeSelected || !backends.isOffered('karvex-backend') ? [] : (['whisper'] as const)),
     'standalone',
     ...(fallback.value.enabled ? (['external'] as const) : []),
   ])

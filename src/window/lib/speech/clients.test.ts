@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hum } from '../../../../tests/fakes/sound.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import type { FakeHostApi } from '../../testing/hostApi.ts'
+import { prepareKokoroText, synthesizeSpeech } from './speechClient.ts'
+import { transcribeAudio } from './transcriptionClient.ts'
+import { isWav, writeWav } from './wav.ts'
+
+let host: FakeHostApi
+beforeEach(() => {
+  host = freshWindow()
+})
+afterEach(() => void vi.unstubAllGlobals())
+
+const endpoint = { baseURL: 'http://127.0.0.1:2022/v1/', model: 'whisper-1', apiKey: '' }
+const audio = new Blob([hum({ seconds: 0.1 })])
+
+function answerWith(body: string, init: ResponseInit = {}) {
+  const ask = vi.fn<typeof fetch>(async () => new Response(body, init))
+  vi.stubGlobal('fetch', ask)
+  return ask
+}
+
+const json = { headers: { 'content-type': 'application/json' } }
+const long = 'x'.repeat(400)
+
+test.each<[string, ResponseInit, string]>([
+  ['{"text":" Hello\\n there \\n","segments":[{}]}', json, 'Hello\n there'],
+  ['Hello\n', { headers: { 'content-type': 'text/plain; charset=utf-8' } }, 'Hello'],
+])('%j is the transcript', async (body, init, transcript) => {
+  answerWith(body, init)
+  expect(await transcribeAudio(audio, endpoint)).toBe(transcript)
+})
+
+test.each<[string, ResponseInit, string]>([
+  ['{"error":"Too long"}', { status: 413 }, 'Transcription failed (413): Too long'],
+  ['{"error":{"message":"No model"}}', { status: 500 }, 'Transcription failed (500): No model'],
+  ['', { status: 502, statusText: 'Bad Gateway' }, 'Transcription failed (502): Bad Gateway'],
+  [long, { status: 500 }, `Transcription failed (500): ${'x'.repeat(300)}…`],
+  ['{"segments":[]}', json, 'Transcription response carried no text: {"segments":[]}'],
+  ['null', json, 'Transcription response was not JSON: null'],
+  ['<html>\n  Sign in</html>', { headers: { 'content-type': 'text/html' } }, 'not JSON: <html> Sign in</html>'],
+])('%j is no transcript', async (body, init, reason) => {
+  answerWith(body, init)
+  await expect(transcribeAudio(audio, endpoint)).rejects.toThrow(reason)
+})
+
+test('a request needs no question from the browser, unless there is a key', async () => {
+  const ask = answerWith('{"text":""}')
+  await transcribeAudio(audio, endpoint)
+  await transcribeAudio(audio, { ...endpoint, baseURL: 'http://127.0.0.1:2022/v1', apiKey: 'secret' })
+  const requests = ask.mock.calls.map(([url, init]) => [url, init?.headers])
+  expect(requests).toEqual([
+    ['http://127.0.0.1:2022/v1/audio/transcriptions', undefined],
+    ['http://127.0.0.1:2022/v1/audio/transcriptions', { Authorization: 'Bearer secret' }],
+  ])
+  const form = ask.mock.calls[0]![1]!.body as FormData
+  expect([...form.keys(), form.get('model'), form.get('response_format')]).toEqual([
+    'file',
+    'model',
+    'response_format',
+    'whisper-1',
+    'json',
+  ])
+})
+
+test('WAV is known by its first bytes', async () => {
+  const bytes = (text: string) => new TextEncoder().encode(text).buffer
+  expect([bytes('RIFF....WAVE'), bytes('RIFF....WAV'), bytes('OggS....WAVE')].map(isWav)).toEqual([true, false, false])
+})
+
+test('samples are written side by side, and the loudest stay within their bits', () => {
+  const channels = [new Float32Array([1, -1]), new Float32Array([0.5, 0])]
+  const file = writeWav({
+    numberOfChannels: 2,
+    sampleRate: 16_000,
+    length: 2,
+    getChannelData: (channel) => channels[channel]!,
+  })
+  const view = new DataView(file)
+  expect(isWav(file)).toBe(true)
+  expect([view.getUint16(22, true), view.getUint16(32, true), view.getUint32(40, true)]).toEqual([2, 4, 8])
+  expect([...new Int16Array(file.slice(44))]).toEqual([32_767, 16_384, -32_768, 0])
+})
+
+test('a format that the server refuses is asked for once more as WAV', async () => {
+  const formats: unknown[] = []
+  host.answer({
+    synthesizeSpeech(request) {
+      formats.push(request.format)
+      return request.format === 'wav'
+        ? { success: true, dataBase64: 'UklG', mediaType: 'audio/wav' }
+        : { success: false, error: 'No opus here' }
+    },
+  })
+  const voice = { baseURL: 'http://127.0.0.1:8080/v1', model: 'tts-1', voice: '', apiKey: '' }
+  expect(await synthesizeSpeech('Hi', voice, 'opus')).toMatchObject({ dataBase64: 'UklG' })
+  host.answer({ synthesizeSpeech: () => ({ success: false, error: 'Out of memory' }) })
+  await expect(synthesizeSpeech('Hi', voice)).rejects.toThrow('Out of memory')
+  expect(host.callsOf('synthesizeSpeech')).toHaveLength(3)
+  expect(formats).toEqual(['opus', 'wav'])
+})
+
+test.each([
+  ['$2.3 Billion', '2.3 Billion dollars'],
+  ['It cost $5 million.', 'It cost 5 million dollars.'],
+  ['£1,200 thousand, € 4 trillion', '1,200 thousand pounds, 4 trillion euros'],
+  ['$1 and $2.3 billion', '$1 and 2.3 billion dollars'],
+  ['$2.30, $5., 2.3 billion people, $2 billionaires', '$2.30, $5., 2.3 billion people, $2 billionaires'],
+])('Kokoro reads %j as %j', (text, spoken) => {
+  expect(prepareKokoroText(text)).toBe(spoken)
+})
