@@ -54,7 +54,7 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
     requests.push({ path, authorization: request.headers.authorization, fields })
     const how = behaviour
     if (how !== 'wav-only') behaviour = undefined
-    const answer = (status: number, type: string, content: string | Buffer) =>
+    const answer = (status: number, type: string, content: string | Uint8Array) =>
       response.writeHead(status, { 'Content-Type': type }).end(content)
     const json = (content: unknown, status = 200) => answer(status, 'application/json', JSON.stringify(content))
 

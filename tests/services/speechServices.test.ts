@@ -73,7 +73,7 @@ async function synthesize(service: Voices, body: Record<string, unknown>) {
 
 async function transcribe(
   service: Voices,
-  audio: Buffer<ArrayBuffer>,
+  audio: Uint8Array<ArrayBuffer>,
   model = 'openai/whisper-base',
   init?: RequestInit,
 ) {
@@ -247,7 +247,7 @@ speechTest('writes down what it hears, and nothing for silence', async () => {
 speechTest.each([
   ['openai/whisper-small', hum({ seconds: 1 }), 'The model "openai/whisper-small" isn\'t on this computer'],
   ['../openai---whisper-base', hum({ seconds: 1 }), "isn't on this computer"],
-  ['openai/whisper-base', Buffer.from('<html>'), "This audio can't be read"],
+  ['openai/whisper-base', new TextEncoder().encode('<html>'), "This audio can't be read"],
 ])('a transcription by %s is refused with a reason', async (model, audio, reason) => {
   const answer = await transcribe(await start('whisper-backend'), audio, model)
   expect(answer).toMatchObject({ error: expect.stringContaining(reason), text: undefined })

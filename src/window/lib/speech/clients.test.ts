@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hum } from '../../../../tests/fakes/sound.ts'
+import { writeWav } from '../../../common/lib/speech/writeWav.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { FakeHostApi } from '../../testing/hostApi.ts'
 import { prepareKokoroText, synthesizeSpeech } from './speechClient.ts'
 import { transcribeAudio } from './transcriptionClient.ts'
-import { isWav, writeWav } from './wav.ts'
+import { isWav } from './wav.ts'
 
 let host: FakeHostApi
 beforeEach(() => {

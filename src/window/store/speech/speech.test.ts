@@ -4,6 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { hum } from '../../../../tests/fakes/sound.ts'
 import { createCancellation } from '../../../common/lib/appErrors.ts'
+import { bytesToBase64 } from '../../../common/lib/base64.ts'
+import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { fakeAiBackend, type FakeAiBackend } from '../../testing/aiBackend.ts'
@@ -23,7 +25,6 @@ const whisper = service('whisper-backend', { baseUrl: 'http://127.0.0.1:56000/' 
 const qwen3 = service('qwen3-tts-backend', { baseUrl: 'http://127.0.0.1:57000' })
 const idle = { status: 'notYetStarted' as const }
 const aiBackend = service('ai-backend')
-const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 
 let host: FakeHostApi
 let net: FakeAiBackend
@@ -76,7 +77,7 @@ async function open({ services = [], mode = 'studio', stored, answers, sections 
     saveGeneratedAudio: (_audio, name) => ({ success: true, filePath: `/audio/${name}` }),
     deleteGeneratedAudio: () => ({ success: true }),
     'permissions:requestDownload': (wanted) => {
-      for (const { repo_id } of wanted) models.add(repo_id)
+      for (const { repo_id } of wanted as DownloadModelParam[]) models.add(repo_id)
       return { success: true }
     },
     ...answers,
@@ -322,7 +323,7 @@ class FakeAudio extends EventTarget {
 async function openPlayback(answers: Answers = {}) {
   FakeAudio.all = []
   vi.stubGlobal('Audio', FakeAudio)
-  const clip = { success: true as const, dataBase64: base64(hum({ seconds: 0.1 })), mediaType: 'audio/wav' }
+  const clip = { success: true as const, dataBase64: bytesToBase64(hum({ seconds: 0.1 })), mediaType: 'audio/wav' }
   const endpoint = { enabled: true, baseUrl: 'http://127.0.0.1:8080/v1' }
   const { speech } = await open({
     sections: { textToSpeech: { fallback: endpoint } },

@@ -1,0 +1,175 @@
+/** Talking and listening in the real browser, with its fake microphone and camera, and engines that hum. */
+import { chmod, mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { hum } from '../fakes/sound.ts'
+import { installSpeech, speechEnvironment } from '../fakes/speechEngines/install.ts'
+import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
+import { startApp, type App } from './app.ts'
+
+let app: App
+let page: Page
+let server: SpeechServer
+
+/** What the page has opened and played since `watch`. */
+interface Watched {
+  tracks: MediaStreamTrack[]
+  sounds: HTMLMediaElement[]
+}
+
+beforeAll(async () => {
+  server = await startSpeechServer({ seconds: 30 })
+  const env: Record<string, string> = { ...speechEnvironment }
+  app = await startApp({
+    env,
+    async prepare({ home, resources, userData }) {
+      env.ZMBX_BROWSER = await placeBrowser(home)
+      installSpeech(resources)
+      await installLocalModel(resources, CATALOGUE_MODEL)
+      await mkdir(userData, { recursive: true })
+      const textToSpeech = { fallback: { enabled: true, baseUrl: server.url, model: 'tts-1', voice: '' } }
+      const preferences = { schemaVersion: 1, sections: { textToSpeech } }
+      await writeFile(join(userData, 'preferences.json'), JSON.stringify(preferences))
+    },
+  })
+  page = app.page
+})
+afterAll(async () => {
+  await app?.stop()
+  server.stop()
+})
+beforeEach(watch)
+
+/** The machine's own, with a microphone that hears a file. */
+async function placeBrowser(folder: string): Promise<string> {
+  const [program, voice] = [join(folder, 'browser'), join(folder, 'voice.wav')]
+  await writeFile(voice, hum({ seconds: 5, rate: 48_000 }))
+  const devices = `--use-fake-device-for-media-stream --use-file-for-fake-audio-capture=${voice}`
+  await writeFile(program, `#!/bin/sh\nexec ${findBrowser()} "$@" ${devices}\n`)
+  await chmod(program, 0o755)
+  return program
+}
+
+async function watch(): Promise<void> {
+  await button('Speak your prompt').or(page.locator('#stt-record-button')).or(button('Send')).first().waitFor()
+  await page.evaluate(() => {
+    const watched: Watched = { tracks: [], sounds: [] }
+    Object.assign(globalThis, { watched })
+    const devices = navigator.mediaDevices
+    const open = Object.getPrototypeOf(devices).getUserMedia as typeof devices.getUserMedia
+    devices.getUserMedia = async (wanted) => {
+      const stream = await open.call(devices, wanted)
+      watched.tracks.push(...stream.getTracks())
+      return stream
+    }
+    const { play } = HTMLMediaElement.prototype
+    HTMLMediaElement.prototype.play = function (this: HTMLMediaElement) {
+      if (this instanceof HTMLAudioElement) watched.sounds.push(this)
+      return play.call(this)
+    }
+  })
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const openDevices = () =>
+  page.evaluate(() => {
+    const { watched } = globalThis as unknown as { watched: Watched }
+    return watched.tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => kind)
+  })
+const audible = () =>
+  page.evaluate(() => {
+    const { watched } = globalThis as unknown as { watched: Watched }
+    return watched.sounds.filter(({ paused, src }) => !paused && src).length
+  })
+
+test('a spoken question becomes the prompt, its answer is read aloud, and falls silent when told to', async () => {
+  await button('Speak your prompt').click()
+  await button('Stop recording').waitFor()
+  expect(await openDevices()).toEqual(['audio'])
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  await button('Stop recording').click()
+  await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+  expect(await openDevices()).toEqual([])
+
+  await field().press('Enter')
+  await button('Speak').click()
+  await expect.poll(audible).toBe(1)
+  expect(server.requests.at(-1)?.fields.input).toContain('You said: What can you see from the lighthouse?')
+  const isSilentAtOnce = await page.evaluate(() => {
+    const { watched } = globalThis as unknown as { watched: Watched }
+    const stop = [...document.querySelectorAll('article button')].find(
+      ({ textContent }) => textContent?.trim() === 'Stop',
+    )
+    ;(stop as HTMLButtonElement).click()
+    return watched.sounds.every(({ paused }) => paused)
+  })
+  expect(isSilentAtOnce).toBe(true)
+  await button('Speak').waitFor()
+})
+
+test('the microphone is off after a clip that is too short, in another mode, and after a reload', async () => {
+  await button('Speak your prompt').click()
+  await button('Stop recording').click()
+  await page.getByText('Recording was too short.').waitFor()
+  expect(await openDevices()).toEqual([])
+
+  await button('Speak your prompt').click()
+  await button('Stop recording').waitFor()
+  await page.locator('#mode-button-audio').click()
+  await expect.poll(openDevices).toEqual([])
+  await page.locator('#mode-button-chat').click()
+  await button('Speak your prompt').click()
+  await button('Stop recording').waitFor()
+  await page.reload()
+  await watch()
+  expect(await button('Stop recording').count()).toBe(0)
+})
+
+test('a photo is taken into the chat, and the camera is on only while its dialog is open', async () => {
+  await button('Capture image from camera').click()
+  await expect.poll(openDevices).toEqual(['video'])
+  await button('Next Camera').click()
+  await expect.poll(() => button('Capture').isEnabled()).toBe(true)
+  expect(await openDevices()).toEqual(['video'])
+  await expect.poll(() => page.evaluate(() => document.querySelector('video')?.videoWidth ?? 0)).toBeGreaterThan(0)
+  await button('Capture').click()
+  await page.getByRole('img', { name: 'Image preview' }).waitFor()
+  expect(await openDevices()).toEqual([])
+
+  await button('Capture image from camera').click()
+  await page.keyboard.press('Escape')
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  expect(await openDevices()).toEqual([])
+})
+
+test('a voice is made from words, and speaks after a restart', async () => {
+  await page.locator('#mode-button-audio').click()
+  await button('Audio Settings').click()
+  await page.getByLabel('Name', { exact: true }).fill('Night porter')
+  await page.getByLabel('Description', { exact: true }).fill('An elderly man with a low, hoarse voice.')
+  await button('Save & preview').click()
+  await button('Edit Night porter').waitFor()
+  await expect.poll(audible).toBe(1)
+
+  app = await app.restart()
+  page = app.page
+  await watch()
+  await page.locator('#mode-button-audio').click()
+  await field().fill('Good evening. The light turns once in ten seconds.')
+  await field().press('Enter')
+  await page.getByText('Synthesized voice_clone speech (Auto, Night porter).').waitFor()
+})
+
+test('an uploaded recording is written down beside its name', async () => {
+  await page.locator('#mode-button-audio').hover()
+  await page.getByText('Speech To Text').last().click()
+  const file = { name: 'beekeeper.wav', mimeType: 'audio/wav', buffer: Buffer.from(hum({ seconds: 2 })) }
+  await page.locator('#stt-file-upload').setInputFiles(file)
+  await page.getByText('beekeeper.wav').waitFor()
+  await page.getByText('What can you see from the lighthouse?').last().waitFor()
+  expect(await button('Send').count()).toBe(0)
+})
