@@ -40,6 +40,11 @@ async function load(name: PartName): Promise<void> {
   }
 }
 
+/** For a component of the shell that has its texts in a part. */
+export function withTexts<Module>(name: PartName, load: () => Promise<Module>): () => Promise<Module> {
+  return async () => (await Promise.all([load(), loadPart(name)]))[0]
+}
+
 /** Nothing until the mode's part is there, which this asks for. */
 export function laterView(mode: ModeType): ModeView | undefined {
   const name = partWithMode(mode)

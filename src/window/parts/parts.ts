@@ -7,6 +7,10 @@ import type { ModeType } from '../../common/types/preset.ts'
 import type { PartModule } from './part.ts'
 
 export const parts = {
+  settings: { load: () => import('./settings.ts'), modes: [] },
+  history: { load: () => import('./history.ts'), modes: [] },
+  models: { load: () => import('./models.ts'), modes: [] },
+  setup: { load: () => import('./setup.ts'), modes: [] },
   media: { load: () => import('./media.ts'), modes: [] },
   agents: { load: () => import('./agents.ts'), modes: ['agent'] },
   channels: { load: () => import('./channels.ts'), modes: [] },
