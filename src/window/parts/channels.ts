@@ -1,7 +1,9 @@
 /** The Home Agent: what comes from Telegram, Slack and the page on the home network. */
+import HomeAgentToggle from '../components/channels/HomeAgentToggle.vue'
 import english from '../i18n/channels/en-US.json'
 import { useHomeAgent } from '../store/channels/homeAgent.ts'
 import { registerRemoteTurnPort } from '../store/models/prompts/ports.ts'
+import HomeAgentSetupPage from '../views/channels/HomeAgentSetupPage.vue'
 import type { Part } from './part.ts'
 
 export { english }
@@ -11,4 +13,6 @@ export const part: Part = {
     registerRemoteTurnPort(homeAgent.remoteTurnPort)
     return { homeAgent }
   },
+  setupPages: { homeAgent: HomeAgentSetupPage },
+  places: { titleBar: [HomeAgentToggle] },
 }

@@ -1,0 +1,163 @@
+/**
+ * Setting up a channel that has a bot: credentials, who writes to it, a test message. The form lives as long as its screen;
+ * what was saved lives in the Home Agent store. Nothing here rejects: what goes wrong is told beside the button that began it.
+ */
+import { computed, reactive, ref } from 'vue'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
+import type { ChannelIdentity } from '../../../common/types/homeAgent.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
+import { useHomeAgent } from './homeAgent.ts'
+import { reportSilently } from './place.ts'
+
+const DETECT_POLL_INTERVAL_MS = 2000
+
+export interface Progress {
+  state: 'idle' | 'loading' | 'success' | 'error'
+  /** Why it failed, or what it waits for. */
+  text: string
+}
+
+export interface BotSetupOptions {
+  kind: 'telegram' | 'slack'
+  /** How long somebody has to write to the bot. */
+  detectTimeoutMs: number
+  /** The secret that proves whose bot it is. */
+  detectBy: string
+  waiting: MessageKey
+  timedOut: MessageKey
+  noIdentity: MessageKey
+  saveFailed: MessageKey
+}
+
+export function useBotSetup(options: BotSetupOptions) {
+  const { kind } = options
+  const homeAgent = useHomeAgent()
+  const { channel } = hostApi.homeAgent
+  const { requiredSecrets, identityField } = CHANNEL_FIELD_SPEC[kind]
+  const typed = reactive(Object.fromEntries(requiredSecrets.map((name) => [name, ''])))
+  const shown = ref(false)
+  const detected = ref(homeAgent.channelPrefs[kind].identity ?? '')
+  const detection = reactive<Progress>({ state: 'idle', text: '' })
+  const verification = reactive<Progress>({ state: 'idle', text: '' })
+
+  const saved = computed(() => homeAgent.channels[kind].config)
+  const isConfigured = computed(() => requiredSecrets.every((name) => saved.value[name]))
+  const isTyped = computed(() => requiredSecrets.every((name) => typed[name]?.trim()))
+  const hasTyped = computed(() => requiredSecrets.some((name) => typed[name]))
+  const hasSecrets = computed(() => requiredSecrets.every((name) => typed[name] || saved.value[name]))
+
+  /** What was typed, with what is saved in its gaps. */
+  function credentials(): Record<string, string> {
+    return Object.fromEntries(requiredSecrets.map((name) => [name, typed[name]?.trim() || saved.value[name] || '']))
+  }
+
+  const inject = (fields: Record<string, string>) =>
+    channel.inject(kind, fields).catch((error) => reportSilently(`homeAgent: starting ${kind} failed`, error))
+
+  /** An answer without an identity only means that nobody has written yet. */
+  async function waitForSomebody(): Promise<ChannelIdentity> {
+    const fields = { [options.detectBy]: typed[options.detectBy]!.trim() }
+    const ask = () => channel.detectIdentity(kind, fields)
+    try {
+      let answer = await ask()
+      if ('error' in answer) detection.text = t(options.waiting)
+      const end = Date.now() + options.detectTimeoutMs
+      while ('error' in answer && Date.now() < end) {
+        await new Promise((resolve) => setTimeout(resolve, DETECT_POLL_INTERVAL_MS))
+        answer = await ask()
+      }
+      return 'identity' in answer ? answer : { error: t(options.timedOut) }
+    } catch {
+      return { error: t('CHANNEL_SETUP_NO_SERVICE') }
+    }
+  }
+
+  async function detect(): Promise<void> {
+    Object.assign(detection, { state: 'loading', text: '' })
+    try {
+      // The bot has to run to see who writes to it.
+      if (isTyped.value) await inject(credentials())
+      const found = isTyped.value ? await waitForSomebody() : await channel.detectIdentityFromSaved(kind)
+      if ('error' in found) return void Object.assign(detection, { state: 'error', text: found.error })
+      detected.value = found.identity
+      Object.assign(detection, { state: 'idle', text: '' })
+      if (hasSecrets.value) await inject({ ...credentials(), [identityField]: found.identity })
+      await channel.flushPending(kind).catch(() => {})
+    } catch (error) {
+      Object.assign(detection, { state: 'error', text: extractMessage(error) })
+    }
+  }
+
+  /** Answers whether the channel works now. */
+  async function verify(): Promise<boolean> {
+    const fail = (text: string) => {
+      Object.assign(verification, { state: 'error', text })
+      return false
+    }
+    const identity = detected.value || homeAgent.channelPrefs[kind].identity || ''
+    const fields = { ...credentials(), [identityField]: identity }
+    if (!identity) return fail(t(options.noIdentity))
+    Object.assign(verification, { state: 'loading', text: '' })
+    try {
+      // What is tested is what is kept: else the next start would bring back the old credentials.
+      if (Object.entries(fields).some(([name, value]) => saved.value[name] !== value)) {
+        const answer = await homeAgent.saveChannelConfig(kind, { kind, ...fields })
+        if (!answer.success) return fail(answer.error || t(options.saveFailed))
+      }
+      const tested = await channel.test(kind)
+      if (!tested.success) return fail(tested.error || t('CHANNEL_SETUP_UNKNOWN_ERROR'))
+      homeAgent.setVerified(kind)
+      Object.assign(verification, { state: 'success', text: '' })
+      await inject(fields)
+      return true
+    } catch (error) {
+      return fail(extractMessage(error) || t('CHANNEL_SETUP_VERIFICATION_FAILED'))
+    }
+  }
+
+  async function clear(): Promise<void> {
+    await homeAgent.clearChannelConfig(kind)
+    for (const name of requiredSecrets) typed[name] = ''
+    detected.value = ''
+    for (const progress of [detection, verification]) Object.assign(progress, { state: 'idle', text: '' })
+  }
+
+  return {
+    typed,
+    shown,
+    detected,
+    detection,
+    verification,
+    isConfigured,
+    hasTyped,
+    hasSecrets,
+    canVerify: computed(() => hasSecrets.value && Boolean(detected.value || isConfigured.value)),
+    wasVerified: computed(() => homeAgent.channelPrefs[kind].verified),
+    detect,
+    verify,
+    clear,
+  }
+}
+
+/* Only shapes: they decide which buttons can be pressed, and never refuse a token of a new form. */
+
+const TELEGRAM_TOKEN_LENGTH = 40
+const SLACK_TOKEN_LENGTH = 30
+
+export function looksLikeTelegramToken(text = ''): boolean {
+  const token = text.trim()
+  return token.indexOf(':') > 0 && token.length >= TELEGRAM_TOKEN_LENGTH
+}
+
+export function looksLikeSlackBotToken(text = ''): boolean {
+  const token = text.trim()
+  return /^xox[bp]-\d+-\d+-[a-z\d-]+$/i.test(token) || (token.startsWith('xoxb-') && token.length >= SLACK_TOKEN_LENGTH)
+}
+
+export function looksLikeSlackAppToken(text = ''): boolean {
+  const token = text.trim()
+  return (
+    /^xapp-\d+-[A-Z\d]+-[a-z\d]+$/i.test(token) || (token.startsWith('xapp-') && token.length >= SLACK_TOKEN_LENGTH)
+  )
+}
