@@ -20,6 +20,7 @@ import { createSummaries } from './summaries.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
+import { createHomeAgentTools } from './tools/homeAgentTools.ts'
 import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
 import { createMediaTools, type MediaToolCollaborators } from './tools/mediaTools.ts'
 import { createSpeechTool, createTranscriptionTool, type SpeechToolCollaborators } from './tools/speechTools.ts'
@@ -115,7 +116,7 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
       if (media === undefined) throw new Error(`Could not read media ${url}`)
       return media
     },
-    tools: { byName, mcp: createMcpTool(options.mcp, activities) },
+    tools: { byName: { ...byName, ...createHomeAgentTools(asks) }, mcp: createMcpTool(options.mcp, activities) },
     mcpInstructionsPrompt: async () => mcpInstructionsPrompt(options.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),
   })

@@ -6,9 +6,8 @@ import { escapeHtml } from '../../lib/markdown/html.ts'
 import { reply, reportSilently, type Place } from './place.ts'
 
 const NAMES = { image: 'Image', video: 'Video', audio: 'Speech', model3d: '3D model' }
-const THUMBNAIL_SIZE = 768
 
-export type RenderThumbnail = (modelUrl: string) => Promise<{ dataUri: string }>
+export type RenderThumbnail = (modelUrl: string) => Promise<{ base64: string }>
 
 export type MediaDelivery = ReturnType<typeof createMediaDelivery>
 
@@ -29,10 +28,9 @@ export function createMediaDelivery(renderThumbnail: RenderThumbnail) {
       async model3d(place, url, caption) {
         const { adapter, meta } = place
         try {
-          const { dataUri } = await renderThumbnail(url)
-          await adapter.photo(await mediaToBase64(dataUri), caption, meta)
+          await adapter.photo((await renderThumbnail(url)).base64, caption, meta)
         } catch (error) {
-          console.warn(`No thumbnail of ${THUMBNAIL_SIZE} px for the 3D model:`, error)
+          console.warn('No picture of the 3D model:', error)
         }
         return adapter.document(await mediaToBase64(url), basenameForUrl(url, 'model.glb'), caption, meta)
       },

@@ -1,34 +1,49 @@
-/** What the channels use of speech and of media runs, as far as those are there. */
+/** What the channels use of speech and of media runs. */
+import { base64ToBytes } from '../../../common/lib/base64.ts'
+import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
 import type { RemoteSpeechOptions } from '../../lib/channels/remoteSpeech.ts'
+import { laterStores } from '../../parts/laterStores.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { requestDownloadConsent } from '../models/consent.ts'
+import { answerDownloadKey } from '../models/prompts/ports.ts'
+import { NO_TRANSCRIPTION_ENDPOINT, useSpeechIO } from '../speech/speechIO.ts'
 import type { MediaRunner } from './imageRequests.ts'
 import type { RenderThumbnail } from './mediaDelivery.ts'
 import { reportSilently } from './place.ts'
 import type { RemoteTurns } from './remoteTurns.ts'
 
-export const renderThumbnail: RenderThumbnail = async () => {
-  throw new Error('Nothing draws 3D models yet')
+export const renderThumbnail: RenderThumbnail = async (url) => {
+  const models3d = laterStores.models3d
+  if (!models3d) throw new Error('Nothing draws 3D models yet')
+  return models3d.render3dThumbnail(url)
 }
 
 export const mediaRunner = (): MediaRunner | undefined => undefined
 
-export function speechOptions(_turns: RemoteTurns): RemoteSpeechOptions {
+export function speechOptions(turns: RemoteTurns): RemoteSpeechOptions {
+  const speech = useSpeechIO()
   return {
     transcription: {
-      ready: async () => {},
-      transcribe: async () => '',
-      isNoEndpoint: () => false,
-      installed: () => false,
-      missing: async () => [],
-      download: async () => false,
+      ready: speech.readyTranscriptionUnattended,
+      async transcribe({ mime, data_base64: content }) {
+        return (await speech.transcribe(new Blob([base64ToBytes(content)], { type: mime }))).text
+      },
+      isNoEndpoint: (error) => error instanceof Error && error.message === NO_TRANSCRIPTION_ENDPOINT,
+      installed: () => speech.transcriptionAvailable,
+      missing: speech.missingTranscriptionModels,
+      download: (models) => requestDownloadConsent(models),
     },
     synthesis: {
-      allowed: () => false,
-      speakable: (text) => text,
-      synthesize: async () => undefined,
-      missing: async () => false,
-      install: async () => false,
+      allowed: () => useTextInference().speakRepliesAllowed(HOME_AGENT_CHAT_PRESET_NAME),
+      speakable: markdownToSpeechText,
+      synthesize: (text) => speech.synthesizeClipUnattended({ text }),
+      missing: speech.synthesisModelMissing,
+      // Asks in the channel that the answer goes to.
+      install: (adapter, meta) => turns.within({ adapter, meta }, speech.installSynthesisModel),
     },
-    answerDownload: async () => false,
+    answerDownload: (models, sessionId) =>
+      requestDownloadConsent(models, { conversationKey: answerDownloadKey(sessionId) }),
     log: reportSilently,
   }
 }
