@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
+import { configureComfyUi, extraModelPaths } from './configure.ts'
+import { withSecurityLevel } from './managerSecurity.ts'
+
+const log = { info: () => {}, warn: () => {}, error: () => {} }
+
+test.each([
+  ['', '[default]\nsecurity_level = strong\n'],
+  [
+    '[default]\nPREVIEW_METHOD = auto\nsecurity_level=weak\n\n[other]\nkey = 1\n',
+    '[default]\npreview_method = auto\nsecurity_level = strong\n\n[other]\nkey = 1\n',
+  ],
+  [
+    'stray\r\n[first]\r\na=1\r\n\r\n[Default]\r\n; note\r\n[last]\r\nb=2',
+    '[default]\nsecurity_level = strong\n\n[first]\na=1\n\n[last]\nb=2\n',
+  ],
+])('the Manager is locked, and keeps its other settings', (before, after) => {
+  expect(withSecurityLevel(before, 'strong')).toBe(after)
+})
+
+test('ComfyUI finds the models beside it', () => {
+  expect(extraModelPaths()).toContain(
+    'zmbx:\n  base_path: ../models/ComfyUI\n  checkpoints: checkpoints\n  loras: |\n    loras\n    lora\n',
+  )
+})
+
+test('only a version that wants the shim gets it, and another build loses it', async () => {
+  const marker = 'from comfy.model_management import get_model'
+  const folder = writeTree(temporaryFolder(), { 'comfy/model_management.py': `import torch\n  ${marker}\nend\n` })
+  const code = () => readTree(folder)['comfy/model_management.py']
+  const shim = `import torch\n  ${marker}\n  from torquex_to_cuda import torquex_init\n  torquex_init()\nend\n`
+  await configureComfyUi(folder, 'xpu', log, async () => {})
+  await configureComfyUi(folder, 'xpu', log, async () => {})
+  expect(code()).toBe(shim)
+  await configureComfyUi(folder, 'cuda', log, async () => {})
+  expect(code()).toBe(`import torch\n  ${marker}\nend\n`)
+  const fails = () => Promise.reject(new Error('no address'))
+  await expect(configureComfyUi(folder, 'xpu', log, fails)).rejects.toThrow('no address')
+  writeTree(folder, { 'comfy/model_management.py': 'new\n' })
+  await configureComfyUi(folder, 'xpu', log, fails)
+  expect(code()).toBe('new\n')
+})

@@ -1,0 +1,110 @@
+import sharp from 'sharp'
+import { expect, test, vi } from 'vitest'
+import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
+import type { ComfyUpload } from '../comfy/comfyClient.ts'
+import {
+  rewriteWorkflowForRun,
+  validateRequiredImageInputs,
+  workflowOfItem,
+  type ArtifactRunInput,
+} from './rewriteWorkflow.ts'
+
+const params = { prompt: 'a lion', negativePrompt: '', inferenceSteps: 9, width: 640, height: 480 }
+const grey = sharp({ create: { width: 4, height: 2, channels: 3, background: '#808080' } }).greyscale()
+
+const input = (type: ArtifactRunInput['type'], nodeTitle: string, current: unknown, more = {}) =>
+  ({
+    type,
+    label: nodeTitle,
+    displayed: true,
+    modifiable: true,
+    nodeTitle,
+    nodeInput: 'x',
+    current,
+    ...more,
+  }) as ArtifactRunInput
+
+async function rewrite(titles: Record<string, string>, inputs: ArtifactRunInput[], platform = 'linux') {
+  const workflow: ComfyUIApiWorkflow = Object.fromEntries(
+    Object.entries(titles).map(([id, title]) => [id, { inputs: { x: 'preset' }, _meta: { title } }]),
+  )
+  const uploads: ComfyUpload[] = []
+  const readMediaAsDataUri = vi.fn(
+    async () => `data:image/png;base64,${(await grey.clone().png().toBuffer()).toString('base64')}`,
+  )
+  const deps = { uploadInputFile: async (file: ComfyUpload) => void uploads.push(file), readMediaAsDataUri }
+  const result = await rewriteWorkflowForRun({ comfyUiApiWorkflow: workflow }, params, inputs, platform, {}, deps)
+  return { values: Object.values(result).map((node) => node.inputs?.x), uploads, workflow }
+}
+
+test('every input reaches its node, and the preset stays as it is', async () => {
+  const { values, workflow } = await rewrite(
+    { 1: 'Count', 2: 'Model', 3: 'Choice', 4: 'None', 5: 'Other' },
+    [
+      input('number', 'Count', 3),
+      input('model', 'Model', 'a/b.safetensors'),
+      input('stringList', 'Choice', '2', { options: [1, 2, 3] }),
+      input('model', 'None', 'None', { optional: true }),
+      input('string', 'Nowhere', 'x'),
+    ],
+    'win32',
+  )
+  expect(values).toEqual([3, 'a\\b.safetensors', 2, 'preset', 'preset'])
+  expect(workflow['1']!.inputs!.x).toBe('preset')
+})
+
+test('the same picture is one file, whatever it comes from', async () => {
+  const png = (await grey.clone().png().toBuffer()).toString('base64')
+  const { values, uploads } = await rewrite({ 1: 'A', 2: 'B', 3: 'C', 4: 'D', 5: 'E' }, [
+    input('image', 'A', `data:image/png;base64,${png}`),
+    input('inpaintMask', 'B', 'zmbx-media://media/input/a.png'),
+    input('image', 'C', '', { optional: true }),
+    input('image', 'D', ''),
+    input('image', 'E', 'data:image/png;base64,YnJva2Vu'),
+  ])
+  expect(values[0]).toMatch(/^[0-9a-f]{64}\.png$/)
+  expect(values[1]).toBe(values[0])
+  expect(values[3]).toBe('preset')
+  const [first, , empty, broken] = uploads
+  expect(await sharp(await first!.data.arrayBuffer()).metadata()).toMatchObject({
+    width: 4,
+    height: 2,
+    channels: 4,
+    depth: 'uchar',
+  })
+  expect(
+    (
+      await sharp(await empty!.data.arrayBuffer())
+        .ensureAlpha()
+        .raw()
+        .toBuffer()
+    ).at(-1),
+  ).toBe(0)
+  expect(await broken!.data.text()).toBe('broken')
+})
+
+test('a film is uploaded as it is', async () => {
+  const { values, uploads } = await rewrite({ 1: 'Film' }, [input('video', 'Film', 'data:video/mp4;base64,AAAA')])
+  expect(values[0]).toMatch(/^[0-9a-f]{64}\.mp4$/)
+  expect([uploads[0]!.data.type, uploads[0]!.data.size]).toEqual(['video/mp4', 3])
+})
+
+test('tells which pictures are missing', () => {
+  const inputs = [
+    input('image', 'Needed', ''),
+    input('image', 'There', 'zmbx-media://media/a.png'),
+    input('image', 'Optional', '', { optional: true }),
+    input('image', 'Hidden', '', { displayed: false }),
+    input('image', 'Own', '', { defaultValue: 'logo.png' }),
+    input('outpaintCanvas', 'Wrong', 'C:\\a.png'),
+  ]
+  expect(validateRequiredImageInputs(inputs)).toEqual(['Needed', 'Wrong'])
+})
+
+test('each item saves under a name of its own', () => {
+  const workflow = { 1: { inputs: { seed: 0 } }, 2: { inputs: { filename_prefix: 'out/Lion' } } }
+  expect(workflowOfItem(workflow, 41.6, '12345678-90')).toEqual({
+    1: { inputs: { seed: '42' } },
+    2: { inputs: { filename_prefix: 'out/Lion_12345678' } },
+  })
+})
