@@ -30,7 +30,7 @@ test('makes one picture for each item, and says how it gets on', async () => {
   expect(new Set(urls).size).toBe(2)
   const picture = sharp(await readFile(fileOf(runs.comfy.folders.output, urls[0]!)))
   expect(await picture.metadata()).toMatchObject({ width: 64, height: 32 })
-  expect((await picture.stats()).dominant).toBeDefined()
+  expect((await picture.stats()).channels.map(({ mean }) => mean)).toEqual([0x21, 0x96, 0xf3])
 })
 
 test('the same run again makes a new file', async () => {
