@@ -6,15 +6,23 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { ArtifactMissingModel } from '../../common/types/asks.ts'
 import type { ArtifactRunPayload } from '../../common/types/media.ts'
 import type { RunModelsOptions, RunModelsOutcome } from '../kernel/orchestrator/artifactRuns.ts'
+import { realClock } from './clock.ts'
 import { createComfyClient } from './comfy/comfyClient.ts'
+import { openComfySocket } from './comfy/comfySocket.ts'
 import { artifactRunTag, type RunReports } from './run/activeRun.ts'
 import type { DriveOptions } from './run/drivePass.ts'
 import { createRunner } from './run/runner.ts'
 import { createMediaTool, type MediaToolOptions } from './tools/mediaTool.ts'
 import { createWindowRequests, type WindowRequestsOptions } from './windowRequests.ts'
 
+/** How ComfyUI is reached, and the time; tests bring their own. */
+type ComfyMeans = 'client' | 'openSocket' | 'clock'
+
 export interface ArtifactOptions
-  extends Omit<DriveOptions, 'client'>, Pick<MediaToolOptions, 'submitArtifactRun' | 'cancelArtifactRun'> {
+  extends
+    Omit<DriveOptions, ComfyMeans>,
+    Partial<Pick<DriveOptions, ComfyMeans>>,
+    Pick<MediaToolOptions, 'submitArtifactRun' | 'cancelArtifactRun'> {
   reports: RunReports
   pushRequest: WindowRequestsOptions['push']
   /** Settles when the models are there; fails when the user says no. */
@@ -36,11 +44,15 @@ export function createArtifact(options: ArtifactOptions) {
     const service = comfyService()
     return service?.currentStatus === 'running' ? service : undefined
   }
-  const client = createComfyClient({
-    baseUrl: () => runningService()?.baseUrl,
-    token: () => comfyService()?.getLoopbackAuthToken() ?? '',
-  })
-  const runner = createRunner({ ...options, client })
+  const {
+    clock = realClock,
+    openSocket = openComfySocket,
+    client = createComfyClient({
+      baseUrl: () => runningService()?.baseUrl,
+      token: () => comfyService()?.getLoopbackAuthToken() ?? '',
+    }),
+  } = options
+  const runner = createRunner({ ...options, client, openSocket, clock })
   const requests = createWindowRequests({ push: options.pushRequest })
 
   /** Whether the models of a run are there, after the user was asked for those that are not. */
@@ -76,9 +88,10 @@ export function createArtifact(options: ArtifactOptions) {
     /** Gives the GPU back to the chat models. */
     async freeComfyMemory(): Promise<void> {
       if (!runningService()) return
-      const { promise: late, resolve } = Promise.withResolvers<void>()
-      const timer = setTimeout(resolve, STEP_ENDS_MS)
-      await Promise.race([runner.gpuFree(), late]).finally(() => clearTimeout(timer))
+      const isFree = new AbortController()
+      const late = clock.sleep(STEP_ENDS_MS, isFree.signal).catch(() => {})
+      await Promise.race([runner.gpuFree(), late])
+      isFree.abort()
       await client.freeMemoryAndUnloadModels()
     },
   }

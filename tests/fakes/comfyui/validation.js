@@ -2,7 +2,12 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
 
-export const classes = JSON.parse(readFileSync(new URL('nodes.json', import.meta.url), 'utf8'))
+const table = (file) => {
+  const url = new URL(file, import.meta.url)
+  return existsSync(url) ? JSON.parse(readFileSync(url, 'utf8')) : {}
+}
+
+export const classes = { ...table('nodes.json'), ...table('safetyCheckerNode.json') }
 
 const weights = /\.(safetensors|sft|ckpt|pt2?|pth|bin|pkl)$/
 

@@ -13,6 +13,7 @@ import type {
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunPayload, ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
 import type { Log } from '../../observability/log.ts'
+import { later, realClock, type Clock } from '../clock.ts'
 import { buildItems, isDoneWithMedia, variantName } from './items.ts'
 
 export interface RunReports {
@@ -37,14 +38,14 @@ export function artifactRunTag({ runId, origin, items, owner }: ArtifactRunPaylo
   return { runId, origin: origin ?? (items ? 'renderer' : 'agent'), owner }
 }
 
-export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports, idleMs = GENERATION_IDLE_TIMEOUT_MS) {
+export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports, clock: Clock = realClock) {
   const tag = artifactRunTag(payload)
   const items = payload.items ? [...payload.items] : buildItems(payload)
   const ending = new AbortController()
   const { promise: result, resolve } = Promise.withResolvers<ArtifactRunResult>()
   /** The item that the next output belongs to. */
   let position = 0
-  let idleTimer: NodeJS.Timeout | undefined
+  let stopWaiting = () => {}
   let sparedFromStall: (() => Promise<boolean>) | undefined
   let completed = false
 
@@ -66,8 +67,8 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
 
   /** Something has moved: the wait for the next sign begins anew. */
   function touch() {
-    clearTimeout(idleTimer)
-    if (!hasEnded()) idleTimer = setTimeout(() => void stall(), idleMs)
+    stopWaiting()
+    if (!hasEnded()) stopWaiting = later(clock, GENERATION_IDLE_TIMEOUT_MS, () => void stall())
   }
 
   async function stall() {
@@ -79,7 +80,7 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
 
   function finish(state: ArtifactOutcome, error?: string) {
     completed = state === 'completed'
-    clearTimeout(idleTimer)
+    stopWaiting()
     const done = items.filter(isDoneWithMedia)
     if (tag.origin === 'renderer' && done.length > 0) {
       reports

@@ -15,8 +15,9 @@ import type { SharedUseContentPolicy } from '../../../common/lib/sharedUse/conte
 import type { RequiredModel } from '../../../common/types/preset.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
 import type { Log } from '../../observability/log.ts'
+import type { Clock } from '../clock.ts'
 import type { ComfyClient } from '../comfy/comfyClient.ts'
-import { openComfySocket } from '../comfy/comfySocket.ts'
+import type { openComfySocket } from '../comfy/comfySocket.ts'
 import { enforceSharedUseOnRun, lockSafetyStrength, type OfferedPreset } from '../sharedUseRuns.ts'
 import {
   rewriteWorkflowForRun,
@@ -38,6 +39,7 @@ export interface DriveOptions {
   comfyService(): RunnerComfyService | undefined
   watchComfyStatus: WatchComfyStatus
   client: ComfyClient
+  openSocket: typeof openComfySocket
   /** null while Shared Use is off; read when it is needed. */
   sharedUsePolicy(): SharedUseContentPolicy | null
   offeredPreset: OfferedPreset
@@ -51,6 +53,7 @@ export interface DriveOptions {
   isDeveloperMode(): boolean
   platform: string
   log: Pick<Log, 'info' | 'warn' | 'error'>
+  clock: Clock
   /** For tests: how long ComfyUI may be silent before it is asked. */
   silenceMs?: number
 }
@@ -105,10 +108,11 @@ export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting:
     run,
     client,
     openSocket: (clientId, handlers) =>
-      openComfySocket({ baseUrl, token: service.getLoopbackAuthToken(), clientId, log, ...handlers }),
+      options.openSocket({ baseUrl, token: service.getLoopbackAuthToken(), clientId, log, ...handlers }),
     loaderNodes: new Set(LOADER_CLASSES.flatMap((name) => findKeysByClassType(workflow, name))),
     previewsAllowed: () => !options.sharedUsePolicy()?.previewDisabled,
     log,
+    clock: options.clock,
     silenceMs: options.silenceMs,
   })
   onPosting(prompts)

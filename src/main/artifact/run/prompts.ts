@@ -3,7 +3,6 @@
  * fall silent while the pictures get made. So what it remembers of a prompt is asked for as well: whenever nothing was
  * heard for a while, and before a run counts as lost.
  */
-import { setTimeout as delay } from 'node:timers/promises'
 import {
   ComfyMessageSchema,
   type ComfyExecutionErrorData,
@@ -11,6 +10,7 @@ import {
 } from '../../../common/lib/media/comfyMessages.ts'
 import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
 import type { Log } from '../../observability/log.ts'
+import type { Clock } from '../clock.ts'
 import type { ComfyClient, PromptHistory } from '../comfy/comfyClient.ts'
 import type { ComfySocketHandle, ComfySocketHandlers } from '../comfy/comfySocket.ts'
 import type { ActiveRun } from './activeRun.ts'
@@ -25,6 +25,7 @@ export interface PromptsOptions {
   /** Read at every frame: Shared Use may turn previews off while a run goes on. */
   previewsAllowed(): boolean
   log: Pick<Log, 'info' | 'warn'>
+  clock: Clock
   /** After this long without a word ComfyUI's own record is asked. */
   silenceMs?: number
 }
@@ -44,6 +45,7 @@ export function createPrompts({
   loaderNodes,
   previewsAllowed,
   log,
+  clock: { now, sleep },
   silenceMs = SILENCE_MS,
 }: PromptsOptions) {
   const clientId = `zmbx-artifact-${run.payload.runId}`
@@ -54,7 +56,7 @@ export function createPrompts({
   /** Outputs that became items, so that the record adds only what the socket has kept back. */
   const taken = new Set<string>()
   let postedAll = false
-  let heardAt = performance.now()
+  let heardAt = now()
   let socket: ComfySocketHandle | undefined
   let sparedOnce = false
   let hasPosted = false
@@ -69,7 +71,7 @@ export function createPrompts({
 
   function receive(value: unknown) {
     if (run.hasEnded()) return
-    heardAt = performance.now()
+    heardAt = now()
     const { data: message, error } = ComfyMessageSchema.safeParse(value)
     if (message) apply(message)
     else log.warn(`Unhandled ComfyUI message: ${error}`, SOURCE)
@@ -110,7 +112,7 @@ export function createPrompts({
   }
 
   function receivePreview(mime: string, picture: Uint8Array) {
-    heardAt = performance.now()
+    heardAt = now()
     if (run.payload.showPreview !== false && previewsAllowed()) run.showPreview(mime, picture)
   }
 
@@ -163,15 +165,15 @@ export function createPrompts({
     const state = await readRecord().catch(() => 'lost')
     if (state === 'over') return finishIfOver()
     if (state === 'lost') return run.fail(`The ComfyUI websocket closed unexpectedly (code ${code}).`)
-    await delay(RECONNECT_MS)
+    await sleep(RECONNECT_MS)
     // A socket that can't be opened ends up here again.
     if (!run.hasEnded()) void connect().catch(() => {})
   }
 
   async function listenForSilence() {
     while (!run.hasEnded()) {
-      await delay(silenceMs, undefined, { signal: run.ended }).catch(() => {})
-      if (run.hasEnded() || performance.now() - heardAt < silenceMs) continue
+      await sleep(silenceMs, run.ended).catch(() => {})
+      if (run.hasEnded() || now() - heardAt < silenceMs) continue
       const state = await readRecord().catch((error) => {
         log.warn(`ComfyUI didn't tell how its prompts go: ${error}`, SOURCE)
         return 'working'
@@ -186,20 +188,20 @@ export function createPrompts({
     if ((await readRecord()) !== 'working' || sparedOnce) return false
     sparedOnce = true
     socket?.close()
-    await delay(RECONNECT_MS)
+    await sleep(RECONNECT_MS)
     await connect()
     return true
   }
 
   /** An interrupt that meets no running prompt is lost, and one may begin in between. So it is repeated. */
   async function drain() {
-    const giveUpAt = performance.now() + EMPTYING_MS
-    while (performance.now() < giveUpAt) {
+    const giveUpAt = now() + EMPTYING_MS
+    while (now() < giveUpAt) {
       await client.interruptExecution()
       await client.clearQueue()
       const { running, pending } = await client.queuedPrompts()
       if (running.length + pending.length === 0) return
-      await delay(EMPTYING_PAUSE_MS)
+      await sleep(EMPTYING_PAUSE_MS)
     }
   }
 

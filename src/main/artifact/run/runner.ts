@@ -19,11 +19,11 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
   let active: ActiveRun | undefined
   /** The end of everything that the last run had under way. */
   let idle: Promise<unknown> = Promise.resolve()
-  /** The end of what it had with ComfyUI. */
+  /** The end of what all runs until now had with ComfyUI. */
   let gpuFree: Promise<unknown> = Promise.resolve()
 
   function startArtifactRun(payload: ArtifactRunPayload): Promise<ArtifactRunResult> {
-    const run = createActiveRun({ ...payload }, reports)
+    const run = createActiveRun({ ...payload }, reports, options.clock)
     const before = idle
     active = run
     run.begin()
@@ -38,7 +38,11 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
       if (active === run) active = undefined
       if (!run.hasCompleted()) await prompts?.empty()
     })
-    gpuFree = freed.catch((error) => options.log.warn(`ComfyUI's queue could not be cleared: ${error}`, 'host-backend'))
+    const cleared = freed.catch((error) =>
+      options.log.warn(`ComfyUI's queue could not be cleared: ${error}`, 'host-backend'),
+    )
+    // The run before may still be at it.
+    gpuFree = Promise.all([gpuFree, cleared])
     idle = Promise.all([driven, gpuFree])
     return run.result
   }
