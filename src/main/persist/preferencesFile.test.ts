@@ -21,11 +21,11 @@ beforeEach(() => {
 })
 
 test('sections written together all land, whatever they are called', async () => {
-  expect(await readAllPreferences()).toEqual({})
+  expect(await readAllPreferences()).toEqual({ sections: {} })
   expect(await readPreferenceSection('constructor')).toBeUndefined()
   const sections = { theme: { selected: 'dark' }, presets: null, constructor: 1, ['__proto__']: { a: 1 } }
   await Promise.all(Object.entries(sections).map(([name, value]) => writePreferenceSection(name, value)))
-  expect(await readAllPreferences()).toEqual(sections)
+  expect(await readAllPreferences()).toEqual({ sections })
   expect(await readPreferenceSection('__proto__')).toEqual({ a: 1 })
   expect(await data.text('preferences.json')).toBe(`{"schemaVersion":1,"sections":${JSON.stringify(sections)}}\n`)
 })
@@ -39,17 +39,17 @@ test('an upload fills only a section that was never written', async () => {
       migratePreferenceSection('empty', 1),
     ]),
   ).toEqual([true, false, undefined, false])
-  expect(await readAllPreferences()).toEqual({ theme: 'dark', empty: null })
+  expect(await readAllPreferences()).toEqual({ sections: { theme: 'dark', empty: null } })
 })
 
 test.each(['{not json', { sections: { theme: 'dark' } }])(
   'an unusable file reads as no sections and is set aside: %j',
   async (content) => {
     await data.put('preferences.json', content)
-    expect(await readAllPreferences()).toEqual({})
+    expect(await readAllPreferences()).toEqual({ sections: {}, unread: true })
     expect(warnings.at(-1)).toBe('preferences file failed schema; treated as empty')
     await writePreferenceSection('theme', 'light')
-    expect(await readAllPreferences()).toEqual({ theme: 'light' })
+    expect(await readAllPreferences()).toEqual({ sections: { theme: 'light' } })
     expect(await data.names()).toEqual(['preferences.json', 'preferences.json.unreadable-TIME'])
   },
 )
@@ -65,9 +65,9 @@ test('a Shared Use run has a file of its own, and a killed write of it goes as w
   setPreferencesFileDeps({ logger, isDemoMode: () => true })
   await writePreferenceSection('theme', 'visitor')
   await data.put('preferences-demo.json.77.1700000000000.tmp', '{"schemaVersion":1,"sec')
-  expect(await readAllPreferences()).toEqual({ theme: 'visitor' })
+  expect(await readAllPreferences()).toEqual({ sections: { theme: 'visitor' } })
   await wipeDemoPreferences()
-  expect(await readAllPreferences()).toEqual({})
+  expect(await readAllPreferences()).toEqual({ sections: {} })
   expect(await data.names()).toEqual(['preferences.json'])
   expect(await data.json('preferences.json')).toEqual({ schemaVersion: 1, sections: { theme: 'mine' } })
 })

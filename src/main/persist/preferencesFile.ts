@@ -4,10 +4,11 @@
  */
 import { z } from 'zod'
 import { isRecord } from '../../common/lib/isRecord.ts'
+import { keepCopy } from '../kernel/files/jsonFiles.ts'
 import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
-import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
+import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
 import { getPreferencesDemoFile, getPreferencesFile } from './userDataPaths.ts'
 
 const PREFERENCE_SECTION_PATTERN = /^[\w.-]+$/
@@ -34,12 +35,26 @@ export function setPreferencesFileDeps(deps: Partial<StoreDeps>): void {
   side.setDeps(deps)
 }
 
-export async function readAllPreferences(): Promise<Record<string, unknown>> {
+export interface AllPreferences {
+  sections: Record<string, unknown>
+  /** The file can't be read now, and may be by the next write. The user has been told. */
+  unread?: true
+}
+
+export async function readAllPreferences(): Promise<AllPreferences> {
   const found = await preferences.read()
-  if (found.status === 'unreadable') {
-    side.tellUser({ code: 'preferences/unreadable', values: { path: side.placeToRead().path } })
+  if (found.status !== 'unreadable') return { sections: Object.fromEntries(sectionsOf(found)) }
+  side.tellUser({ code: 'preferences/unreadable', values: { path: await keepUnreadable(side.placeToRead()) } })
+  return { sections: {}, unread: true }
+}
+
+/** Where the user's data are from now on: the next write takes the file's own place. */
+async function keepUnreadable(file: Place): Promise<string> {
+  try {
+    return await keepCopy(file.path)
+  } catch {
+    return file.path
   }
-  return Object.fromEntries(sectionsOf(found))
 }
 
 export async function readPreferenceSection(section: string): Promise<unknown> {

@@ -1,16 +1,16 @@
-import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 /** The user's preferences: one file, with a section for each store of the window. */
+import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 
 export interface PreferencesDeps {
-  readAllPreferences(): Promise<Record<string, unknown>>
+  readAllPreferences(): Promise<{ sections: Record<string, unknown>; unread?: true }>
   migratePreferenceSection(section: string, payload: unknown): Promise<boolean>
   writePreferenceSection(section: string, value: unknown): Promise<void>
 }
 
 export function buildPreferencesRegistry(deps: PreferencesDeps): InvokeHandlerMap<DomainInvokeName<'preferences'>> {
   return {
-    'preferences:read': () => okWith(async () => ({ sections: await deps.readAllPreferences() })),
+    'preferences:read': () => okWith(() => deps.readAllPreferences()),
     'preferences:migrate': (_context, section, payload) =>
       mutation(() => {
         demand(typeof section === 'string', 'preference section must be a string')

@@ -21,7 +21,8 @@ export const storesChannels = {
   'mediaItems:delete': invoke<[ids: string[]], IpcMutationResult>(),
 
   /** A section that was never written is absent; a missing or unreadable file has no sections. */
-  'preferences:read': invoke<[], IpcOkWith<{ sections: Record<string, unknown> }>>(),
+  /** `unread`: the file can't be read now; the user knows. */
+  'preferences:read': invoke<[], IpcOkWith<{ sections: Record<string, unknown>; unread?: true }>>(),
   /** Writes only when the file doesn't hold the section yet. */
   'preferences:migrate': invoke<[section: string, payload: unknown], IpcMutationResult>(),
   'preferences:write': invoke<[section: string, value: unknown], IpcMutationResult>(),

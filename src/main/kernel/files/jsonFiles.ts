@@ -4,7 +4,7 @@
  * part. Two writes of one file must not overlap, so each file has one write chain that all of its writes go through.
  */
 import { closeSync, open as openCallback, readFileSync } from 'node:fs'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
@@ -82,7 +82,20 @@ export async function removeFile(file: string): Promise<void> {
  * hand. The new name doesn't end in `.json`, so no store lists it.
  */
 export async function setFileAside(file: string): Promise<void> {
-  await withPatience(() => rename(file, `${file}.unreadable-${Date.now()}`))
+  const copy = await nameOfCopy(file)
+  await withPatience(() => rename(file, copy))
+}
+
+/** The same while nobody writes: the file stays where it is. Answers the copy's path. */
+export async function keepCopy(file: string): Promise<string> {
+  const copy = await nameOfCopy(file)
+  await copyFile(file, copy)
+  return copy
+}
+
+/** One name for one state of the file. */
+async function nameOfCopy(file: string): Promise<string> {
+  return `${file}.unreadable-${Math.trunc((await stat(file)).mtimeMs)}`
 }
 
 /** Keeps an id that came from outside from ever becoming a path. */

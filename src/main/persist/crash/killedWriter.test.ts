@@ -59,7 +59,7 @@ async function readStores(): Promise<Map<string, number>> {
   const gallery = await bootstrapMediaItems()
   const workspace = await readAgentWorkspaceState()
   const documents = await readRagDocumentSection()
-  const preferences = await readAllPreferences()
+  const { sections: preferences } = await readAllPreferences()
   const refs = Array.from({ length: 10 }, (_, index) => `message-${index}`)
   const owners = await Promise.all(refs.map((ref) => channelMessageOwner('telegram', ref)))
   const clips = (await data.names('audio')).filter((name) => name.endsWith('.wav'))

@@ -146,7 +146,7 @@ test('after a failed read the first change goes over what the file has, not in i
   sections = { speech: { speed: 2, voices: { narrator: 'Ann' } } }
   const answer = host.answer
   answer({ 'preferences:read': () => refused() as never })
-  const { speed, binding, shown } = bind({ errorScope: 'voice-settings' })
+  const { speed, voices, binding, shown } = bind({ errorScope: 'voice-settings' })
   await binding.init()
   await pause()
   expect({ shown: shown(), writes: writes(), left: localStorage.getItem('voice') }).toEqual({
@@ -156,10 +156,11 @@ test('after a failed read the first change goes over what the file has, not in i
   })
   answer({ 'preferences:read': () => ({ success: true, sections }) })
   speed.value = 7
+  voices.value.mine = 'Eve'
   await pause()
   expect({ shown: shown(), sections }).toEqual({
-    shown: { speed: 7, voices: { narrator: 'Ann' } },
-    sections: { speech: { speed: 7, voices: { narrator: 'Ann' } } },
+    shown: { speed: 7, voices: { narrator: 'Ann', mine: 'Eve' } },
+    sections: { speech: { speed: 7, voices: { narrator: 'Ann', mine: 'Eve' } } },
   })
   expect(codes()).toEqual(['voice-settings/read-failed silent'])
 })

@@ -20,7 +20,7 @@ type Section = Record<string, unknown>
 
 /** The file's owner. Its `migrate` writes only a section that the file doesn't have. */
 export interface FileBackedPreferencesApi {
-  read(): Promise<IpcOkWith<{ sections: Section }>>
+  read(): Promise<IpcOkWith<{ sections: Section; unread?: true }>>
   migrate(section: string, payload: unknown): Promise<IpcMutationResult>
   write(section: string, value: unknown): Promise<IpcMutationResult>
 }
@@ -75,7 +75,9 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   let storedText = ''
   let textInFlight: string | undefined
   /** After a failed read: the fields as they were then, which tells what the user has changed since. */
-  let unreadFields: Map<string, string> | undefined
+  let unreadFields: Map<string, unknown> | undefined
+  /** The main process has told the user that the file can't be read. */
+  let isTold = false
 
   /** Tells one state of some fields from another. */
   const toText = (fields: Section) => (areReplaced ? Object.values(fields).map(nameOf).join() : JSON.stringify(fields))
@@ -92,7 +94,9 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   async function readSections(read = () => api.read()): Promise<Section | undefined> {
     try {
       const answer = await read()
-      return answer.success ? answer.sections : undefined
+      if (!answer.success) return undefined
+      isTold = answer.unread === true
+      return isTold ? undefined : answer.sections
     } catch {
       return undefined
     }
@@ -100,10 +104,20 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
 
   function fill(section: Section) {
     for (const [key, field] of Object.entries(refs)) {
-      const isUntouched = !unreadFields || unreadFields.get(key) === toText({ field: field.value })
       const isUsable = Object.hasOwn(section, key) && isSameKind(section[key], defaults.get(key))
-      if (isUsable && isUntouched) field.value = section[key]
+      if (isUsable) field.value = withChanges(section[key], key, field.value)
     }
+  }
+
+  /** What the user has changed since a failed read goes over what the file has: of a record only the changed entries. */
+  function withChanges(stored: unknown, key: string, current: unknown): unknown {
+    if (!unreadFields) return stored
+    const before = unreadFields.get(key)
+    const isSame = (one: unknown, other: unknown) => toText({ field: one }) === toText({ field: other })
+    if (isSame(before, current)) return stored
+    if (!isRecord(stored) || !isRecord(before) || !isRecord(current)) return current
+    const changed = Object.entries(current).filter(([name, value]) => !isSame(before[name], value))
+    return { ...stored, ...Object.fromEntries(changed) }
   }
 
   /** Answers the section that the file has now. */
@@ -151,12 +165,11 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     const sections = await readSections(options.api ? undefined : readPreferences)
     const hasGaps = sections ? await adopt(sections) : false
     if (!sections) {
-      report(
-        new Error('preferences read failed'),
-        'read-failed',
-        `the ${scope} file store did not answer; defaults apply this session`,
+      const message = `the ${scope} file store did not answer; defaults apply this session`
+      if (!isTold) report(new Error('preferences read failed'), 'read-failed', message)
+      unreadFields = new Map(
+        Object.entries(refs).map(([key, { value }]) => [key, areReplaced ? value : cloneForIpc(value)]),
       )
-      unreadFields = new Map(Object.entries(refs).map(([key, field]) => [key, toText({ field: field.value })]))
       storedText = toText(takeSnapshot())
     }
     hydrated.value = true
