@@ -3,6 +3,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ConversationBootstrap, ConversationHydratedThread } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { IpcStatusError } from '../../../common/types/rows.ts'
+import { readStoredMessage } from '../../lib/chat/storedMessage.ts'
 import { useErrors } from '../errors.ts'
 import { captureLegacyFields } from '../preferences/legacyFields.ts'
 
@@ -22,18 +23,8 @@ export async function readConversations(): Promise<StoredConversations | undefin
   }
   if (answer.status === 'error') report(new Error(answer.error), 'the file store rejected the boot hydration')
   if (answer.status !== 'ok') return undefined
-  const threads = answer.threads.map((thread) => ({ ...thread, messages: thread.messages.flatMap(readMessage) }))
-  return { ...answer, threads } as StoredConversations
-}
-
-/**
- * Messages were made by this window or an older one, and nothing has looked inside since. One without parts has nothing
- * to show, but stays in its thread.
- */
-function readMessage(message: unknown): unknown {
-  if (!isRecord(message)) return []
-  const parts = Array.isArray(message.parts) ? message.parts : []
-  return parts === message.parts && parts.every(isRecord) ? message : { ...message, parts: parts.filter(isRecord) }
+  const threads = answer.threads.map((thread) => ({ ...thread, messages: thread.messages.map(readStoredMessage) }))
+  return { ...answer, threads }
 }
 
 async function ask(): Promise<ConversationBootstrap | IpcStatusError> {
