@@ -18,6 +18,8 @@ export interface DesktopWindow {
   /** Holds for as long as the window is open. */
   id: string
   title: string
+  /** What the system calls the program that the window belongs to; ids are given anew. */
+  program: string
 }
 
 export interface Size {

@@ -229,7 +229,7 @@ export const ChatTurnRequestSchema = z.object({
   /** Developer setting: no GPU swap around the turn's media runs. */
   keepModelsLoaded: z.boolean().optional(),
   /** The window that the screenshot tool captures. */
-  screenshotWindow: z.object({ id: z.string(), name: z.string() }).optional(),
+  screenshotWindow: z.object({ id: z.string(), name: z.string(), program: z.string().optional() }).optional(),
   /** The thread's title, for naming the speech tool's files. */
   conversationLabel: z.string().optional(),
   /** Sent exactly while the Home Agent preset is active. */

@@ -28,6 +28,8 @@ export interface ScreenshotWindow {
   /** The capture facility's id; it does not survive a restart, which is why the title is kept too. */
   id: string
   name: string
+  /** Another program may have a window under the same id or title by now, and its pictures would go to a model. */
+  program?: string
 }
 
 export type ScreenshotWindowSource = ScreenshotWindow & { thumbnailDataUrl: string | null }

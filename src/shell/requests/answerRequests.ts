@@ -87,6 +87,9 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     if (resourceType === 'Media' && toPageUrl(request.url) !== request.url) {
       return fulfill(requestId, { status: 307, headers: { Location: toPageUrl(request.url) }, body: Buffer.alloc(0) })
     }
+    if (isAskedByStranger(request)) {
+      return fulfill(requestId, { status: 403, headers: {}, body: Buffer.alloc(0) })
+    }
     const answer = await answerOurselves(request)
     if (answer) return fulfill(requestId, answer)
     // The development server knows its own pages; other rules would only confuse it.
@@ -100,6 +103,13 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
       ...(headers && { headers: toEntries(headers) }),
       interceptResponse: policy.responseHeaders !== undefined,
     })
+  }
+
+  /** A page of somebody else's that the browser shows could read the user's pictures; their addresses are easy to guess. */
+  function isAskedByStranger({ url, headers }: Request): boolean {
+    const origin = findHeader(headers, 'origin')
+    if (origin === undefined || toSchemeUrl(url) === undefined) return false
+    return origin !== documentOrigin && toSchemeUrl(`${origin}/`) === undefined
   }
 
   async function answerOurselves(request: Request): Promise<Answer | undefined> {

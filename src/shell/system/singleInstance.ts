@@ -18,8 +18,9 @@ const GREETING = 'zembrix'
 const LONGEST_NAME = 107
 /** A running instance whose event loop is busy still answers within it. */
 const ANSWER_TIMEOUT_MS = 5000
-/** Characters; far more than any command line has. */
-const LONGEST_MESSAGE = 10_000_000
+/** Characters; more than any start of the application has. Every user of the computer can write to the name. */
+const LONGEST_MESSAGE = 100_000
+const MOST_CALLERS = 8
 
 /** `folder` names the application's data; nothing when another instance works with it. */
 export async function requestSingleInstance(
@@ -43,6 +44,7 @@ function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Se
     socket
       .setEncoding('utf8')
       .on('error', () => {})
+      .setTimeout(ANSWER_TIMEOUT_MS, () => void socket.destroy())
       .on('data', (part: string) => {
         text += part
         if (text.length > LONGEST_MESSAGE) return void socket.destroy()
@@ -52,6 +54,7 @@ function listen(address: string, onSecondInstance: OnSecondInstance): Promise<Se
         socket.end(GREETING)
       })
   })
+  server.maxConnections = MOST_CALLERS
   return new Promise((resolve, reject) => {
     server.on('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(undefined)

@@ -38,7 +38,13 @@ export function createWindowsWindows(libraryPath = systemLibrary): DesktopWindow
 
 type System = ReturnType<typeof bind>
 
-function listWindows({ enumWindows, isWindowVisible, getWindowAttribute, getWindowText }: System): DesktopWindow[] {
+function listWindows({
+  enumWindows,
+  isWindowVisible,
+  getWindowAttribute,
+  getWindowText,
+  getClassName,
+}: System): DesktopWindow[] {
   const handles: Handle[] = []
   enumWindows((window: Handle) => handles.push(window) && 1, 0)
   return handles
@@ -48,9 +54,11 @@ function listWindows({ enumWindows, isWindowVisible, getWindowAttribute, getWind
       return isWindowVisible(window) && cloaked[0] === 0
     })
     .map((window) => {
-      const text = Buffer.alloc(LONGEST_TITLE * 2)
-      const length: number = getWindowText(window, text, LONGEST_TITLE)
-      return { id: String(window), title: text.toString('utf16le', 0, length * 2) }
+      const read = (name: (window: Handle, text: Buffer, room: number) => number) => {
+        const text = Buffer.alloc(LONGEST_TITLE * 2)
+        return text.toString('utf16le', 0, name(window, text, LONGEST_TITLE) * 2)
+      }
+      return { id: String(window), title: read(getWindowText), program: read(getClassName) }
     })
 }
 
@@ -100,6 +108,7 @@ function bind(libraryPath: typeof systemLibrary) {
     isWindowVisible: user32!.func('__stdcall', 'IsWindowVisible', 'int32', ['void *']),
     isIconic: user32!.func('__stdcall', 'IsIconic', 'int32', ['void *']),
     getWindowText: user32!.func('__stdcall', 'GetWindowTextW', 'int32', ['void *', 'void *', 'int32']),
+    getClassName: user32!.func('__stdcall', 'GetClassNameW', 'int32', ['void *', 'void *', 'int32']),
     getWindowRect: user32!.func('__stdcall', 'GetWindowRect', 'int32', ['void *', 'void *']),
     setThreadDpiAwareness: user32!.func('__stdcall', 'SetThreadDpiAwarenessContext', 'void *', ['intptr_t']),
     getSystemMetrics: user32!.func('__stdcall', 'GetSystemMetrics', 'int32', ['int32']),

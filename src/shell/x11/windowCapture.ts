@@ -40,7 +40,13 @@ async function listWindows(display: X11Display): Promise<DesktopWindow[]> {
     managed.length > 0
       ? Array.from({ length: managed.length / 4 }, (_, index) => managed.readUInt32LE(index * 4))
       : await listUnmanaged(display)
-  return Promise.all(ids.map(async (id) => ({ id: String(id), title: await readTitle(display, id) })))
+  return Promise.all(
+    ids.map(async (id) => ({
+      id: String(id),
+      title: await readTitle(display, id),
+      program: await readProgram(display, id),
+    })),
+  )
 }
 
 /** Without a window manager every window lies directly on the screen, among others that only programs know of. */
@@ -56,6 +62,12 @@ async function isShown({ client }: X11Display, window: number): Promise<boolean>
     () => undefined,
   )
   return attributes?.mapState === VIEWABLE
+}
+
+/** Two names, each ended by a zero: of this start of the program, and of its kind. */
+async function readProgram({ property }: X11Display, window: number): Promise<string> {
+  const names = await property(window, 'WM_CLASS').catch(() => Buffer.alloc(0))
+  return names.toString('latin1').split('\0')[1] ?? ''
 }
 
 /** Older programs only have the second name, and write it in either encoding. Empty for a window that is gone. */

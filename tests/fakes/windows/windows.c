@@ -106,6 +106,7 @@ int32_t DwmGetWindowAttribute(void *window, uint32_t attribute, uint32_t *answer
   return 0;
 }
 int32_t GetWindowTextW(void *window, WCHAR *text, int32_t room) { put(text, titles[(intptr_t)window]); return strlen(titles[(intptr_t)window]); }
+int32_t GetClassNameW(void *window, WCHAR *text, int32_t room) { put(text, "Notepad"); return 7; }
 int32_t GetWindowRect(void *window, int32_t *edges) {
   if ((intptr_t)window > 3) return 0;
   edges[0] = -10 / scale, edges[1] = 20 / scale, edges[2] = 30 / scale, edges[3] = 40 / scale;

@@ -40,8 +40,8 @@ describe.skipIf(!library)("calls into Windows' libraries, over a stand-in with t
   test('windows', async () => {
     const windows = createWindowsWindows(libraryPath)
     expect(await windows.list()).toEqual([
-      { id: '1', title: 'Map' },
-      { id: '3', title: 'Small' },
+      { id: '1', title: 'Map', program: 'Notepad' },
+      { id: '3', title: 'Small', program: 'Notepad' },
     ])
     expect(await windows.screenSize()).toEqual({ width: 1920, height: 1080 })
     const png = Buffer.from((await windows.picture('1', { width: 100, height: 100 }))!)

@@ -133,7 +133,12 @@ test('an odd message costs neither its thread nor the others', async () => {
   const { conversations } = await open({
     'conversations:bootstrap': () => ({ status: 'ok', lastMainKey: null, threads: [thread('1', { messages })] }),
   })
-  expect(conversations.conversationList['1']).toMatchObject([{ parts: [] }, { parts: [] }, { id: 'm0', parts: [] }, hello])
+  expect(conversations.conversationList['1']).toMatchObject([
+    { parts: [] },
+    { parts: [] },
+    { id: 'm0', parts: [] },
+    hello,
+  ])
 })
 
 test("an old Home Agent thread and former preset names become today's", async () => {

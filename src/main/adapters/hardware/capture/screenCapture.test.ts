@@ -7,10 +7,10 @@ const png = (id: string, { width, height }: Size) => `data:image/png;base64,${bt
 function desktop(screenSize: Size, options: Partial<ScreenCaptureOptions> = {}) {
   const windows: DesktopWindows = {
     list: async () => [
-      { id: '1', title: 'Map' },
-      { id: '2', title: '  ' },
-      { id: '3', title: 'Hidden' },
-      { id: '4', title: 'Map' },
+      { id: '1', title: 'Map', program: 'atlas' },
+      { id: '2', title: '  ', program: 'atlas' },
+      { id: '3', title: 'Hidden', program: 'atlas' },
+      { id: '4', title: 'Map', program: 'atlas' },
     ],
     picture: async (id, { width, height }) => (id === '3' ? null : Buffer.from(`${id} ${width}x${height}`)),
     screenSize: async () => screenSize,
@@ -22,9 +22,9 @@ const small = { width: 1920, height: 1080 }
 test("windows with a title are offered, also those that can't be seen now", async () => {
   const thumbnail = { width: 320, height: 200 }
   expect(await desktop(small).listCaptureWindows()).toEqual([
-    { id: '1', name: 'Map', thumbnailDataUrl: png('1', thumbnail) },
-    { id: '3', name: 'Hidden', thumbnailDataUrl: null },
-    { id: '4', name: 'Map', thumbnailDataUrl: png('4', thumbnail) },
+    { id: '1', name: 'Map', program: 'atlas', thumbnailDataUrl: png('1', thumbnail) },
+    { id: '3', name: 'Hidden', program: 'atlas', thumbnailDataUrl: null },
+    { id: '4', name: 'Map', program: 'atlas', thumbnailDataUrl: png('4', thumbnail) },
   ])
 })
 
@@ -57,6 +57,12 @@ test.each<[string, Partial<ScreenCaptureOptions>, unknown, string | RegExp]>([
     {},
     { id: '9', name: 'Gone' },
     'Window "Gone" is no longer available. Ask the user to re-select the window to capture.',
+  ],
+  [
+    'the id and the title of another program by now',
+    {},
+    { id: '1', name: 'Map', program: 'bank' },
+    'Window "Map" is no longer available. Ask the user to re-select the window to capture.',
   ],
   [
     'a minimised one',

@@ -61,9 +61,10 @@ export function createScreenCapture({
       const next = titled.slice(sources.length, sources.length + PICTURES_AT_ONCE)
       sources.push(
         ...(await Promise.all(
-          next.map(async ({ id, title }) => ({
+          next.map(async ({ id, title, program }) => ({
             id,
             name: title,
+            program,
             thumbnailDataUrl: await permitted(() => pictureOf(id, THUMBNAIL)),
           })),
         )),
@@ -75,7 +76,7 @@ export function createScreenCapture({
   async function captureWindow(target: ScreenshotWindow): Promise<string> {
     if (typeof target?.id !== 'string') throw new Error('captureWindow: invalid target window')
     const { id, name } = target
-    const open = await permitted(windows.list)
+    const open = (await permitted(windows.list)).filter(({ program }) => program === (target.program ?? program))
     const source = open.find((window) => window.id === id) ?? open.find(({ title }) => title === name)
     if (!source)
       throw new Error(`Window "${name}" is no longer available. Ask the user to re-select the window to capture.`)
