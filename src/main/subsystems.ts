@@ -5,6 +5,7 @@
 import { join } from 'node:path'
 import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
 import { allowsToolCalling, isEphemeralSession } from '../common/lib/sharedUse/options.ts'
+import type { MediaItem } from '../common/types/media.ts'
 import type { Shell } from '../shell/index.ts'
 import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'
 import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/dialogs.ts'
@@ -79,6 +80,7 @@ import * as preferencesFile from './persist/preferencesFile.ts'
 import * as ragDocumentFiles from './persist/ragDocumentFiles.ts'
 import { getAudioDir, getMediaDir } from './persist/userDataPaths.ts'
 import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './persist/userDataStores.ts'
+import { noteVisitorFile } from './persist/visitorFiles.ts'
 import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
 import { createPresets } from './presets/presets.ts'
 import { createRetrieval } from './rag/retrieval.ts'
@@ -287,6 +289,12 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     reports: { ...eventBus, saveMediaItems: mediaItemFiles.saveMediaItems, log },
     log,
   })
+  // What a visitor has made goes with the visitor, whoever ran it.
+  eventBus.onKernelEvent((event) => {
+    if (event.type !== 'artifact-item') return
+    for (const path of mediaFilesOf(event.item, zmbxMedia))
+      noteVisitorFile(path).catch((error) => warn(ipcErrorText(error)))
+  })
   const sharedUse = createSharedUse({
     settings,
     writeUserSettings: (record) => machineSettings.writeUserSettings(record),
@@ -428,7 +436,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         warn: (message) => log.warn(message, SOURCE, true),
       }),
       ...buildRetrievalRegistry(subsystems.retrieval.documentIndex),
-      ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, log }),
+      ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, noteVisitorFile, log }),
       ...buildWindowRegistry({ dialogs, log }),
       ...buildHomeAgentRegistry(subsystems.homeAgent),
       ...buildArtifactRegistry({ ...subsystems.orchestrator, ...subsystems.artifact, warn: log.warn.bind(log) }),
@@ -486,6 +494,13 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
     },
   })
+}
+
+function mediaFilesOf(item: MediaItem, { getLocalPathFromZmbxMediaUrl }: ZmbxMedia): string[] {
+  const media: Partial<Record<string, unknown>> = { ...item }
+  return [media.imageUrl, media.videoUrl, media.thumbnailUrl, media.model3dUrl].flatMap(
+    (url) => getLocalPathFromZmbxMediaUrl(url) ?? [],
+  )
 }
 
 function failOn(failure: string) {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { succeeds } from '../../common/lib/succeeds.ts'
 import { atomicWrite, makeWriteChains } from '../kernel/files/jsonFiles.ts'
 import { getAudioDir } from './userDataPaths.ts'
+import { noteVisitorFile } from './visitorFiles.ts'
 
 /** One clip at a time, from the choice of its name to the finished file: two of one name stay apart. */
 const clips = makeWriteChains()
@@ -18,6 +19,7 @@ export async function saveGeneratedAudioFile(
   return clips.serialize(folder, async () => {
     const wanted = join(folder, toClipName(fileName))
     const file = overwrite ? wanted : await findFreeName(wanted)
+    await noteVisitorFile(file)
     await atomicWrite(file, Buffer.from(base64, 'base64'))
     return file
   })

@@ -347,3 +347,23 @@ test("a Shared Use run writes beside the user's threads and leaves nothing behin
   await expect(saveConversation(request('400', 'u4'))).rejects.toThrow('This Shared Use session has ended')
   expect(await data.names()).toEqual(ownFiles)
 })
+
+test('a deleted conversation takes its attached pictures along, but for those that something else shows', async () => {
+  for (const name of ['own', 'shared', 'kept']) await data.put(`media/input/${name}.png`, 'x')
+  const asks = (id: string, ...names: string[]) =>
+    saveConversation({
+      id,
+      meta: null,
+      ragHashes: [],
+      messages: names.map((name) => ({
+        id: name,
+        parts: [{ type: 'file', url: `zmbx-media://media/input/${name}.png` }],
+      })),
+    })
+  await asks('100', 'own', 'shared', 'kept')
+  await asks('200', 'shared')
+  await data.put('media/records/a.json', JSON.stringify({ sourceImageUrl: 'zmbx-media://media/input/kept.png' }))
+  await deleteConversation('100')
+  const pictures = async () => (await data.names()).filter((name) => name.endsWith('.png'))
+  await expect.poll(pictures).toEqual(['media/input/kept.png', 'media/input/shared.png'])
+})

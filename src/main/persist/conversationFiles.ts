@@ -23,6 +23,7 @@ import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
+import { attachmentsIn, removeUnusedAttachments } from './unusedAttachments.ts'
 import { getConversationsDemoDir, getConversationsDir } from './userDataPaths.ts'
 
 const time = z.int().min(0)
@@ -180,6 +181,13 @@ export async function deleteConversation(id: string): Promise<void> {
   const folder = side.placeToWrite()
   const key = threadKey(folder, id)
   cancelConversationTurn(id)
+  let attachments = new Set<string>()
+  // Not awaited: whatever is saved from now on has to come after the removal.
+  const looked = threads.save(folder, id, (stored) => {
+    attachments = attachmentsIn(stored?.messages)
+    return undefined
+  })
+  looked.catch(() => {})
   await threads.remove(folder, id)
   deletedThreads.add(key)
   try {
@@ -192,6 +200,7 @@ export async function deleteConversation(id: string): Promise<void> {
     deletedThreads.delete(key)
     throw error
   }
+  if (!folder.isDemo) void removeUnusedAttachments(attachments)
 }
 
 export async function saveConversationLastMainKey(key: string | null): Promise<void> {

@@ -1,3 +1,5 @@
+import { appendFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { saveAgentSession } from './agentSessionFiles.ts'
 import { saveAgentTask } from './agentTaskFiles.ts'
@@ -8,6 +10,7 @@ import { useTestUserData } from './kit/testUserData.ts'
 import { saveMediaItems } from './mediaItemFiles.ts'
 import { writePreferenceSection } from './preferencesFile.ts'
 import { writeRagDocumentSection } from './ragDocumentFiles.ts'
+import { getMediaDir, getVisitorFilesList } from './userDataPaths.ts'
 import {
   demoWipeSteps,
   holdUserDataWrites,
@@ -15,6 +18,7 @@ import {
   wipeDemoStores,
   wireUserDataStores,
 } from './userDataStores.ts'
+import { noteVisitorFile } from './visitorFiles.ts'
 import { writeAgentWorkspaceState } from './workspaceStateFiles.ts'
 
 const data = useTestUserData()
@@ -83,4 +87,16 @@ test('while the mode is switched the writes in flight land, and no other begins'
   await expect(saveEverywhere()).rejects.toThrow('Nothing can be saved while Shared Use is being switched')
   resumeUserDataWrites()
   await saveEverywhere()
+})
+
+test('with a visitor go exactly the files that their run has written, also after a crash', async () => {
+  for (const name of ['media/input/owner.png', 'media/input/visitor.png', 'media/made.png', 'secret.txt'])
+    await data.put(name, 'x')
+  const at = (name: string) => join(getMediaDir(), name)
+  await noteVisitorFile(at('input/owner.png'))
+  isDemo = true
+  for (const name of ['input/visitor.png', 'made.png', '../secret.txt']) await noteVisitorFile(at(name))
+  await appendFile(getVisitorFilesList(), '"torn')
+  await wipeDemoStores()
+  expect((await data.names()).filter((name) => /\./.test(name))).toEqual(['media/input/owner.png', 'secret.txt'])
 })

@@ -11,6 +11,7 @@ import { setPermissionGrantsDeps, wipeDemoPermissionGrants } from './grantsStore
 import { setMediaItemFileDeps, wipeDemoMediaRecords } from './mediaItemFiles.ts'
 import { setPreferencesFileDeps, wipeDemoPreferences } from './preferencesFile.ts'
 import { setRagDocumentFilesDeps, wipeDemoRagDocuments } from './ragDocumentFiles.ts'
+import { setVisitorFilesDeps, wipeVisitorFiles } from './visitorFiles.ts'
 import { setAgentWorkspaceFilesDeps, wipeDemoAgentWorkspace } from './workspaceStateFiles.ts'
 
 export { finishUserDataWrites, holdUserDataWrites, resumeUserDataWrites } from './kit/storeSide.ts'
@@ -25,6 +26,7 @@ export function wireUserDataStores(deps: Omit<ConversationFileDeps, 'logger'>): 
   setPreferencesFileDeps(deps)
   setRagDocumentFilesDeps(deps)
   setPermissionGrantsDeps(deps)
+  setVisitorFilesDeps(deps)
 }
 
 const demoWipes = {
@@ -37,6 +39,7 @@ const demoWipes = {
   'demo preferences': wipeDemoPreferences,
   'demo permission grants': wipeDemoPermissionGrants,
   'demo rag documents': wipeDemoRagDocuments,
+  "visitors' pictures and sounds": wipeVisitorFiles,
 }
 
 /** The teardown's steps, in their order. Given a cause, a wipe also refuses what the window still writes afterwards. */

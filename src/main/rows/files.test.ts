@@ -14,6 +14,7 @@ function registry(files: Record<string, string> = {}) {
     getMediaDir: () => media,
     getAudioDir: () => audio,
     log: { error: () => {} },
+    noteVisitorFile: async () => {},
     saveGeneratedAudioFile: async (_data, name) => join(audio, name),
     getLocalPathFromZmbxMediaUrl: (url) =>
       String(url).startsWith('zmbx-media://') ? join(media, String(url).slice(13)) : undefined,

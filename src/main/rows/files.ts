@@ -18,6 +18,8 @@ import type { Log } from '../observability/log.ts'
 export interface FilesDeps {
   getMediaDir(): string
   getAudioDir(): string
+  /** Awaited before a file is written. */
+  noteVisitorFile(path: string): Promise<void>
   saveGeneratedAudioFile(base64: string, name: string, options?: { overwrite?: boolean }): Promise<string>
   getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined
   log: Pick<Log, 'error'>
@@ -84,6 +86,7 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlerMap<FilesName>
         const type = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
         demand(DOCUMENT_TYPES.includes(type), `unsupported document type (.${type})`)
         const filepath = join(deps.getMediaDir(), 'rag-documents', `${randomUUID()}-${name}`)
+        await deps.noteVisitorFile(filepath)
         await atomicWrite(filepath, Buffer.from(base64, 'base64'))
         return { filepath }
       }),
@@ -118,9 +121,11 @@ function readAudioUri(dataUri: unknown): InputFile {
 }
 
 /** Stores an attachment under a name of its own, so that conversations refer to it in place of carrying its bytes. */
-async function saveInput({ getMediaDir }: FilesDeps, { ending, bytes }: InputFile): Promise<string> {
+async function saveInput(deps: FilesDeps, { ending, bytes }: InputFile): Promise<string> {
   const name = randomUUID() + ending
-  await atomicWrite(join(getMediaDir(), 'input', name), bytes).catch((error) => {
+  const path = join(deps.getMediaDir(), 'input', name)
+  await deps.noteVisitorFile(path)
+  await atomicWrite(path, bytes).catch((error) => {
     const why = whyNotWritten(error)
     throw typeof why === 'string' ? new Error(why, { cause: error }) : new CodedError(why, { cause: error })
   })

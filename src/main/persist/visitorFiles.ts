@@ -1,0 +1,43 @@
+/**
+ * Pictures, films and sounds of a Shared Use station's visitors. They lie among the owner's, where every address points, so
+ * each is written down before it exists; with the visitor exactly these files go, also after a crash.
+ */
+import { appendFile, mkdir, readFile, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { pathInside } from '../kernel/files/folderPaths.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
+import { getAudioDir, getMediaDir, getVisitorFilesList } from './userDataPaths.ts'
+
+let isDemoMode = () => false
+
+export function setVisitorFilesDeps(deps: { isDemoMode(): boolean }): void {
+  isDemoMode = deps.isDemoMode
+}
+
+/** Before the file is written. Does nothing for the owner's own. */
+export async function noteVisitorFile(path: string): Promise<void> {
+  if (!isDemoMode()) return
+  const list = getVisitorFilesList()
+  await mkdir(dirname(list), { recursive: true })
+  await appendFile(list, `${JSON.stringify(path)}\n`)
+}
+
+export async function wipeVisitorFiles(_cause?: ShutdownCause): Promise<void> {
+  const list = getVisitorFilesList()
+  const lines = (await readFile(list, 'utf8').catch(() => '')).split('\n')
+  const paths = lines
+    .flatMap(readPath)
+    .filter((path) => [getMediaDir(), getAudioDir()].some((at) => pathInside(at, path)))
+  await Promise.all(paths.map((path) => rm(path, { force: true })))
+  await rm(list, { force: true })
+}
+
+/** A line that a crash has cut off names nothing. */
+function readPath(line: string): string[] {
+  try {
+    const path: unknown = JSON.parse(line)
+    return typeof path === 'string' ? [path] : []
+  } catch {
+    return []
+  }
+}
