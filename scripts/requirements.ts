@@ -31,6 +31,13 @@ export const xServer: Requirement = {
   isPresent: () => spawnSync('Xvfb', ['-help']).error === undefined,
 }
 
+/** For the tests of the speech services, whose engines bring it in a real installation; without it they are skipped. */
+export const numpy: Requirement = {
+  name: 'numpy',
+  packages: ['python3-numpy'],
+  isPresent: () => spawnSync('python3', ['-c', 'import numpy']).status === 0,
+}
+
 export async function installRequirements(welcome: Requirement[] = []): Promise<void> {
   const missing = [...required, ...welcome].filter(isMissing)
   if (missing.length > 0 && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {

@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { buildIfChanged } from './buildIfChanged.ts'
-import { installRequirements, xServer } from './requirements.ts'
+import { installRequirements, numpy, xServer } from './requirements.ts'
 
 interface Outcome {
   passed: number
@@ -25,7 +25,7 @@ let isBrokenOff = false
 process.on('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }))
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void breakOff())
 
-await installRequirements([xServer])
+await installRequirements([xServer, numpy])
 await buildIfChanged()
 
 const outcomes: Outcome[] = await Promise.all([

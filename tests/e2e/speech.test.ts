@@ -3,12 +3,15 @@ import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { numpy } from '../../scripts/requirements.ts'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { hum } from '../fakes/sound.ts'
 import { installSpeech, speechEnvironment } from '../fakes/speechEngines/install.ts'
 import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
 import { startApp, type App } from './app.ts'
+
+const speechTest = test.runIf(numpy.isPresent())
 
 let app: App
 let page: Page
@@ -86,32 +89,35 @@ const audible = () =>
     return watched.sounds.filter(({ paused, src }) => !paused && src).length
   })
 
-test('a spoken question becomes the prompt, its answer is read aloud, and falls silent when told to', async () => {
-  await button('Speak your prompt').click()
-  await button('Stop recording').waitFor()
-  expect(await openDevices()).toEqual(['audio'])
-  await new Promise((resolve) => setTimeout(resolve, 600))
-  await button('Stop recording').click()
-  await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
-  expect(await openDevices()).toEqual([])
+speechTest(
+  'a spoken question becomes the prompt, its answer is read aloud, and falls silent when told to',
+  async () => {
+    await button('Speak your prompt').click()
+    await button('Stop recording').waitFor()
+    expect(await openDevices()).toEqual(['audio'])
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    await button('Stop recording').click()
+    await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+    expect(await openDevices()).toEqual([])
 
-  await field().press('Enter')
-  await button('Speak').click()
-  await expect.poll(audible).toBe(1)
-  expect(server.requests.at(-1)?.fields.input).toContain('You said: What can you see from the lighthouse?')
-  const isSilentAtOnce = await page.evaluate(() => {
-    const { watched } = globalThis as unknown as { watched: Watched }
-    const stop = [...document.querySelectorAll('article button')].find(
-      ({ textContent }) => textContent?.trim() === 'Stop',
-    )
-    ;(stop as HTMLButtonElement).click()
-    return watched.sounds.every(({ paused }) => paused)
-  })
-  expect(isSilentAtOnce).toBe(true)
-  await button('Speak').waitFor()
-})
+    await field().press('Enter')
+    await button('Speak').click()
+    await expect.poll(audible).toBe(1)
+    expect(server.requests.at(-1)?.fields.input).toContain('You said: What can you see from the lighthouse?')
+    const isSilentAtOnce = await page.evaluate(() => {
+      const { watched } = globalThis as unknown as { watched: Watched }
+      const stop = [...document.querySelectorAll('article button')].find(
+        ({ textContent }) => textContent?.trim() === 'Stop',
+      )
+      ;(stop as HTMLButtonElement).click()
+      return watched.sounds.every(({ paused }) => paused)
+    })
+    expect(isSilentAtOnce).toBe(true)
+    await button('Speak').waitFor()
+  },
+)
 
-test('the microphone is off after a clip that is too short, in another mode, and after a reload', async () => {
+speechTest('the microphone is off after a clip that is too short, in another mode, and after a reload', async () => {
   await button('Speak your prompt').click()
   await button('Stop recording').click()
   await page.getByText('Recording was too short.').waitFor()
@@ -129,11 +135,12 @@ test('the microphone is off after a clip that is too short, in another mode, and
   expect(await button('Stop recording').count()).toBe(0)
 })
 
-test('a photo is taken into the chat, and the camera is on only while its dialog is open', async () => {
+speechTest('a photo is taken into the chat, and the camera is on only while its dialog is open', async () => {
   await button('Capture image from camera').click()
   await expect.poll(openDevices).toEqual(['video'])
   await button('Next Camera').click()
-  await expect.poll(() => button('Capture').isEnabled()).toBe(true)
+  // A list of cameras opens one for a moment.
+  await expect.poll(() => button('Next Camera').isEnabled()).toBe(true)
   expect(await openDevices()).toEqual(['video'])
   await expect.poll(() => page.evaluate(() => document.querySelector('video')?.videoWidth ?? 0)).toBeGreaterThan(0)
   await button('Capture').click()
@@ -146,7 +153,7 @@ test('a photo is taken into the chat, and the camera is on only while its dialog
   expect(await openDevices()).toEqual([])
 })
 
-test('a voice is made from words, and speaks after a restart', async () => {
+speechTest('a voice is made from words, and speaks after a restart', async () => {
   await page.locator('#mode-button-audio').click()
   await button('Audio Settings').click()
   await page.getByLabel('Name', { exact: true }).fill('Night porter')
@@ -164,7 +171,7 @@ test('a voice is made from words, and speaks after a restart', async () => {
   await page.getByText('Synthesized voice_clone speech (Auto, Night porter).').waitFor()
 })
 
-test('an uploaded recording is written down beside its name', async () => {
+speechTest('an uploaded recording is written down beside its name', async () => {
   await page.locator('#mode-button-audio').hover()
   await page.getByText('Speech To Text').last().click()
   const file = { name: 'beekeeper.wav', mimeType: 'audio/wav', buffer: Buffer.from(hum({ seconds: 2 })) }

@@ -3,15 +3,14 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { numpy } from '../../scripts/requirements.ts'
 import { hum, secondsOf } from '../fakes/sound.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { loopbackToken, startService } from './startService.ts'
 
 const repository = join(import.meta.dirname, '..', '..')
 const engines = join(repository, 'tests', 'fakes', 'speechEngines')
-/** The engines bring it in a real installation. */
-const hasNumpy = spawnSync('python3', ['-c', 'import numpy']).status === 0
-const speechTest = test.runIf(hasNumpy)
+const speechTest = test.runIf(numpy.isPresent())
 
 type Kind = 'qwen3-tts-backend' | 'whisper-backend'
 
