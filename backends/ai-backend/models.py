@@ -6,6 +6,8 @@ from functools import cached_property
 
 from hub import NotOnHub, Repository
 
+# The same weights once more, for other programs: a speech model would take three times its size.
+COPIED_WEIGHTS = re.compile(r'(.*/)?[^/]*(pytorch|tf|flax)_model[^/]*\.(bin|h5|msgpack)(\.index\.json)?')
 SPLIT_MODEL = re.compile(r'(?P<name>.+)-\d{5}-of-(?P<parts>(?!00000)\d{5})\.gguf')
 
 
@@ -46,7 +48,12 @@ class Model:
         inside = [file for file in repository.files if file.startswith(folder)]
         if not inside:
             raise NotOnHub(f'{repository.name} has no {self.path or "files"}')
-        return inside
+        with_weights = {file.rpartition('/')[0] for file in inside if file.endswith('.safetensors')}
+        return [
+            file
+            for file in inside
+            if not (COPIED_WEIGHTS.fullmatch(file) and file.rpartition('/')[0] in with_weights)
+        ]
 
     @cached_property
     def _parts(self) -> list[str]:

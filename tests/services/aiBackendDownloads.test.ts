@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, wri
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
-import { temporaryFolder, writeTree } from '../fakes/tree.ts'
+import { readTree, temporaryFolder, writeTree } from '../fakes/tree.ts'
 import { aiBackendFolder, collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
 
 const name = 'maker/chat-GGUF/chat-Q4.gguf'
@@ -21,6 +21,16 @@ beforeAll(async () => {
     'maker/small': { files: { 'small.bin': 'small' } },
     'maker/gated': { gated: true, files: { 'gated.bin': 2048 } },
     'maker/huge': { files: { 'huge.bin': 300_000_000 } },
+    'openai/whisper-base': {
+      files: {
+        'model.safetensors': 'weights',
+        'pytorch_model.bin': 'again',
+        'flax_model.msgpack': 'and again',
+        'tf_model.h5': 'and again',
+        'merges.txt': 'words',
+        'onnx/pytorch_model.bin': 'alone here',
+      },
+    },
     'maker/evil': { files: { 'fine.txt': 'fine', '../../evil.txt': 'evil' } },
   })
   service = await startAiBackend(hub.url)
@@ -180,6 +190,15 @@ describe('never takes for a model', () => {
     hub.behave(name)
     expect([await collect(service.download([model()])), isWhole()]).toEqual([done, true])
   })
+})
+
+test('weights come once, not for every program that could read them', async () => {
+  await collect(service.download([{ ...model('openai/whisper-base'), type: 'STT', backend: 'karvex' }]))
+  expect(Object.keys(readTree(join(folder, 'openai---whisper-base'))).toSorted()).toEqual([
+    'merges.txt',
+    'model.safetensors',
+    'onnx/pytorch_model.bin',
+  ])
 })
 
 test('shows its token to the hub alone', async () => {
