@@ -69,7 +69,11 @@ test('a text is spoken into an answer, and can be spoken anew', async () => {
   await finish()
   await turn
   const spoken = ['user: Good evening', 'assistant: Synthesized speech with the external endpoint (marlene).']
-  expect([talk(chat.messages), chat.processing, talk(saved.at(-1)?.messages)]).toEqual([spoken, false, spoken])
+  expect([talk(chat.messages), chat.processing, talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([
+    spoken,
+    false,
+    spoken,
+  ])
   expect(chat.messages?.[1]).toMatchObject({
     metadata: { model: 'External TTS' },
     parts: [
