@@ -75,6 +75,7 @@ export async function startApplication(
     { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },
     { name: 'MCP servers', run: subsystems.mcp.stopAllMcpServers },
     { name: 'web browser', run: subsystems.webBrowser.destroy },
+    { name: 'auto notifications', run: subsystems.agents.stopAutoNotifications },
     { name: 'backend services', run: backends.stop },
     { name: 'retrievalWorker', run: retrieval.worker.kill },
     ...demoWipeSteps,

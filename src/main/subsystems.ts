@@ -72,7 +72,7 @@ import { createPermissionPrompts } from './permissions/prompts.ts'
 import * as agentSessionFiles from './persist/agentSessionFiles.ts'
 import * as agentTaskFiles from './persist/agentTaskFiles.ts'
 import { saveGeneratedAudioFile } from './persist/audioFiles.ts'
-import { channelMessageOwner, forgetSessionMessages } from './persist/channelMessageMap.ts'
+import { channelMessageOwner, forgetSessionMessages, recordChannelMessage } from './persist/channelMessageMap.ts'
 import * as conversationFiles from './persist/conversationFiles.ts'
 import * as grants from './persist/grantsStore.ts'
 import * as mediaItemFiles from './persist/mediaItemFiles.ts'
@@ -103,7 +103,7 @@ import { buildMcpRegistry, buildMcpSendRegistry } from './rows/mcp.ts'
 import { buildMediaItemsRegistry } from './rows/mediaItems.ts'
 import { buildModelsRegistry } from './rows/models.ts'
 import { buildModelServersRegistry } from './rows/modelServers.ts'
-import { buildNotificationsRegistry } from './rows/notifications.ts'
+import { buildNotificationsRegistry, buildNotificationsSendRegistry } from './rows/notifications.ts'
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './rows/permissions.ts'
 import { buildPreferencesRegistry } from './rows/preferences.ts'
 import { buildPresetsRegistry } from './rows/presets.ts'
@@ -219,13 +219,25 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
 
   const agents = createAgents({
+    ...chat,
+    ...retrieval.documentIndex,
+    ...retrieval.embeddingServers,
+    ...mcp,
+    ...agentSessionFiles,
+    ...homeAgent,
     llmServerMtpArmed,
     createModelFetch: chat.createPlainModelFetch,
     queue: orchestrator,
     readiness: chat,
     userWaits,
+    webBrowser,
     requestDownloadConsent: permissions.requestDownloadConsent,
-    readAgentSessionWorkspaceDir: agentSessionFiles.readAgentSessionWorkspaceDir,
+    // Its runs queue with the turns of agents.
+    requestRenderer: (question) => artifact.requestRenderer(question),
+    runMediaTool: (request) => artifact.runMediaTool(request),
+    readAgentTasks: agentTaskFiles.readAgentTasks,
+    recordChannelMessage,
+    saveGeneratedAudioFile,
     getAudioDir,
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
   })
@@ -474,6 +486,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildPermissionsSendRegistry(subsystems.userWaits),
       ...buildAgentModeSendRegistry(subsystems.agents),
+      ...buildNotificationsSendRegistry(subsystems.agents),
       ...buildScreenshotSendRegistry(hardware.screenshots),
       ...buildMcpSendRegistry({
         getMcpConfigPath: subsystems.mcpConfig.getMcpConfigPath,

@@ -12,17 +12,11 @@ import { createCapabilityRegistry, type CapabilityRegistryDeps } from './capabil
 import { agentFolder } from './runtime/loadRuntime.ts'
 import { createSessionPointers } from './sessions/pointers.ts'
 import { createSessions, type SessionsDeps } from './sessions/sessions.ts'
-import { createWindowTools, type WindowToolsDeps } from './tools/windowTools.ts'
-import { createTurnEnds } from './turns/turnEnds.ts'
 import { createTurns, type TurnsDeps } from './turns/turns.ts'
 
 export interface AgentModeDeps
-  extends
-    Omit<SessionsDeps, 'resolveCapabilities' | 'rejectPendingToolCalls'>,
-    Omit<TurnsDeps, 'verboseLogging' | 'reportAgentTurnEnd'>,
-    Omit<CapabilityRegistryDeps, 'log'> {
+  extends Omit<SessionsDeps, 'resolveCapabilities'>, Omit<TurnsDeps, 'verboseLogging'>, CapabilityRegistryDeps {
   isPackaged: boolean
-  windowTools: WindowToolsDeps
 }
 
 export type AgentMode = ReturnType<typeof createAgentMode>
@@ -34,24 +28,10 @@ export function createAgentMode(deps: AgentModeDeps) {
   const { appData, log } = deps
   const state: AgentState = { turns: new Map() }
   const pointers = createSessionPointers(appData, log)
-  const windowTools = createWindowTools(deps.windowTools)
   const capabilities = createCapabilityRegistry(deps)
-  const turnEnds = createTurnEnds(log)
   const verbose = createVerboseSwitch(deps.isPackaged)
-  const sessions = createSessions(
-    {
-      ...deps,
-      resolveCapabilities: capabilities.resolveCapabilities,
-      rejectPendingToolCalls: windowTools.rejectPendingToolCalls,
-    },
-    state,
-    pointers,
-  )
-  const turns = createTurns(
-    { ...deps, verboseLogging: verbose.verboseLogging, reportAgentTurnEnd: turnEnds.reportAgentTurnEnd },
-    state,
-    sessions,
-  )
+  const sessions = createSessions({ ...deps, ...capabilities }, state, pointers)
+  const turns = createTurns({ ...deps, ...verbose }, state, sessions)
 
   /** Stops the session's turn, and waits until it no longer writes into what is about to be removed. */
   async function retire(sessionId: string) {
@@ -116,8 +96,6 @@ export function createAgentMode(deps: AgentModeDeps) {
 
   return {
     ...turns,
-    ...turnEnds,
-    ...windowTools,
     setVerboseLogging: verbose.setVerboseLogging,
     resetAgentSession,
     deleteAgentSession,

@@ -1,6 +1,6 @@
-/** Agent mode as the application has it: with its window, its log and its folders. */
+/** Agent mode as the application has it: with its capabilities, its notifier, its window, its log and its folders. */
 import { join } from 'node:path'
-import type { ShellWindow } from '../../shell/types.ts'
+import type { ChatAskBody, ChatAskResults, MediaRequestBody, MediaRequestResults } from '../../common/types/asks.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
 import { isDeveloperMode } from '../kernel/build/developerMode.ts'
@@ -10,25 +10,67 @@ import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createAgentMode, type AgentModeDeps } from './agentMode.ts'
+import { createCatalog, type CatalogDeps } from './capabilities/catalog.ts'
+import { createMcpCapability, type McpCapabilityDeps } from './capabilities/mcp.ts'
 import { importAttachment } from './files/attachments.ts'
+import { createGeneratedMedia } from './files/generatedMedia.ts'
 import { createMediaFileActions, type MediaFileActionDeps } from './files/mediaFileActions.ts'
+import { homeAgentNotificationChannel, type HomeAgentSend } from './notifier/channel.ts'
+import { createNotifier, type NotifierDeps } from './notifier/notifier.ts'
+import { createWindowTools } from './tools/windowTools.ts'
+import { createTurnEnds } from './turns/turnEnds.ts'
 
-export interface AgentsOptions extends Pick<
-  AgentModeDeps,
-  'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent'
-> {
+export interface AgentsOptions
+  extends
+    Pick<AgentModeDeps, 'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent'>,
+    Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
+    Omit<CatalogDeps, 'log' | 'noteGeneratedMedia' | 'executeToolInRenderer' | 'sendNotification' | 'askRenderer'>,
+    Omit<McpCapabilityDeps, 'log'> {
   llmServerMtpArmed(backend: 'karvex'): boolean
   userWaits: Pick<UserWaits, 'whileRendererAnswers' | 'isWaitingOnUser' | 'onUserWaitChange'>
+  channelSend: HomeAgentSend
+  askRenderer<Kind extends ChatAskBody['kind']>(
+    body: Extract<ChatAskBody, { kind: Kind }>,
+    options?: { abortSignal?: AbortSignal; conversationKey?: string },
+  ): Promise<ChatAskResults[Kind]>
+  requestRenderer(
+    body: Extract<MediaRequestBody, { kind: 'chat-check-models' }>,
+  ): Promise<MediaRequestResults['chat-check-models']>
   readAgentSessionWorkspaceDir(sessionId: string): Promise<string | null>
   getAudioDir(): string
-  mediaUrlPath(url: string): string | undefined
 }
 
 export type Agents = ReturnType<typeof createAgents>
 
 export function createAgents({ llmServerMtpArmed, userWaits, ...options }: AgentsOptions) {
+  const generatedMedia = createGeneratedMedia()
+  const turnEnds = createTurnEnds(log)
+  const windowTools = createWindowTools({
+    ...userWaits,
+    push(request) {
+      const window = eventBus.getKernelEventWindow()
+      if (!window || window.destroyed) return false
+      typedSend(window, 'agentMode:executeTool', request)
+      return true
+    },
+  })
+  const notifier = createNotifier({
+    ...options,
+    ...generatedMedia,
+    ...turnEnds,
+    channel: homeAgentNotificationChannel(options.channelSend),
+    async isWindowShown() {
+      const window = eventBus.getKernelEventWindow()
+      return window !== undefined && !window.destroyed && !(await window.isMinimized())
+    },
+    render3dThumbnail: (modelBase64) => options.askRenderer({ kind: 'render-3d-thumbnail', modelBase64 }),
+    onKernelEvent: eventBus.onKernelEvent,
+    log,
+  })
   const agentMode = createAgentMode({
     ...options,
+    ...turnEnds,
+    ...windowTools,
     appData: appDataFolder(),
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
     isPackaged: isPackaged(),
@@ -36,20 +78,11 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
     isTracing: () => false,
     previewUrl: async () => undefined,
-    builtIn: [],
-    mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: `MCP: ${serverId}`, summary: '' }),
+    builtIn: createCatalog({ ...options, ...generatedMedia, ...windowTools, ...notifier, log }),
+    mcpCapability: createMcpCapability({ ...options, log }),
     events: eventBus,
-    missingChatModels: async () => [],
-    noteAnswerTurn() {},
-    windowTools: {
-      ...userWaits,
-      push(request) {
-        const window = eventBus.getKernelEventWindow()
-        if (!window || window.destroyed) return false
-        typedSend(window, 'agentMode:executeTool', request)
-        return true
-      },
-    },
+    missingChatModels: async (request) => (await options.requestRenderer(request)).models ?? [],
+    noteAnswerTurn: notifier.noteAnswerTurn,
     log,
   })
 
@@ -62,6 +95,10 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
 
   return {
     ...agentMode,
+    ...windowTools,
+    ...generatedMedia,
+    setNotificationConfig: notifier.setNotificationConfig,
+    stopAutoNotifications: notifier.startAutoNotifications(),
     importAttachment,
     sessionWorkspaceDir,
     /** `ways`: what the application lets anybody do with files. */
@@ -73,7 +110,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
         mediaUrlPath: options.mediaUrlPath,
         audioDir: options.getAudioDir,
         ...ways,
-        drag: async (_window: ShellWindow, path) => void (await ways.drag(path)),
+        drag: async (_window, path) => void (await ways.drag(path)),
       }),
   }
 }

@@ -26,12 +26,13 @@ export function createRetrieval({ service, loadDocuments }: RetrievalOptions) {
     logger: log,
   })
   const documentIndex = createDocumentIndex(worker.handleUtilityFunction)
+  const embeddingServers = createEmbeddingServers(service)
   const retrieveRagForTurn = createTurnRetrieval({
-    ...createEmbeddingServers(service),
+    ...embeddingServers,
     ...documentIndex,
     loadDocuments,
     warn: (message) => log.warn(message, 'chat'),
     emitFailure,
   })
-  return { worker, documentIndex, retrieveRagForTurn }
+  return { worker, documentIndex, embeddingServers, retrieveRagForTurn }
 }

@@ -24,7 +24,7 @@ import { buildMcpRegistry, buildMcpSendRegistry } from './mcp.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
 import { buildModelsRegistry } from './models.ts'
 import { buildModelServersRegistry } from './modelServers.ts'
-import { buildNotificationsRegistry } from './notifications.ts'
+import { buildNotificationsRegistry, buildNotificationsSendRegistry } from './notifications.ts'
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permissions.ts'
 import { buildPreferencesRegistry } from './preferences.ts'
 import { buildPresetsRegistry } from './presets.ts'
@@ -102,6 +102,7 @@ test('each channel has one answer', () => {
         ...buildLifecycleSendRegistry(deps),
         ...buildPermissionsSendRegistry(deps),
         ...buildAgentModeSendRegistry(deps),
+        ...buildNotificationsSendRegistry(deps),
         ...buildWindowSendRegistry(deps),
         ...buildScreenshotSendRegistry(deps),
         ...buildMcpSendRegistry(deps),

@@ -8,6 +8,7 @@ import * as eventBus from '../../kernel/events/eventBus.ts'
 import { createOrchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { createUserWaits } from '../../kernel/orchestrator/userWaits.ts'
 import { createAgentMode, type AgentModeDeps } from '../agentMode.ts'
+import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 
 export type AgentWorld = ReturnType<typeof createAgentWorld>
 
@@ -22,6 +23,7 @@ export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
   const events: KernelEvent[] = []
   const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
   const lines: string[] = []
+  const ends: AgentTurnEnd[] = []
   const write = (message: string) => void lines.push(message)
   const log = { info: write, warn: write, error: write }
   const orchestrator = createOrchestrator({
@@ -62,7 +64,8 @@ export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
     missingChatModels: async () => [],
     requestDownloadConsent: async () => {},
     noteAnswerTurn() {},
-    windowTools: { push: () => false, ...userWaits },
+    reportAgentTurnEnd: (end) => void ends.push(end),
+    rejectPendingToolCalls() {},
     log,
     ...overrides,
   })
@@ -113,6 +116,7 @@ export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
     workspace,
     events,
     lines,
+    ends,
     configOf,
     run,
     toldOf,

@@ -147,9 +147,10 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     assertWanted(signal)
     turn.live = live
     turn.reclaim = () => queue.reclaimTurnPlace(turnId, signal)
-    const summary = await runPrompt(turn, live, prompt, translator)
-    translator.finish(summary())
-    const reply = finalReply(live.session.messages)
+    const hasAnswered = await runPrompt(turn, live, prompt, translator)
+    translator.finish(summarize(live))
+    // A slash command leaves no message, and the last one would be of an older turn.
+    const reply = hasAnswered ? finalReply(live.session.messages) : undefined
     if (!turn.retired) sessions.savePointer(live)
     return reply
   }
@@ -166,12 +167,17 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     })
   }
 
-  async function runPrompt(turn: AgentTurn, live: ActiveSession, prompt: string, translator: StreamTranslator) {
+  /** Answers whether the model has said anything. */
+  async function runPrompt(
+    turn: AgentTurn,
+    live: ActiveSession,
+    prompt: string,
+    translator: StreamTranslator,
+  ): Promise<boolean> {
     const { session } = live
     const { signal } = turn.abort
     const isVerbose = deps.verboseLogging()
     const planning = watchPlanning(live, log)
-    const summary = () => summarize(live)
     let lastSummary = ''
     /** Errors that the runtime recovers from leave its messages, so the newest one counts. */
     let newest: AssistantMessage | undefined
@@ -184,7 +190,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       if (event.type === 'message_end' && event.message.role === 'assistant') newest = event.message
       translator.handle(event)
       if (!USAGE_SAMPLE_EVENTS.includes(event.type)) return
-      const current = summary()
+      const current = summarize(live)
       const text = JSON.stringify(current)
       if (text !== lastSummary) translator.update(current)
       lastSummary = text
@@ -216,7 +222,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     } finally {
       signal.removeEventListener('abort', stop)
     }
-    return summary
+    return newestAnswer() !== undefined
   }
 
   /** In this order, however the turn has ended. */

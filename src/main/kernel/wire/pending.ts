@@ -44,7 +44,6 @@ export const pendingInvokes = {
 
 export const pendingSends = {
   laminarTelemetryEvent: nothing,
-  'notifications:setConfig': nothing,
 } satisfies Partial<SendHandlerMap<MainSendChannelName>>
 
 /** Counted by the lint step: the number may only fall. */

@@ -1,0 +1,148 @@
+/** Speaks a text into a file of the workspace, and writes down what is said in one. The engines are the window's. */
+import { constants } from 'node:fs'
+import { open, readFile } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
+import { describeClip } from '../../../common/lib/speech/describeClip.ts'
+import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
+import type { AgentToolSpec } from '../../../common/types/agent.ts'
+import type { ChatAskBody, ChatAskResults, SpeechVoiceSelection } from '../../../common/types/asks.ts'
+import type { AgentMediaDetails } from '../../../common/types/media.ts'
+import { GENERATED_DIR, type GeneratedMedia } from '../files/generatedMedia.ts'
+import { generatedFolder, resolveWorkspaceFile } from '../files/workspaceFiles.ts'
+import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
+import type { CapabilityHost } from './capability.ts'
+import { NOTIFY_USER_TOOL } from './notifyTool.ts'
+
+export interface SpeechToolDeps extends Pick<GeneratedMedia, 'noteGeneratedMedia'> {
+  askRenderer<Kind extends 'speech-synthesize' | 'speech-transcribe'>(
+    body: Extract<ChatAskBody, { kind: Kind }>,
+    options: { abortSignal?: AbortSignal; conversationKey: string },
+  ): Promise<ChatAskResults[Kind]>
+  /** Answers the path of the application's copy, which the transcript plays. */
+  saveGeneratedAudioFile(audioBase64: string, fileName: string): Promise<string>
+}
+
+type SpeakInput = SpeechVoiceSelection & { text?: string; outputFileName?: string }
+
+const SPEAK = 'synthesizeTextToSpeech'
+const LISTEN = 'transcribeAudio'
+const CLIP_EXTENSIONS: Record<string, string> = { 'audio/mpeg': '.mp3', 'audio/ogg': '.ogg', 'audio/webm': '.webm' }
+const RECORDING_TYPES: Record<string, string> = {
+  '.wav': 'audio/wav',
+  '.mp3': 'audio/mpeg',
+  '.m4a': 'audio/mp4',
+  '.mp4': 'audio/mp4',
+  '.aac': 'audio/aac',
+  '.ogg': 'audio/ogg',
+  '.oga': 'audio/ogg',
+  '.opus': 'audio/opus',
+  '.flac': 'audio/flac',
+  '.webm': 'audio/webm',
+}
+const LONGEST_NAME = 40
+
+export function isSpeechTool({ name }: Pick<AgentToolSpec, 'name'>): boolean {
+  return name === SPEAK || name === LISTEN
+}
+
+export function createSpeechTool(host: CapabilityHost, spec: AgentToolSpec, deps: SpeechToolDeps): AgentTool {
+  const { name, description, inputSchema: parameters } = spec
+  const work = name === SPEAK ? speak : transcribe
+  return {
+    name,
+    label: name,
+    description,
+    parameters,
+    /** A failure is an answer that the model reads. */
+    execute: (_id, input, signal) =>
+      work(host, input, deps, signal).catch((error) => jsonResult({ ok: false, message: extractMessage(error) })),
+  }
+}
+
+async function speak(
+  { sessionId, workspaceDir }: CapabilityHost,
+  { text = '', outputFileName = '', ...voice }: SpeakInput,
+  { askRenderer, saveGeneratedAudioFile, noteGeneratedMedia }: SpeechToolDeps,
+  abortSignal?: AbortSignal,
+): Promise<AgentToolResult> {
+  if (!text.trim()) throw new Error('No text to speak.')
+  const { speaker, language, mode, instruct, voiceName, rememberAsDefault } = voice
+  const clip = await askRenderer(
+    {
+      kind: 'speech-synthesize',
+      text,
+      voice: { speaker, language, mode, instruct, voiceName, rememberAsDefault },
+    },
+    { abortSignal, conversationKey: sessionId },
+  )
+  if (!clip.audioBase64) throw new Error('The speech engine returned no audio.')
+  const stem = fileStem(outputFileName)
+  const extension = CLIP_EXTENSIONS[clip.mediaType] ?? '.wav'
+  const name = await writeNewFile(await generatedFolder(workspaceDir), stem, extension, clip.audioBase64)
+  const path = `${GENERATED_DIR}/${name}`
+  noteGeneratedMedia(workspaceDir, [path])
+  const copyName = buildTtsAudioFileName({
+    conversationKey: sessionId,
+    conversationLabel: basename(workspaceDir),
+    userSlug: stem,
+  })
+  const savedFilePath = await saveGeneratedAudioFile(clip.audioBase64, copyName)
+  const message = `${describeClip(clip)} Saved into the workspace at ${path}.`
+  const hint = `To send it to the user, call ${NOTIFY_USER_TOOL} with "attachments": ["${path}"]; do not mention its path, which they cannot open.`
+  const details: AgentMediaDetails = { audio: { savedFilePath, workspacePath: path, message } }
+  const told = {
+    ok: true,
+    message: `${message} ${hint}`,
+    savedFilePath: path,
+    speaker: clip.voice,
+    ...(clip.engine === 'qwen3' && { language: clip.language, mode: clip.mode }),
+  }
+  return jsonResult(told, details)
+}
+
+async function transcribe(
+  { sessionId, workspaceDir }: CapabilityHost,
+  { sourceAudioPath }: { sourceAudioPath?: unknown },
+  { askRenderer }: SpeechToolDeps,
+  abortSignal?: AbortSignal,
+): Promise<AgentToolResult> {
+  const path = typeof sourceAudioPath === 'string' ? sourceAudioPath.trim() : ''
+  if (!path) throw new Error('No sourceAudioPath given — pass the workspace-relative path of an audio file.')
+  const file = await resolveWorkspaceFile(workspaceDir, path)
+  const mediaType = RECORDING_TYPES[extname(path).toLowerCase()]
+  if (!mediaType) throw new Error(`Unsupported audio file type: ${path}`)
+  const audioBase64 = await readFile(file, 'base64')
+  const { text } = await askRenderer(
+    { kind: 'speech-transcribe', audioBase64, mediaType },
+    { abortSignal, conversationKey: sessionId },
+  )
+  return jsonResult({ ok: true, message: `Transcribed ${path}.`, transcript: text })
+}
+
+function fileStem(name: string): string {
+  const stem = name
+    .replace(/\.[a-z0-9]+$/i, '')
+    .replace(/[^\w.-]+/g, '_')
+    .replace(/^[_.-]+|[_.-]+$/g, '')
+  return stem.slice(0, LONGEST_NAME) || 'speech'
+}
+
+/** Claims its name, so that two clips at once don't share one; answers it. */
+async function writeNewFile(folder: string, stem: string, extension: string, base64: string): Promise<string> {
+  for (let count = 0; ; count += 1) {
+    const name = `${stem}${count > 0 ? `_${count}` : ''}${extension}`
+    try {
+      const file = await open(join(folder, name), constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY)
+      try {
+        await file.writeFile(Buffer.from(base64, 'base64'))
+      } finally {
+        await file.close()
+      }
+      return name
+    } catch (error) {
+      if (!hasErrorCode(error, 'EEXIST')) throw error
+    }
+  }
+}
