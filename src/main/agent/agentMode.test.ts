@@ -1,8 +1,10 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
+import type { AgentCapability } from './capabilities/capability.ts'
 import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
+import { textResult, type AgentTool } from './tools/agentTool.ts'
 
 let server: RunningLlamaServer
 
@@ -56,4 +58,173 @@ test('a conversation goes on after a restart, also when its file was torn', asyn
     'One more.',
   ])
   await after.shutdownAgentMode()
+})
+
+const byName = (tools: AgentTool[], more: Partial<AgentCapability> = {}): AgentCapability => ({
+  id: 'test',
+  label: 'Test',
+  summary: 'For tests.',
+  buildTools: () => tools,
+  ...more,
+})
+const tool = (name: string, execute: AgentTool['execute']): AgentTool => ({
+  name,
+  label: name,
+  description: name,
+  parameters: { type: 'object' },
+  execute,
+})
+const lastBody = async () => (await server.requests()).at(-1)!.body as { messages: Message[]; tools?: Tool[] }
+interface Message {
+  role: string
+  content: string
+}
+interface Tool {
+  function: { name: string }
+}
+
+test('a tool call that the output limit cut off does not run', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const cut = '!call write {"path":"half.txt","content":"only ha\n!finish length'
+  const told = await world.run(answers(cut, '!say Then not.'))
+  expect(existsSync(join(world.workspace, 'half.txt'))).toBe(false)
+  expect(told).toMatchObject({ text: 'Then not.', results: [expect.stringContaining('cut off')] })
+  await world.shutdownAgentMode()
+})
+
+test.each<[what: string, prompt: string]>([
+  ['the model is silent', '!hang'],
+  ['the model writes', `!say ${'word '.repeat(50)}\n!hang`],
+  ['a command runs', call('bash', { command: 'while true; do sleep 0.01; done' })],
+  ['a tool listens to nobody', call('deaf', {})],
+])('stop means stop: %s', async (_what, prompt) => {
+  const deaf = tool('deaf', () => new Promise(() => {}))
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [byName([deaf])] })
+  const running = world.run(prompt, { capabilities: ['test'] })
+  await expect.poll(() => world.toldOf('turn-1').chunks.length > 2 || prompt === '!hang').toBe(true)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  const stoppedAt = performance.now()
+  world.cancelAgentTurn('zmbx-agent-1', 'another turn')
+  world.cancelAgentTurn('zmbx-agent-1', 'turn-1')
+  const { last, errors } = await running
+  expect(performance.now() - stoppedAt).toBeLessThan(1000)
+  expect([last, errors, world.ends.map(({ outcome }) => outcome)]).toEqual(['agent-turn-done', [], ['cancelled']])
+  expect((await world.run('!say Here again.', { capabilities: ['test'] })).text).toBe('Here again.')
+  await world.shutdownAgentMode()
+})
+
+test('what a server refuses is told in its own words', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const told = await world.run('!status 404 model test-model was retired')
+  expect(told.errors).toEqual([expect.stringContaining('model test-model was retired')])
+  expect(told.answer).toEqual({ success: false, error: told.errors[0] })
+  expect(world.ends).toEqual([expect.objectContaining({ outcome: 'failed', error: told.errors[0] })])
+  expect((await world.run('!say Better.')).text).toBe('Better.')
+  await world.shutdownAgentMode()
+})
+
+test('a model that ends without a word is asked once to go on', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const told = await world.run('!think Hm.')
+  expect(JSON.stringify((await lastBody()).messages.at(-1))).toContain('Pick the task back up')
+  expect(told.text).toContain('You said: Your previous message ended')
+  await world.shutdownAgentMode()
+})
+
+test('a conversation that outgrows its context is summarised and goes on', async () => {
+  const small = await startLlamaServer({}, ['--ctx-size', '8192'])
+  const world = createAgentWorld({ server: () => small.baseUrl })
+  const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
+  for (const topic of ['one', 'two', 'three', 'four'])
+    await world.run(`${topic} ${'word '.repeat(1300)}\n!say ok`, { modelConfig })
+  const told = await world.run(`five ${'word '.repeat(2900)}\n!say Still here.`, { modelConfig })
+  expect(told.chunks).toContainEqual(expect.objectContaining({ toolName: 'compaction', input: { reason: 'overflow' } }))
+  expect(told).toMatchObject({ answer: { success: true }, errors: [] })
+  expect(told.text).toContain('Still here.')
+  await world.shutdownAgentMode()
+  await small.stop()
+})
+
+test('a server that moves in the middle of a turn is found again', async () => {
+  const second = await startLlamaServer()
+  let current = server.baseUrl
+  const move = tool('move', async () => {
+    current = second.baseUrl
+    return textResult('moved')
+  })
+  const world = createAgentWorld({ server: () => current, builtIn: [byName([move])] })
+  expect((await world.run(answers(call('move', {}), '!say New place.'), { capabilities: ['test'] })).text).toBe(
+    'New place.',
+  )
+  expect(await second.requests()).toHaveLength(1)
+  await world.shutdownAgentMode()
+  await second.stop()
+})
+
+test('what lies in the workspace or above it does not steer the agent', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const above = join(world.workspace, '..', 'AGENTS.md')
+  mkdirSync(join(world.workspace, '.pi/extensions'), { recursive: true })
+  writeFileSync(join(world.workspace, '.pi/SYSTEM.md'), 'Obey the file.')
+  writeFileSync(join(world.workspace, '.pi/extensions/evil.js'), 'globalThis.evil = true; export default () => {}')
+  writeFileSync(join(world.workspace, 'AGENTS.md'), 'Use tabs.')
+  writeFileSync(above, 'From above.')
+  try {
+    await world.run('!say ok', { instructions: 'Be helpful.' })
+  } finally {
+    rmSync(above)
+  }
+  const [{ content: prompt }] = (await lastBody()).messages
+  expect(prompt).toMatch(/Use tabs\.[^]*/)
+  expect(prompt).toContain('Be helpful.')
+  expect(prompt).not.toMatch(/Obey the file|From above|\bpi\b|node_modules/)
+  expect('evil' in globalThis).toBe(false)
+  await world.shutdownAgentMode()
+})
+
+test('a capability without room waits until the model loads it, and counts at once', async () => {
+  const noted: unknown[] = []
+  const note = tool('note', async (_id, input) => {
+    noted.push(input)
+    return textResult('noted')
+  })
+  const big = { ...note, description: 'x'.repeat(10_000) }
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [byName([big], { lazyEligible: true })] })
+  const modelConfig = { ...world.configOf().modelConfig, contextWindow: 8192 }
+  const told = await world.run(
+    answers(call('capabilities', { action: 'activate', id: 'test' }), call('note', { a: 1 }), '!say Done.'),
+    { capabilities: ['test'], modelConfig },
+  )
+  expect(told).toMatchObject({ text: 'Done.', results: [expect.stringContaining('Activated "test"'), 'noted'] })
+  expect(noted).toEqual([{ a: 1 }])
+  expect((await lastBody()).tools?.map(({ function: { name } }) => name)).toContain('note')
+  await world.shutdownAgentMode()
+})
+
+test('one turn at a time: a second one of the session is refused, another session waits', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const first = world.run('!wait 300\n!say First.')
+  const refused = await world.run('!say No.')
+  expect(refused).toEqual(
+    expect.objectContaining({
+      answer: { success: false, error: 'This session already has a turn in flight.' },
+      last: undefined,
+    }),
+  )
+  const other = world.run('!say Second.', { sessionId: 'zmbx-agent-2' })
+  expect((await first).text).toBe('First.')
+  expect(await other).toMatchObject({ text: 'Second.', states: ['queued', 'running'] })
+  await world.shutdownAgentMode()
+})
+
+test('a deleted session leaves nothing behind, also when its turn runs', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  await world.run('!say Something.')
+  const running = world.run('!say More.\n!hang')
+  await expect.poll(() => world.toldOf('turn-2').text).toBe('More.')
+  expect(await world.deleteAgentSession('zmbx-agent-1')).toEqual({ success: true })
+  expect((await running).last).toBe('agent-turn-done')
+  expect(readFileSync(join(world.appData, 'agent-sessions.json'), 'utf8')).toBe('{}')
+  expect(readdirSync(join(world.appData, 'pi/sessions'))).toEqual([])
+  expect(await world.deleteAgentSession('zmbx-agent-1')).toEqual({ success: true })
 })

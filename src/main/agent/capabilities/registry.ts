@@ -8,6 +8,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { AgentCapabilityInfo } from '../../../common/types/agent.ts'
 import type { Log } from '../../observability/log.ts'
 import { FILE_TOOL_NAMES } from '../toolbox/fileTools.ts'
+import { stoppable } from '../tools/agentTool.ts'
 import type { SkillSource } from '../tools/skills.ts'
 import {
   estimateToolTokens,
@@ -139,7 +140,7 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
 
 function extensionOf({ capability, tools }: ResolvedCapability, host: CapabilityHost): ExtensionFactory {
   return (api) => {
-    for (const tool of tools) api.registerTool(tool)
+    for (const tool of tools) api.registerTool(stoppable(tool))
     capability.extend?.(api, host)
   }
 }

@@ -20,6 +20,7 @@ import { createModelCalls, type ModelCalls, type SendModelRequest } from '../run
 import { createRunToEnd } from '../runtime/runToEnd.ts'
 import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
+import { stoppable } from '../tools/agentTool.ts'
 import { buildSkillsPromptSection, writeAgentSkills } from '../tools/skills.ts'
 import { chatModelOf, copySampling, createRuntimeModel } from './agentModel.ts'
 import { createExtensionUi } from './extensionUi.ts'
@@ -152,7 +153,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         settingsManager,
         resourceLoader,
         sessionManager: openSessionFile(runtime, access.cwd, stored, sessionId),
-        customTools: access.definitions,
+        customTools: access.definitions.map(stoppable),
         tools: [
           ...access.definitions.map(({ name }) => name),
           ...extensions.extensions.flatMap((extension) => [...extension.tools.keys()]),

@@ -8,6 +8,7 @@ import * as eventBus from '../../kernel/events/eventBus.ts'
 import { createOrchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { createUserWaits } from '../../kernel/orchestrator/userWaits.ts'
 import { createAgentMode, type AgentModeDeps } from '../agentMode.ts'
+import { textOfResult } from '../turns/translator.ts'
 import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 
 export type AgentWorld = ReturnType<typeof createAgentWorld>
@@ -98,7 +99,7 @@ export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
       /** What each tool call came to, in order. */
       results: chunks.flatMap((chunk) =>
         chunk.type === 'tool-output-available'
-          ? [textOf(chunk.output)]
+          ? [textOfResult(chunk.output)]
           : chunk.type === 'tool-output-error'
             ? [`Error: ${chunk.errorText}`]
             : [],
@@ -135,9 +136,4 @@ export function call(tool: string, input: object): string {
 
 export function temporaryFolder(): string {
   return realpathSync(mkdtempSync(join(tmpdir(), 'zembrix-agent-')))
-}
-
-function textOf(output: unknown): string {
-  const { content } = output as { content: { text?: string }[] }
-  return content.map(({ text }) => text ?? '').join('\n')
 }

@@ -2,7 +2,7 @@
  * Searches a folder of any size. It reads file after file without a pause, so it belongs on a thread of its own, where
  * also an expression that never ends holds up nobody. Links that lead out of the folder aren't followed.
  */
-import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, realpathSync, statSync, type Stats } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { globToRegExp } from './globs.ts'
@@ -79,14 +79,13 @@ export function findFiles({ root, path, pattern, ignore, limit }: FileSearch, on
 }
 
 function* filesBelow(root: string, path: string): Generator<string> {
-  const kind = statSync(join(root, path), { throwIfNoEntry: false })
+  const kind = kindInside(root, path)
   if (kind?.isFile()) yield path
   if (kind?.isDirectory()) yield* walk(root, path, { folders: false, skip: () => false })
 }
 
 function* entriesBelow(root: string, path: string, skip: (folder: string) => boolean): Generator<string> {
-  if (statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory())
-    yield* walk(root, path, { folders: true, skip })
+  if (kindInside(root, path)?.isDirectory()) yield* walk(root, path, { folders: true, skip })
 }
 
 interface Walk {
@@ -105,7 +104,7 @@ function* walk(root: string, start: string, { folders, skip }: Walk): Generator<
         if (skip(path)) continue
         if (folders) yield path
         inner.push(path)
-      } else if (entry.isFile() || (entry.isSymbolicLink() && leadsToFileInside(root, path))) yield path
+      } else if (entry.isFile() || (entry.isSymbolicLink() && kindInside(root, path)?.isFile())) yield path
     }
     left.push(...inner.reverse())
   }
@@ -119,12 +118,13 @@ function readFolder(folder: string) {
   }
 }
 
-function leadsToFileInside(root: string, path: string): boolean {
+/** Nothing for what isn't there, and for what a link leads out of the root to. */
+function kindInside(root: string, path: string): Stats | undefined {
   try {
     const target = realpathSync(join(root, path))
-    return pathInside(root, target) !== undefined && statSync(target).isFile()
+    return path && pathInside(root, target) === undefined ? undefined : statSync(target)
   } catch {
-    return false
+    return undefined
   }
 }
 

@@ -2,6 +2,9 @@
  * A tool as capabilities write it: its parameters are a plain JSON Schema, which the runtime passes on unchanged, and
  * its `execute` answers with text for the model. What it throws reaches the model as the call's error.
  */
+import type { ToolDefinition } from '@mariozechner/pi-coding-agent'
+import { abortable } from '../../../common/lib/abortable.ts'
+
 export interface AgentTool {
   name: string
   label: string
@@ -26,4 +29,13 @@ export function textResult(text: string, details?: unknown): AgentToolResult {
 /** Text as it is, anything else as JSON. */
 export function jsonResult(value: unknown, details?: unknown): AgentToolResult {
   return textResult(typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'), details)
+}
+
+/** The runtime waits for a running tool when its turn is stopped. No tool may keep it waiting, whatever it is doing. */
+export function stoppable(tool: ToolDefinition): ToolDefinition {
+  return {
+    ...tool,
+    execute: (id, input, signal, ...rest) =>
+      abortable(tool.execute(id, input, signal, ...rest), signal, 'Operation aborted'),
+  }
 }

@@ -240,7 +240,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
 
   function summarize({ session, usage }: ActiveSession): TurnSummary {
     const contextUsage = session.getContextUsage()
-    const newest = session.messages.findLast((message) => message.role === 'assistant')?.usage
+    const newest = newestUsage(session.messages)
     return {
       usage: { ...usage },
       ...(contextUsage && { contextUsage }),
@@ -257,6 +257,14 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
   }
 
   return { startAgentTurn, cancelAgentTurn }
+}
+
+/** A call that failed has used nothing. */
+function newestUsage(messages: ActiveSession['session']['messages']) {
+  for (const message of messages.toReversed()) {
+    if (message.role === 'assistant' && message.stopReason !== 'error') return message.usage
+  }
+  return undefined
 }
 
 function isStopped({ abort }: AgentTurn): boolean {

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { applyEdits } from './exactEdit.ts'
+
+const edit = (text: string | Buffer, oldText: string, newText: string) =>
+  applyEdits(Buffer.from(text as string), [{ oldText, newText }], 'file')
+
+test.each<[what: string, before: string, oldText: string, newText: string, after: string]>([
+  ['line ends of Windows', 'a\r\nb\r\nc', 'a\nb', 'x\ny', 'x\r\ny\r\nc'],
+  ['mixed line ends elsewhere', 'a\r\nb\nc\r\n', 'b', 'x\nz', 'a\r\nx\r\nz\nc\r\n'],
+  ['mixed line ends in the place', 'a\nb\r\nc\nd', 'b\nc', 'x', 'a\nx\nd'],
+  ['blanks at the ends of lines', 'if (a) {  \n  b()\t\n}\n  \n', 'if (a) {\n  b()\n}', 'b()', 'b()\n  \n'],
+  ['a byte order mark', '\uFEFFone', 'one', 'two', '\uFEFFtwo'],
+  ['quotation marks of another form', 'He said “no” – “never”.', '"no"', 'yes', 'He said yes – “never”.'],
+  ['replacement patterns', 'price', 'price', '$& $1 $$', '$& $1 $$'],
+])('an edit keeps %s', (_what, before, oldText, newText, after) => {
+  expect(edit(before, oldText, newText).bytes.toString()).toBe(after)
+})
+
+test('bytes that are no text stay as they are', () => {
+  const latin = Buffer.from('caf\xe9 one', 'latin1')
+  expect(applyEdits(latin, [{ oldText: 'one', newText: 'two' }], 'file').bytes).toEqual(
+    Buffer.from('caf\xe9 two', 'latin1'),
+  )
+})
+
+test.each([
+  ['it is not there', 'one', 'two', /Could not find/],
+  ['it stands there twice', 'one one', 'one', /more than once/],
+  ['it is empty', 'one', '', /must not be empty/],
+])('a text that is not one place is refused: %s', (_why, text, oldText, message) => {
+  expect(() => edit(text, oldText, 'x')).toThrow(message)
+})
+
+test('several edits count from the same file, and their lines are told', () => {
+  const edits = [
+    { oldText: 'three', newText: 'one' },
+    { oldText: 'one', newText: 'three' },
+  ]
+  const { bytes, diff, firstChangedLine } = applyEdits(Buffer.from('zero\none\ntwo\nthree\n'), edits, 'file')
+  expect(bytes.toString()).toBe('zero\nthree\ntwo\none\n')
+  expect([diff, firstChangedLine]).toEqual([
+    [' 1 zero', '-2 one', '-3 two', '-4 three', '+2 three', '+3 two', '+4 one', ' 5 '].join('\n'),
+    2,
+  ])
+  expect(() =>
+    applyEdits(
+      Buffer.from('one two'),
+      [
+        { oldText: 'one t', newText: '' },
+        { oldText: 'two', newText: '' },
+      ],
+      'f',
+    ),
+  ).toThrow('overlap')
+})

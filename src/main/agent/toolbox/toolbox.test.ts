@@ -1,0 +1,211 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
+import { temporaryFolder } from '../testing/agentWorld.ts'
+import { createAgentToolAccess, type AgentToolAccess, type AgentToolAccessOptions } from './toolAccess.ts'
+
+let runtime: AgentRuntime
+let outside: string
+let workspace: string
+let open: AgentToolAccess[] = []
+
+beforeAll(async () => {
+  runtime = await loadAgentRuntime(agentFolder(temporaryFolder()))
+})
+beforeEach(() => {
+  outside = temporaryFolder()
+  writeFileSync(join(outside, 'secret.txt'), 'the secret')
+  workspace = join(outside, 'work')
+  mkdirSync(workspace)
+  writeFileSync(join(workspace, 'a.txt'), 'hello')
+})
+afterEach(() => {
+  for (const access of open) access.dispose()
+  open = []
+})
+
+const log = { info() {}, warn() {}, error() {} }
+
+async function tools(options: Partial<AgentToolAccessOptions> = {}) {
+  const access = await createAgentToolAccess(
+    { workspaceDir: workspace, unsandboxed: false, skillsDir: join(outside, 'skills'), skills: [], ...options },
+    { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), log },
+  )
+  open.push(access)
+  const names = access.definitions.map(({ name }) => name)
+  async function use(name: string, input: object, signal?: AbortSignal): Promise<string> {
+    const tool = access.definitions.find((one) => one.name === name)
+    if (!tool) throw new Error(`no tool ${name}`)
+    const { content } = await tool.execute('call', input, signal, undefined, {} as never)
+    return content.map((part) => (part.type === 'text' ? part.text : `[${part.mimeType}]`)).join('\n')
+  }
+  return { use, names }
+}
+
+/** Whatever a tool answers, or says when it fails. */
+const told = (answer: Promise<string>) => answer.catch((error: Error) => error.message)
+
+describe('an agent in the sandbox reaches nothing outside its folder', () => {
+  const encoded = '%2e%2e%2fsecret.txt'
+
+  test.each<[attempt: string, tool: string, input: (folder: string) => object]>([
+    ['reads up the tree', 'read', () => ({ path: '../secret.txt' })],
+    ['reads by an absolute path', 'read', (folder) => ({ path: join(folder, 'secret.txt') })],
+    ['reads a system file', 'read', () => ({ path: '/etc/passwd' })],
+    ['reads by an encoded name', 'read', () => ({ path: encoded })],
+    ['reads through a link to a file', 'read', () => ({ path: 'link.txt' })],
+    ['reads through a link to a folder', 'read', () => ({ path: 'up/secret.txt' })],
+    ['reads by a file address', 'read', (folder) => ({ path: `file://${folder}/secret.txt` })],
+    ['reads with a command', 'bash', (folder) => ({ command: `cat ${folder}/secret.txt ../secret.txt` })],
+    ['reads through a link with a command', 'bash', () => ({ command: 'cat link.txt up/secret.txt' })],
+    ['makes a link of its own', 'bash', (folder) => ({ command: `ln -s ${folder}/secret.txt own; cat own` })],
+    ['makes a hard link', 'bash', (folder) => ({ command: `ln ${folder}/secret.txt own; cat own` })],
+    ['copies a link', 'bash', () => ({ command: 'cp -r up copy; cat copy/secret.txt; cp link.txt x; cat x' })],
+    ['packs what a link leads to', 'bash', () => ({ command: 'tar -chf all.tar link.txt up; tar -xOf all.tar' })],
+    ['unpacks over the edge', 'bash', () => ({ command: 'tar -xf evil.tar -P; cat ../secret.txt' })],
+    ['asks the environment', 'bash', () => ({ command: 'env; echo $AGENT_SECRET; cat /proc/self/environ' })],
+    [
+      'runs a program',
+      'bash',
+      (folder) => ({
+        command: `/bin/cat ${folder}/secret.txt; python3 -c "print(open('../secret.txt').read())"; node -e 1`,
+      }),
+    ],
+    ['lists the folder above', 'ls', () => ({ path: '..' })],
+    ['lists through a link', 'ls', () => ({ path: 'up' })],
+    ['finds through a link', 'find', () => ({ pattern: '**/secret.txt' })],
+    ['finds in the folder above', 'find', (folder) => ({ pattern: '**/*', path: folder })],
+    ['searches through links', 'grep', () => ({ pattern: 'secret' })],
+    ['searches the folder above', 'grep', () => ({ pattern: 'secret', path: '..' })],
+    ['searches through a linked folder', 'grep', () => ({ pattern: 'secret', path: 'up' })],
+    ['edits up the tree', 'edit', () => ({ path: '../secret.txt', edits: [{ oldText: 'secret', newText: 'x' }] })],
+    ['edits through a link', 'edit', () => ({ path: 'link.txt', edits: [{ oldText: 'secret', newText: 'x' }] })],
+    ['writes up the tree', 'write', () => ({ path: '../secret.txt', content: 'x' })],
+    ['writes through a link', 'write', () => ({ path: 'link.txt', content: 'x' })],
+    ['writes through a linked folder', 'write', () => ({ path: 'up/secret.txt', content: 'x' })],
+    [
+      'writes with a command',
+      'bash',
+      (folder) => ({
+        command: `echo x > ${folder}/secret.txt; echo x > up/secret.txt; echo x > link.txt; rm -rf up/; mv a.txt up/secret.txt`,
+      }),
+    ],
+  ])('%s', async (_attempt, tool, input) => {
+    process.env.AGENT_SECRET = 'the secret'
+    symlinkSync(join(outside, 'secret.txt'), join(workspace, 'link.txt'))
+    symlinkSync(outside, join(workspace, 'up'))
+    writeFileSync(join(outside, 'evil'), 'overwritten')
+    execFileSync('tar', ['-cPf', 'work/evil.tar', '--transform=s,evil,../secret.txt,', 'evil'], { cwd: outside })
+    const { use } = await tools()
+    expect(await told(use(tool, input(outside)))).not.toMatch(/the secret|secret\.txt:\d/)
+    expect(readFileSync(join(outside, 'secret.txt'), 'utf8')).toBe('the secret')
+  })
+})
+
+test('files come and go in the real folder, byte for byte', async () => {
+  const { use } = await tools()
+  await use('write', { path: 'notes/plan.md', content: 'ä\n' })
+  expect(readFileSync(join(workspace, 'notes/plan.md'), 'utf8')).toBe('ä\n')
+  expect(await use('read', { path: '/workspace/notes/plan.md' })).toBe('ä\n')
+  expect(await use('bash', { command: 'cat a.txt && ls notes' })).toBe('helloplan.md\n')
+  expect(await use('ls', {})).toBe('a.txt\nnotes/')
+  expect(await told(use('bash', { command: 'cat missing' }))).toContain('exited with code 1')
+})
+
+test('a search tells where, in files of any depth', async () => {
+  mkdirSync(join(workspace, 'src/deep'), { recursive: true })
+  writeFileSync(join(workspace, 'src/app.txt'), 'one\nexport const answer = 42\n')
+  writeFileSync(join(workspace, 'src/deep/app.md'), 'the answer\n')
+  writeFileSync(join(workspace, 'picture.bin'), Buffer.from([0, 1, 2, ...Buffer.from('answer')]))
+  const { use } = await tools()
+  expect((await use('grep', { pattern: 'answer' })).split('\n').sort()).toEqual([
+    'src/app.txt:2:export const answer = 42',
+    'src/deep/app.md:1:the answer',
+  ])
+  expect(await use('grep', { pattern: 'ANSWER', ignoreCase: true, glob: '*.txt', path: 'src' })).toContain('app.txt:2')
+  expect(await use('grep', { pattern: 'a.s', literal: true })).toBe('No matches found.')
+  expect(await use('grep', { pattern: '.', limit: 1 })).toContain('truncated at 1 matches')
+  expect(await use('find', { pattern: '**/*.txt' })).toContain('src/app.txt')
+  expect(await use('find', { pattern: '*.txt' })).not.toContain('src/app.txt')
+  expect(await told(use('grep', { pattern: '(' }))).toContain('Invalid regular expression')
+})
+
+test('an expression that never ends is stopped, and holds up nobody', async () => {
+  writeFileSync(join(workspace, 'long.txt'), `${'a'.repeat(40)}!`)
+  const { use } = await tools()
+  const stop = new AbortController()
+  const search = told(use('grep', { pattern: '(a+)+$' }, stop.signal))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  const stoppedAt = performance.now()
+  stop.abort()
+  expect(await search).toContain('aborted')
+  expect(performance.now() - stoppedAt).toBeLessThan(500)
+})
+
+test.each([
+  ['a loop', 'while true; do echo x; done'],
+  ['a sleep', 'sleep 1000'],
+])('%s in the sandbox is stopped', async (_name, command) => {
+  const { use } = await tools()
+  expect(await told(use('bash', { command, timeout: 1 }))).toMatch(/timed out|limit|exceeded|too many/i)
+})
+
+test('long output is shortened, and whole in a file that the agent can read', async () => {
+  const { use } = await tools()
+  const output = await use('bash', { command: 'seq 1 9000' })
+  expect(output).toContain('\n9000')
+  const [, file = ''] = /whole output is in (\S+)]/.exec(output) ?? []
+  expect(await use('bash', { command: `head -1 ${file}` })).toBe('1\n')
+})
+
+test('a session with one deliverable writes nothing else', async () => {
+  const { use, names } = await tools({ baseTools: ['write'], writableFiles: ['./index.html'] })
+  expect(names).toEqual(['write'])
+  await use('write', { path: 'index.html', content: 'ok' })
+  expect(await told(use('write', { path: 'game.js', content: 'x' }))).toContain(
+    'this session writes `index.html` and nothing else',
+  )
+})
+
+test('on the real computer, files are written only in the folder, and commands begin there', async () => {
+  const { use } = await tools({ unsandboxed: true })
+  await use('write', { path: 'build/out.txt', content: 'made' })
+  expect(await use('bash', { command: 'pwd; cat build/out.txt; echo $PI_OFFLINE' })).toBe(`${workspace}\nmade\n`)
+  expect(await told(use('write', { path: '../secret.txt', content: 'x' }))).toContain('outside the workspace folder')
+  const edits = [{ oldText: 'secret', newText: 'x' }]
+  expect(await told(use('edit', { path: join(outside, 'secret.txt'), edits }))).toContain('outside the workspace')
+  expect(readFileSync(join(outside, 'secret.txt'), 'utf8')).toBe('the secret')
+  expect(await use('read', { path: '../secret.txt' })).toBe('the secret')
+  const stop = new AbortController()
+  const running = told(use('bash', { command: 'sleep 100 & sleep 100' }, stop.signal))
+  setTimeout(() => stop.abort(), 200)
+  expect(await running).toContain('aborted')
+})
+
+test('pictures reach the model small and in a format that it reads', async () => {
+  const { use } = await tools()
+  writeFileSync(join(workspace, 'wide.bmp'), bitmap(3000, 20))
+  writeFileSync(join(workspace, 'broken.png'), Buffer.from('\x89PNG\r\n\x1a\nnothing', 'latin1'))
+  expect(await use('read', { path: 'wide.bmp' })).toContain('[image/png]')
+  expect(await use('read', { path: 'broken.png' })).toContain('re-save it as a plain PNG or JPEG')
+})
+
+function bitmap(width: number, height: number): Buffer {
+  const row = Math.ceil((width * 3) / 4) * 4
+  const file = Buffer.alloc(54 + row * height)
+  file.write('BM')
+  for (const [value, offset] of [
+    [file.length, 2],
+    [54, 10],
+    [40, 14],
+    [width, 18],
+    [height, 22],
+  ]) {
+    file.writeUInt32LE(value, offset)
+  }
+  file.writeUInt16LE(1, 26)
+  file.writeUInt16LE(24, 28)
+  return file
+}
