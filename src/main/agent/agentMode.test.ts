@@ -145,6 +145,19 @@ test('a conversation that outgrows its context is summarised and goes on', async
   await small.stop()
 })
 
+test('an answer that fills the context to the brim is begun again with more room', async () => {
+  const small = await startLlamaServer({}, ['--ctx-size', '8192'])
+  const world = createAgentWorld({ server: () => small.baseUrl })
+  const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
+  for (const topic of ['one', 'two', 'three', 'four'])
+    await world.run(`${topic} ${'word '.repeat(1300)}\n!say ok`, { modelConfig })
+  const told = await world.run(call('write', { path: 'long.txt', content: 'word '.repeat(2500) }), { modelConfig })
+  expect(told.chunks).toContainEqual(expect.objectContaining({ input: { reason: 'overflow' } }))
+  expect(readFileSync(join(world.workspace, 'long.txt'), 'utf8')).toHaveLength(12_500)
+  await world.shutdownAgentMode()
+  await small.stop()
+})
+
 test('a server that moves in the middle of a turn is found again', async () => {
   const second = await startLlamaServer()
   let current = server.baseUrl

@@ -3,7 +3,14 @@
  * The runtime builds the request and reads the answer; where it goes, with which key and which sampling, is decided anew
  * for each one, because a local server moves to another port whenever a media run has borrowed the GPU.
  */
-import type { Api, AssistantMessageEventStream, Context, Model, SimpleStreamOptions } from '@mariozechner/pi-ai'
+import type {
+  Api,
+  AssistantMessage,
+  AssistantMessageEventStream,
+  Context,
+  Model,
+  SimpleStreamOptions,
+} from '@mariozechner/pi-ai'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
@@ -33,6 +40,10 @@ export const MODEL_API = 'zmbx-chat'
 /** Longer than any answer takes, and the longest that a timer can wait. */
 const NO_TIMEOUT = 2 ** 31 - 1
 const EMPTY_SUMMARY = 'The summary is empty or cut off.'
+/** The runtime knows it by these words. */
+const CONTEXT_FULL = 'This conversation exceeds the context window of the model.'
+/** Servers keep some tokens for themselves. */
+const FULL = 0.98
 
 export type ModelCalls = ReturnType<typeof createModelCalls>
 
@@ -76,7 +87,10 @@ export function createModelCalls({
         },
       ),
     )
-    return isSummary ? refuseEmptySummary(stream) : stream
+    const result = stream.result.bind(stream)
+    stream.result = async () =>
+      isSummary ? judgeSummary(await result()) : judgeStep(await result(), model.contextWindow)
+    return stream
   }
 
   /** Gives the address to put into the session's model. */
@@ -124,15 +138,23 @@ function withoutRuntimeManuals(prompt: string): string {
     .replace(/\n\nPi documentation \([^]*?links to related docs[^\n]*/, '')
 }
 
-/** The runtime would put it in place of the whole conversation. */
-function refuseEmptySummary(stream: AssistantMessageEventStream): AssistantMessageEventStream {
-  const result = stream.result.bind(stream)
-  stream.result = async () => {
-    const message = await result()
-    if (message.stopReason === 'aborted') return message
-    const hasText = message.content.some((part) => part.type === 'text' && part.text.trim() !== '')
-    if (message.stopReason === 'stop' && hasText) return message
-    return { ...message, stopReason: 'error', errorMessage: message.errorMessage ?? EMPTY_SUMMARY }
-  }
-  return stream
+/** The runtime would put an empty one in place of the whole conversation. */
+function judgeSummary(message: AssistantMessage): AssistantMessage {
+  if (message.stopReason === 'aborted') return message
+  const hasText = message.content.some((part) => part.type === 'text' && part.text.trim() !== '')
+  return message.stopReason === 'stop' && hasText ? message : failed(message, message.errorMessage ?? EMPTY_SUMMARY)
+}
+
+/**
+ * An answer that ended because the context was full would end there again and again. The runtime summarises the
+ * conversation and asks anew, once it reads that there is no room.
+ */
+function judgeStep(message: AssistantMessage, contextWindow: number): AssistantMessage {
+  const { input, cacheRead, output } = message.usage
+  const isFull = message.stopReason === 'length' && input + cacheRead + output >= contextWindow * FULL
+  return isFull ? failed(message, CONTEXT_FULL) : message
+}
+
+function failed(message: AssistantMessage, errorMessage: string): AssistantMessage {
+  return { ...message, stopReason: 'error', errorMessage }
 }

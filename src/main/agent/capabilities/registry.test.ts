@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import type { AgentToolSpec } from '../../../common/types/agent.ts'
+import { textResult, type AgentTool } from '../tools/agentTool.ts'
+import {
+  estimateToolTokens,
+  expandCapabilityIds,
+  shouldDeferCapabilityTools,
+  type AgentCapability,
+  type CapabilityHost,
+} from './capability.ts'
+import { createCatalog, type CatalogDeps } from './catalog.ts'
+import { createCapabilityRegistry } from './registry.ts'
+
+const lines: string[] = []
+const write = (line: string) => void lines.push(line)
+const log = { info: write, warn: write, error: write }
+const host: CapabilityHost = {
+  sessionId: 's',
+  workspaceDir: '/ws',
+  toolSpecs: [],
+  agentDir: '/agent',
+  keepModelsLoaded: false,
+}
+const capability = (id: string, more: Partial<AgentCapability> = {}): AgentCapability => ({
+  id,
+  label: id,
+  summary: id,
+  ...more,
+})
+const tool = (name: string, description = ''): AgentTool => ({
+  name,
+  label: name,
+  description,
+  parameters: {},
+  execute: async () => textResult(''),
+})
+const registryOf = (...builtIn: AgentCapability[]) =>
+  createCapabilityRegistry({
+    builtIn,
+    mcpCapability: (id) => capability(`mcp:${id}`, { buildTools: () => [tool('search'), tool('bash')] }),
+    log,
+  })
+
+test('capabilities bring what they require, in the order of the catalog', () => {
+  const catalog = [capability('a', { requires: ['b'] }), capability('b', { requires: ['a'] }), capability('c')]
+  expect(expandCapabilityIds(catalog, ['c', 'b', 'unknown'])).toEqual(['a', 'b', 'c'])
+})
+
+test('tools wait only when they need more than a quarter of the context', () => {
+  const media = { ...tool('media', 'x'.repeat(200)), parameters: { type: 'object' } }
+  expect([estimateToolTokens([]), estimateToolTokens([media])]).toEqual([0, 56])
+  const cases = [
+    [2048, 600],
+    [2400, 600],
+    [128_000, 600],
+    [undefined, 100_000],
+  ] as const
+  expect(cases.map(([window, tokens]) => shouldDeferCapabilityTools(window, tokens))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
+})
+
+test('a broken capability costs itself, and a server never the file tools', async () => {
+  const broken = capability('broken', {
+    buildTools() {
+      throw new Error('no luck')
+    },
+  })
+  const { resolveCapabilities } = registryOf(broken, capability('off', { unavailableReason: () => 'Not here.' }))
+  const { resolved } = await resolveCapabilities(host, ['broken', 'off', 'mcp:web', 'mcp:web'])
+  expect(resolved.map(({ capability: { id }, tools }) => [id, tools.map(({ name }) => name)])).toEqual([
+    ['mcp:web', ['search']],
+  ])
+  expect(lines.join('\n')).toMatch(/bash[^]*no luck[^]*Not here/)
+})
+
+test('two capabilities can not both shape a session', async () => {
+  const { resolveCapabilities, listCapabilities } = registryOf(
+    capability('one', { planningEnd: 'plan-file' }),
+    capability('two', { ownSession: { baseTools: ['write'] } }),
+    capability('three'),
+  )
+  await expect(resolveCapabilities(host, ['one', 'two'])).rejects.toThrow('Capabilities one, two all shape the session')
+  expect((await resolveCapabilities(host, ['two', 'three'])).ownSession).toEqual({ baseTools: ['write'] })
+  expect(listCapabilities(host).map(({ id }) => id)).toEqual(['three'])
+})
+
+test('the settings list says what is missing, and a session gets the tools that the window offers', async () => {
+  const { listCapabilities, resolveCapabilities } = registryOf(
+    ...createCatalog({ log, webBrowser: {} } as unknown as CatalogDeps),
+  )
+  const reasons = Object.fromEntries(
+    listCapabilities(host).map(({ id, unavailableReason }) => [id, unavailableReason ?? '']),
+  )
+  expect(reasons).toMatchObject({
+    web: '',
+    notify: '',
+    media: expect.stringContaining('ComfyUI'),
+    rag: expect.stringContaining('embedding model'),
+  })
+  const names = ['transcribeAudio', 'generateImage', 'synthesizeTextToSpeech', 'editImage', 'other']
+  const toolSpecs = names.map((name): AgentToolSpec => ({ name, description: name, inputSchema: {} }))
+  const { resolved, announcedSkillNames } = await resolveCapabilities({ ...host, toolSpecs }, ['media'])
+  expect(resolved[0].tools.map(({ name }) => name)).toEqual([
+    'generateImage',
+    'editImage',
+    'transcribeAudio',
+    'synthesizeTextToSpeech',
+  ])
+  expect(announcedSkillNames).toEqual(['media-generation', 'speech-audio'])
+})
