@@ -2,13 +2,12 @@ import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { devPresets } from '../../src/common/lib/media/dummies/dummyPresets.ts'
-import { comfyInputsOf } from '../../src/common/lib/presets/comfyInputs.ts'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import type { ArtifactPhase } from '../../src/common/types/lifecycle.ts'
 import type { ArtifactRunRequest } from '../../src/common/types/media.ts'
 import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { comfyRepositories, fakePython, placeComfyModels } from '../fakes/comfyui/install.ts'
+import { dummyImage, mediaRequest, SAMPLER_MODEL, samplerPreset } from '../fakes/comfyui/requests.ts'
 import type { FakeComfyBehaviour } from '../fakes/comfyui/start.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { writeTree } from '../fakes/tree.ts'
@@ -30,7 +29,7 @@ beforeAll(async () => {
       const programs = writeTree(join(home, 'programs'), { 'dpkg-query': '#!/bin/sh\necho installed\n' })
       await chmod(join(programs, 'dpkg-query'), 0o755)
       env.PATH = `${programs}:${process.env.PATH}`
-      placeComfyModels(resources, ['checkpoints/owner---repository/model.safetensors'])
+      placeComfyModels(resources, [SAMPLER_MODEL])
     },
   })
   page = app.page
@@ -41,14 +40,6 @@ afterAll(() => app?.stop())
 const field = () => page.getByRole('textbox', { name: 'Prompt' })
 const comfyUi = async () =>
   (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'comfyui-backend')!
-
-const [dummyImage] = devPresets as ComfyUiPreset[]
-
-function request(runId: string, preset = dummyImage!, batchSize = 1): ArtifactRunRequest {
-  const params = { prompt: 'a lion', negativePrompt: '', seed: 1, inferenceSteps: 4, width: 96, height: 64, batchSize }
-  const inputs = comfyInputsOf(preset).map((input) => ({ ...input, current: input.defaultValue }))
-  return { runId, mode: 'imageGen', preset, params, inputs }
-}
 
 async function behave(change: FakeComfyBehaviour) {
   await fetch(`${(await comfyUi()).baseUrl}/fake/behaviour`, { method: 'POST', body: JSON.stringify(change) })
@@ -100,7 +91,7 @@ test('ComfyUI is installed from nothing, and says how it gets on', async () => {
 })
 
 test('the first workflow for developers makes a picture that can be looked at', async () => {
-  const { state, items } = await app.hostApi.artifact.run(request('first'))
+  const { state, items } = await app.hostApi.artifact.run(mediaRequest('first'))
   expect(state).toBe('completed')
   const colour = await page.evaluate(
     async (url) => {
@@ -117,44 +108,26 @@ test('the first workflow for developers makes a picture that can be looked at', 
   expect(colour).toEqual([96, 64, 0x21, 0x96, 0xf3, 255])
 })
 
-const sampler: ComfyUiPreset = {
-  ...dummyImage!,
-  comfyUiApiWorkflow: {
-    1: { class_type: 'CheckpointLoaderSimple', inputs: { ckpt_name: 'owner---repository/model.safetensors' } },
-    2: { class_type: 'EmptyLatentImage', inputs: { width: 512, height: 512, batch_size: 1 } },
-    3: { class_type: 'CLIPTextEncode', inputs: { text: '', clip: ['1', 1] } },
-    4: {
-      class_type: 'KSampler',
-      inputs: {
-        ...{ seed: 0, steps: 4, cfg: 1, sampler_name: 'euler', scheduler: 'simple', denoise: 1 },
-        ...{ model: ['1', 0], positive: ['3', 0], negative: ['3', 0], latent_image: ['2', 0] },
-      },
-    },
-    5: { class_type: 'VAEDecode', inputs: { samples: ['4', 0], vae: ['1', 2] } },
-    6: { class_type: 'SaveImage', inputs: { filename_prefix: 'Sampled', images: ['5', 0] } },
-  },
-}
-
 test.each<[ArtifactPhase, ComfyUiPreset]>([
-  ['preparing-backend', dummyImage!],
-  ['loading-components', dummyImage!],
-  ['loading-model', sampler],
-  ['running', sampler],
-  ['installing-components', { ...dummyImage!, requiredCustomNodes: ['owner/nodes'] }],
+  ['preparing-backend', dummyImage],
+  ['loading-components', dummyImage],
+  ['loading-model', samplerPreset],
+  ['running', samplerPreset],
+  ['installing-components', { ...dummyImage, requiredCustomNodes: ['owner/nodes'] }],
 ])('a run that is cancelled while it is %s leaves the GPU free', async (phase, preset) => {
   await behave({ nodeMs: 300, loadMs: 300, stepMs: 200 })
-  const { state, tookMs } = await runUntil(request(`cancelled-${phase}`, preset, 3), phase)
+  const { state, tookMs } = await runUntil(mediaRequest(`cancelled-${phase}`, preset, { batchSize: 3 }), phase)
   expect(state).toBe('cancelled')
   expect(tookMs).toBeLessThan(2000)
   await expect.poll(async () => (await comfyUi()).status).toBe('running')
   await expect.poll(queueLength, { timeout: 2000 }).toBe(0)
   await behave({ nodeMs: 0, loadMs: 0, stepMs: 0 })
-  expect(await app.hostApi.artifact.run(request(`after-${phase}`))).toMatchObject({ state: 'completed' })
+  expect(await app.hostApi.artifact.run(mediaRequest(`after-${phase}`))).toMatchObject({ state: 'completed' })
 })
 
 test('a chat waits for the picture, and goes on', async () => {
   await behave({ nodeMs: 1500 })
-  const picture = app.hostApi.artifact.run(request('before the chat'))
+  const picture = app.hostApi.artifact.run(mediaRequest('before the chat'))
   await expect.poll(queueLength).toBe(1)
   await field().fill('Hello')
   await field().press('Enter')

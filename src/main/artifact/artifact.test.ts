@@ -3,7 +3,16 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
-import { createRuns, dummy3D, dummyEdit, dummyImage, dummyVideo, payload } from './testing/world.ts'
+import {
+  dummy3D,
+  dummyEdit,
+  dummyImage,
+  dummyVideo,
+  SAMPLER_MODEL,
+  samplerPreset,
+} from '../../../tests/fakes/comfyui/requests.ts'
+import { CLASSROOM_OPTIONS } from '../../common/lib/sharedUse/options.ts'
+import { createRuns, payload } from './testing/world.ts'
 
 const fileOf = (output: string, url: string) => join(output, decodeURIComponent(url.replace('zmbx-media://media/', '')))
 const once = <Value>(values: Value[]) => values.filter((value, index) => value !== values[index - 1])
@@ -62,6 +71,26 @@ test('an edit gets the picture that it was given, a film and a 3D model come as 
   expect(dominant.g).toBeGreaterThan(200)
   expect((await run(dummyVideo)).items).toMatchObject([{ type: 'video', videoUrl: expect.stringMatching(/\.mp4$/) }])
   expect((await run(dummy3D)).items).toMatchObject([{ type: 'model3d', model3dUrl: expect.stringMatching(/\.glb$/) }])
+})
+
+test('previews show how a picture grows, without the pictures that it is made from', async () => {
+  const source = `data:image/png;base64,${'A'.repeat(500)}`
+  let previewDisabled = false
+  const runs = await createRuns(
+    { models: [SAMPLER_MODEL] },
+    { sharedUsePolicy: () => ({ previewDisabled, safetyStrength: null, options: CLASSROOM_OPTIONS }) },
+  )
+  const previews = () =>
+    runs.items.filter((item) => item.type === 'image' && item.imageUrl.startsWith('data:image/jpeg'))
+  const result = await runs.artifact.startArtifactRun(payload(samplerPreset, {}, { source }))
+  expect(previews()).toHaveLength(4)
+  expect(JSON.stringify(previews())).not.toContain('AAAAAAAAAA'.repeat(20))
+  expect(result.items).toMatchObject([{ sourceImageUrl: source }])
+  expect(runs.phases).toContain('loading-model')
+
+  previewDisabled = true
+  await runs.artifact.startArtifactRun(payload(samplerPreset, { seed: 8 }))
+  expect(previews()).toHaveLength(4)
 })
 
 test.each(['renders', 'waits for its post', 'opens its socket'])(

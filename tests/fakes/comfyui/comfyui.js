@@ -6,7 +6,8 @@
  *   node comfyui.js --port 8188 --output-directory /tmp/pictures
  *
  * How it behaves is told by the JSON text in the variable FAKE_COMFYUI, or while it runs by `POST /fake/behaviour`; see
- * `behaviour` below. `GET /fake/requests` gives every request it has received. It asks for a token only when the node
+ * `behaviour` below. `GET /fake/requests` gives every request it has received, `GET /fake/messages` the times at which it
+ * has sent something over a socket. It asks for a token only when the node
  * that does so is installed, as the real one.
  */
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
@@ -41,6 +42,8 @@ export const initialBehaviour = {
   lateMs: 0,
   /** Answers to `POST /prompt` take so long. */
   postMs: 0,
+  /** A film is made at least so large. */
+  filmBytes: 0,
 }
 
 /** @param {string[]} args */
@@ -63,13 +66,17 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
 
   const sockets = new Map()
   const requests = []
+  const messages = []
   let mute = false
 
   function send(client, write, type) {
     if (behaviour.silentFrom === type) mute = true
     const deliver = () => {
       const socket = sockets.get(client)
-      if (socket && !mute) write(socket)
+      if (socket && !mute) {
+        messages.push({ type, at: Date.now() })
+        write(socket)
+      }
       if (behaviour.closeSocketAt === type) socket?.terminate()
       if (behaviour.crashAt === type) process.exit(1)
     }
@@ -203,9 +210,11 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
     for await (const part of request) parts.push(part)
     request.body = Buffer.concat(parts)
     if (path === '/fake/requests') return reply(200, requests)
+    if (path === '/fake/messages') return reply(200, messages)
     if (path === '/fake/behaviour') return reply(200, Object.assign(behaviour, JSON.parse(request.body.toString())))
     const isText = /json/.test(request.headers['content-type'] ?? '')
     requests.push({
+      at: Date.now(),
       method: request.method,
       path,
       headers: request.headers,

@@ -52,8 +52,15 @@ const behaviour = {
   },
   SaveImage: savesPictures('output'),
   PreviewImage: savesPictures('temp'),
-  async SaveVideo(inputs, { folders }) {
-    const saved = await save(folders.output, inputs.filename_prefix, 'mp4', await readFile(film))
+  async SaveVideo(inputs, { folders, behaviour }) {
+    const content = await readFile(film)
+    // Players pass over a box that is called "free".
+    const rest = Buffer.alloc(Math.max(0, behaviour.filmBytes - content.length))
+    if (rest.length > 8) {
+      rest.writeUInt32BE(rest.length)
+      rest.write('free', 4)
+    }
+    const saved = await save(folders.output, inputs.filename_prefix, 'mp4', Buffer.concat([content, rest]))
     return { output: { images: [{ ...saved, type: 'output' }], animated: [true] } }
   },
   async SaveGLB(inputs, { folders }) {

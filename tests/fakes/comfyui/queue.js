@@ -87,7 +87,7 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
           await pause(isLoader(class_type) ? behaviour.loadMs : behaviour.nodeMs)
           if (behaviour.fail?.[class_type]) throw Object.assign(new Error(), { comfy: behaviour.fail[class_type] })
           if (isSampler(class_type)) await sample(node, inputs, say, progress, { id, client })
-          cache.set(signature, await runNode(class_type, inputs, { folders, prompt }))
+          cache.set(signature, await runNode(class_type, inputs, { folders, prompt, behaviour }))
           if (interrupted) throw new Interrupted()
         }
         const result = cache.get(signature)

@@ -17,9 +17,11 @@ export interface FakeComfyBehaviour {
   silentFrom?: string | null
   lateMs?: number
   postMs?: number
+  filmBytes?: number
 }
 
 export interface ReceivedComfyRequest {
+  at: number
   method: string
   path: string
   query?: string

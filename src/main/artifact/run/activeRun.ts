@@ -165,7 +165,15 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
       if (hasEnded() || !current || current.state === 'done') return
       const { buffer, byteOffset, byteLength } = picture
       const text = Buffer.from(buffer, byteOffset, byteLength).toString('base64')
-      emitItem({ ...current, state: 'generating', type: 'image', imageUrl: `data:${mime};base64,${text}` })
+      items[position] = { ...current, state: 'generating' }
+      // Many come each second: the run's own pictures don't travel with each of them.
+      const light = withoutSources(current)
+      reports.emitArtifactItem(tag, {
+        ...light,
+        state: 'generating',
+        type: 'image',
+        imageUrl: `data:${mime};base64,${text}`,
+      })
     },
 
     /** Outputs belong to the items in the order in which they come. */
@@ -183,4 +191,13 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
 function withoutPicture(item: MediaItem): Partial<MediaItem> {
   const { imageUrl: _, ...kept } = { imageUrl: undefined, ...item }
   return kept
+}
+
+function withoutSources({ dynamicSettings, ...item }: MediaItem): MediaItem {
+  const isPixels = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
+  return {
+    ...item,
+    ...(isPixels(item.sourceImageUrl) && { sourceImageUrl: undefined }),
+    dynamicSettings: dynamicSettings?.map((input) => (isPixels(input.current) ? { ...input, current: '' } : input)),
+  }
 }

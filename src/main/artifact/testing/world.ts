@@ -1,20 +1,13 @@
 /** Media runs against the small ComfyUI of the tests, with a service that starts and stops as told, and all they report. */
 import { onTestFinished } from 'vitest'
+import { mediaRequest } from '../../../../tests/fakes/comfyui/requests.ts'
 import { startComfyUi, type StartComfyOptions } from '../../../../tests/fakes/comfyui/start.ts'
 import { devPresets } from '../../../common/lib/media/dummies/dummyPresets.ts'
-import { comfyInputsOf } from '../../../common/lib/presets/comfyInputs.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunParams, ArtifactRunPayload, MediaItem } from '../../../common/types/media.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
 import { createArtifact, type ArtifactOptions } from '../artifact.ts'
 import type { ComfyNodes, RunnerComfyService } from '../run/backend.ts'
-
-export const [dummyImage, dummyEdit, dummyVideo, dummy3D] = devPresets as ComfyUiPreset[] as [
-  ComfyUiPreset,
-  ComfyUiPreset,
-  ComfyUiPreset,
-  ComfyUiPreset,
-]
 
 const TOKEN = 'loopback'
 let runs = 0
@@ -24,23 +17,7 @@ export function payload(
   params: Partial<ArtifactRunParams> = {},
   rest: Partial<ArtifactRunPayload> = {},
 ): ArtifactRunPayload {
-  return {
-    runId: `run-${(runs += 1)}`,
-    mode: 'imageGen',
-    preset,
-    params: {
-      prompt: 'a lion',
-      negativePrompt: '',
-      seed: 7,
-      inferenceSteps: 4,
-      width: 64,
-      height: 32,
-      batchSize: 1,
-      ...params,
-    },
-    inputs: comfyInputsOf(preset).map((input) => ({ ...input, current: input.defaultValue })),
-    ...rest,
-  }
+  return { ...mediaRequest(`run-${(runs += 1)}`, preset, { width: 64, height: 32, ...params }), ...rest }
 }
 
 export async function createRuns(
