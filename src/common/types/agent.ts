@@ -174,7 +174,14 @@ export type LegacyAgentSessionState = z.infer<typeof LegacyAgentSessionStateSche
 /** `empty`: nothing was ever written. */
 export type AgentSessionBootstrap =
   | { status: 'empty' }
-  | { status: 'ok'; activeSessionId: string | null; sessions: AgentSessionRecordWire[] }
+  | {
+      status: 'ok'
+      activeSessionId: string | null
+      /** Many long ones come in portions, so that no page has to take them in at one stroke. */
+      sessions: AgentSessionRecordWire[]
+      /** What to ask for next; absent with the last portion. */
+      next?: number
+    }
 
 /** The workspace folder now chosen (empty: none) and the last one of each kind. */
 export const AgentWorkspaceStateSchema = z.object({

@@ -69,6 +69,17 @@ test('a session comes back as it was saved, and its index entry copies its own t
   expect([await readAgentSessionTitle('../a'), await readAgentSessionWorkspaceDir('none')]).toEqual(['', null])
 })
 
+test('long sessions are read in portions, each of at least one', async () => {
+  const words = 'word '.repeat(500_000)
+  const long = (id: string, updatedAt: number) => session(id, updatedAt, { messages: [{ words }] })
+  for (const [index, id] of ['a', 'b', 'c'].entries()) await saveAgentSession(long(id, index))
+  const first = await bootstrapAgentSessions()
+  expect(first).toMatchObject({ sessions: [{ id: 'a' }, { id: 'b' }], next: 2 })
+  const rest = await bootstrapAgentSessions(2)
+  expect(rest).toMatchObject({ sessions: [{ id: 'c' }] })
+  expect(rest).not.toHaveProperty('next')
+})
+
 test('an upload takes the usable sessions in time order and keeps the others beside the store', async () => {
   await saveAgentSession(session('stored', 50, { title: 'Mine' }))
   const upload = () =>

@@ -21,6 +21,7 @@ import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
 import { getAgentSessionsDemoDir, getAgentSessionsDir } from './userDataPaths.ts'
 
 const NOUN = 'agent session'
+const PORTION_BYTES = 4_000_000
 
 const AgentSessionFileSchema = z.object({ ...AgentSessionRecordSchema.shape, schemaVersion: z.literal(1) })
 type AgentSessionFile = z.infer<typeof AgentSessionFileSchema>
@@ -72,11 +73,11 @@ export function setAgentSessionFileDeps(deps: Partial<StoreDeps>): void {
   side.setDeps(deps)
 }
 
-export async function bootstrapAgentSessions(): Promise<AgentSessionBootstrap> {
+export async function bootstrapAgentSessions(from = 0): Promise<AgentSessionBootstrap> {
   const folder = side.placeToRead()
   return sessions.holdIndex(folder, async () => {
     const index = await sessions.readWholeIndex(folder)
-    return index ? hydrate(folder, index) : { status: 'empty' }
+    return index ? hydrate(folder, index, from) : { status: 'empty' }
   })
 }
 
@@ -164,16 +165,24 @@ async function readRecord(id: string): Promise<AgentSessionFile | undefined> {
   return isSafeFileId(id) ? sessions.read(side.placeToRead(), id) : undefined
 }
 
-async function hydrate(folder: Place, index: AgentSessionIndexFile): Promise<AgentSessionBootstrap> {
-  const found = await sessions.readAll(
-    folder,
-    index.sessions.map(({ id }) => id),
-  )
+async function hydrate(folder: Place, index: AgentSessionIndexFile, from = 0): Promise<AgentSessionBootstrap> {
+  const ids = index.sessions.map(({ id }) => id)
+  const end = await endOfPortion(folder, ids, from)
+  const found = await sessions.readAll(folder, ids.slice(from, end))
   return {
     status: 'ok',
     activeSessionId: index.activeSessionId,
-    sessions: index.sessions.map((entry, position) => toRecord(found[position]) ?? lostSession(entry)),
+    sessions: index.sessions.slice(from, end).map((entry, position) => toRecord(found[position]) ?? lostSession(entry)),
+    ...(end < ids.length && { next: end }),
   }
+}
+
+/** At least one session. */
+async function endOfPortion(folder: Place, ids: string[], from: number): Promise<number> {
+  let size = 0
+  let end = from
+  while (end < ids.length && size < PORTION_BYTES) size += await sessions.sizeOf(folder, ids[end++]!)
+  return end
 }
 
 function toRecord(file: AgentSessionFile | undefined): AgentSessionRecordWire | undefined {

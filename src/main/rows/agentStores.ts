@@ -12,7 +12,7 @@ import { demand, mutation, okWith, parseArgument, wholeStore } from '../kernel/w
 import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 
 export interface AgentStoresDeps {
-  bootstrapAgentSessions(): Promise<AgentSessionBootstrap>
+  bootstrapAgentSessions(from?: number): Promise<AgentSessionBootstrap>
   migrateLegacyAgentSessions(legacy: LegacyAgentSessionState): Promise<AgentSessionBootstrap>
   saveAgentSession(record: AgentSessionRecordWire): Promise<void>
   saveAgentSessionActiveId(id: string | null): Promise<void>
@@ -39,7 +39,8 @@ export type AgentStoreInvokeName =
 
 export function buildAgentStoresRegistry(deps: AgentStoresDeps): InvokeHandlerMap<AgentStoreInvokeName> {
   return {
-    'agentMode:bootstrapSessions': () => wholeStore(() => deps.bootstrapAgentSessions()),
+    'agentMode:bootstrapSessions': (_context, from) =>
+      wholeStore(() => deps.bootstrapAgentSessions(typeof from === 'number' ? from : 0)),
     'agentMode:migrateSessions': (_context, legacy) =>
       wholeStore(async () => deps.migrateLegacyAgentSessions(parseArgument(LegacyAgentSessionStateSchema, legacy))),
     'agentMode:saveSession': (_context, record) =>

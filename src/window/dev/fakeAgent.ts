@@ -1,6 +1,7 @@
 /**
  * An agent at work, for the window without its main process. The address may ask for more: `?steps=200` for the tool calls of a
- * turn, `?sessions=500` for a long history, each session with the steps of `?history=1000`.
+ * turn, `?sessions=500` for a long history, each session with the steps of `?history=1000`, which say
+ * `?bytes=2000` more.
  */
 import type { AgentSessionRecordWire } from '../../common/types/agent.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
@@ -110,7 +111,7 @@ function history(): AgentSessionRecordWire[] {
         toolName,
         state: 'output-available',
         input,
-        output,
+        output: output + ' '.repeat(Number(address.get('bytes') ?? 0)),
       }
     })
     const messages = [

@@ -7,6 +7,7 @@ import { describeSettingsProblem } from '../lib/agents/settingsProblems.ts'
 import { stepPrompts } from '../lib/agents/steps.ts'
 import { useAgentMode } from '../store/agents/agentMode.ts'
 import { useAgentTasks } from '../store/agents/agentTasks.ts'
+import { connectChannels } from '../store/agents/channels.ts'
 import AgentMode from '../views/agents/AgentMode.vue'
 import type { LaterStores } from './laterStores.ts'
 import type { Part } from './part.ts'
@@ -18,6 +19,7 @@ export const part: Part = {
     const agentTasks = useAgentTasks()
     await agentMode.init()
     await agentTasks.init()
+    connectChannels()
     return { agentMode: agentModeFor(agentMode), agentTasks }
   },
   views: { agent: { component: AgentMode, key: 'agent' } },

@@ -12,7 +12,7 @@ import type {
   SpeechVoiceSelection,
 } from '../../common/types/asks.ts'
 import type { ConversationThreadMeta } from '../../common/types/chat.ts'
-import type { ChannelKind } from '../../common/types/homeAgent.ts'
+import type { ChannelKind, NotificationRoute } from '../../common/types/homeAgent.ts'
 import type { ArtifactProgress } from '../../common/types/kernel.ts'
 import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../common/types/lifecycle.ts'
 import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../common/types/media.ts'
@@ -88,6 +88,9 @@ export interface LaterStores {
     loadSettingsForActivePreset(): Promise<void> | void
   }
   homeAgent: {
+    notificationRoute: NotificationRoute
+    /** Agents in the background say when they fail or wait. */
+    autoNotify: boolean
     /** Its service runs, and channels may write. */
     isHomeAgentActive: boolean
     homeAgentBaseUrl?: string
@@ -99,7 +102,7 @@ export interface LaterStores {
     channelPrefs: Readonly<Partial<Record<ChannelKind, { verified: boolean }>>>
     hasConfiguredChannel: boolean
     /** A channel is set up that notifications can go to. */
-    notificationsReady?: boolean
+    notificationsReady: boolean
     /** Deletes a channel's configuration with its credentials. */
     clearChannelConfig(kind: ChannelKind): Promise<unknown>
     /** Shows the card on which the user agrees to changed settings. */

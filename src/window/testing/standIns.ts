@@ -158,6 +158,9 @@ export function quietStores(): LaterStores {
     },
     homeAgent: {
       isHomeAgentActive: false,
+      notificationRoute: { homeAgentEnabled: false, notificationChannel: null },
+      notificationsReady: false,
+      autoNotify: false,
       masterEnabled: false,
       isAvailable: false,
       ensureActiveRemoteConversation: () => '',

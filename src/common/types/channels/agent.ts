@@ -30,7 +30,7 @@ export const agentChannels = {
   'agentMode:resetSession': invoke<[], void>(),
 
   'agentMode:deleteSession': invoke<[sessionId: string], IpcMutationResult>(),
-  'agentMode:bootstrapSessions': invoke<[], AgentSessionBootstrap | IpcStatusError>(),
+  'agentMode:bootstrapSessions': invoke<[from?: number], AgentSessionBootstrap | IpcStatusError>(),
   'agentMode:migrateSessions': invoke<[legacy: unknown], AgentSessionBootstrap | IpcStatusError>(),
   'agentMode:saveSession': invoke<[record: AgentSessionRecordWire], IpcMutationResult>(),
   'agentMode:saveActiveSessionId': invoke<[id: string | null], IpcMutationResult>(),

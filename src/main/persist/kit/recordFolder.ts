@@ -4,6 +4,7 @@
  * was killed between the two writes, is listed again at the next start. No job waits for the index while it holds a
  * record; a job on the index may wait for records.
  */
+import { stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { z } from 'zod'
 import type { TextCode } from '../../../common/lib/codedTexts.ts'
@@ -39,6 +40,8 @@ interface RecordStore<Stored, Index> {
 export interface RecordFolder<Stored, Index> {
   /** Nothing for a record that is missing, unreadable or not what it should be. */
   read(folder: Place, id: string): Promise<Stored | undefined>
+  /** Of its file; 0 without one. */
+  sizeOf(folder: Place, id: string): Promise<number>
   /** The same for many, in their order. */
   readAll(folder: Place, ids: string[]): Promise<(Stored | undefined)[]>
   /** Gets what is stored, if it can be used, and answers what to store, if anything. */
@@ -132,6 +135,11 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
 
   return {
     read,
+    sizeOf: (folder, id) =>
+      stat(recordFile(folder, id).path).then(
+        ({ size }) => size,
+        () => 0,
+      ),
     readAll,
     async save(folder, id, compose) {
       return records.change(recordFile(folder, id), (found) => {

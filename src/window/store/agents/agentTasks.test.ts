@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentTask, AgentTaskSchedule } from '../../../common/types/agent.ts'
 import type { PresetFile } from '../../../common/types/preset.ts'
 import { fakeAgentEngine } from '../../testing/agentEngine.ts'
+import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePresetSwitching } from '../presets/presetSwitching.ts'
@@ -174,7 +175,7 @@ test.each([
 ])('a schedule that $what starts nothing', async ({ hold, code }) => {
   const { engine, tasks } = await open({ answers: { existsPath: () => false } })
   await tasks.setSchedule('tidy', hourly())
-  tasks.setSchedulesHeld(hold)
+  useDialogStore().schedulesHeld = hold
   await vi.advanceTimersByTimeAsync(HOUR + 30_000)
   await settled()
   expect(engine.turns).toEqual([])

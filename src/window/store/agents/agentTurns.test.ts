@@ -154,6 +154,22 @@ test('an answer that ended while the window reloaded is taken over and stored', 
   expect(engine.records.get(id)?.messages).toHaveLength(2)
 })
 
+test('sessions that come in portions are all there, and the open one is opened when it has come', async () => {
+  const record = (id: string) => ({ id, workspaceDir: '/work', title: id, createdAt: 1, updatedAt: 1, messages: [] })
+  const ids = ['a', 'b', 'c']
+  const { agent } = await openAgentWindow({
+    answers: {
+      'agentMode:bootstrapSessions': (from = 0) => ({
+        status: 'ok',
+        activeSessionId: 'c',
+        sessions: [record(ids[from]!)],
+        ...(from < 2 && { next: from + 1 }),
+      }),
+    },
+  })
+  expect([Object.keys(agent.sessions), agent.openSessionId]).toEqual([ids, 'c'])
+})
+
 test('after a restart a prompt without an answer is marked, and nothing starts by itself', async () => {
   const engine = fakeAgentEngine()
   const message = { id: 'm', role: 'user', parts: [{ type: 'text', text: 'Sort' }] }

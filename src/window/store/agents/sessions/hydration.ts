@@ -3,7 +3,7 @@
  * in the browser's storage; that is uploaded once, and stays there until the upload has worked.
  */
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
-import type { AgentSessionBootstrap } from '../../../../common/types/agent.ts'
+import type { AgentSessionBootstrap, AgentSessionRecordWire } from '../../../../common/types/agent.ts'
 import type { IpcStatusError } from '../../../../common/types/rows.ts'
 import { applySessionPresetNames, type AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
 import { makeFileBackedPreference } from '../../preferences/fileBackedPreference.ts'
@@ -12,6 +12,8 @@ import { captureLegacyFields } from '../../preferences/legacyFields.ts'
 import type { SessionState } from './state.ts'
 
 export const STORAGE_KEY = 'agentMode'
+
+type Answer = AgentSessionBootstrap | IpcStatusError
 
 /** Call it while the store is set up: it takes the old fields before anybody writes. */
 export function setUpHydration({ sessions, openSessionId, workspaceDir, lastWorkspaceByKind }: SessionState) {
@@ -33,13 +35,25 @@ export function setUpHydration({ sessions, openSessionId, workspaceDir, lastWork
     },
   })
 
-  async function readSessions(): Promise<AgentSessionBootstrap | IpcStatusError> {
-    const answer = await hostApi.agentMode.bootstrapSessions()
+  /** With the portions after the first. */
+  async function whole(first: Promise<Answer>): Promise<Answer> {
+    let answer = await first
+    const sessions: AgentSessionRecordWire[] = []
+    while (answer.status === 'ok') {
+      sessions.push(...answer.sessions)
+      if (answer.next === undefined) return { ...answer, sessions }
+      answer = await hostApi.agentMode.bootstrapSessions(answer.next)
+    }
+    return answer
+  }
+
+  async function readSessions(): Promise<Answer> {
+    const answer = await whole(hostApi.agentMode.bootstrapSessions())
     const isEmpty = answer.status === 'empty' || (answer.status === 'ok' && answer.sessions.length === 0)
     const legacy = legacySessions.read()
     const hasLegacy = Object.keys((legacy?.sessions as object | undefined) ?? {}).length > 0
     // An empty list doesn't mean that the upload was made: the one before it may have failed.
-    const latest = isEmpty && hasLegacy ? await hostApi.agentMode.migrateSessions(legacy) : answer
+    const latest = isEmpty && hasLegacy ? await whole(hostApi.agentMode.migrateSessions(legacy)) : answer
     if (latest.status !== 'error') legacySessions.forget()
     return latest
   }

@@ -2,7 +2,7 @@
  * When saved agents run by themselves. One timer looks after all of them, while the application is open; what was missed isn't
  * made up for, but told.
  */
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import { mcpServerIdOf } from '../../../../common/lib/agentCapabilities.ts'
 import type { AgentTask, AgentTaskSchedule } from '../../../../common/types/agent.ts'
 import { nextSlotAfter, scheduleProblem, type ScheduleProblem } from '../../../lib/agents/schedule.ts'
@@ -11,6 +11,7 @@ import { describeSettingsProblems, type SessionSettingsProblem } from '../../../
 import { stepPrompts } from '../../../lib/agents/steps.ts'
 import { isDemoModeActive } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
+import { useDialogStore } from '../../dialog.ts'
 import { usePresets } from '../../presets.ts'
 import { useMcp } from '../../tools/mcp.ts'
 import { useAgentMode } from '../agentMode.ts'
@@ -35,8 +36,7 @@ export interface ScheduleDeps {
 
 export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: ScheduleDeps) {
   const agent = useAgentMode()
-  /** While the user is asked whether to quit. */
-  const isHeld = ref(false)
+  const dialogs = useDialogStore()
   /** By agent, the last time that passed without a run. */
   const missedSlots = shallowRef<Readonly<Record<string, number | undefined>>>({})
   let timer: ReturnType<typeof setInterval> | undefined
@@ -78,7 +78,7 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
   }
 
   function tick(): void {
-    if (isDemoModeActive() || isHeld.value) return
+    if (isDemoModeActive() || dialogs.schedulesHeld) return
     const now = Date.now()
     for (const task of list.tasks.value) {
       const { id } = task
@@ -92,7 +92,7 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
   }
 
   function isFree(id: string): boolean {
-    const isWanted = list.find(id)?.schedule?.enabled === true && !isBeingDeleted(id) && !isHeld.value
+    const isWanted = list.find(id)?.schedule?.enabled === true && !isBeingDeleted(id) && !dialogs.schedulesHeld
     return isWanted && !runs.runs.value.has(id) && !runs.starting.has(id)
   }
 
@@ -119,13 +119,5 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
     return hasFolder ? undefined : t('AGENT_WORKSPACE_FOLDER_MISSING', { path: workspaceDir })
   }
 
-  return {
-    start,
-    members: {
-      setSchedule,
-      removeSchedule,
-      missedSlots,
-      setSchedulesHeld: (held: boolean) => void (isHeld.value = held),
-    },
-  }
+  return { start, members: { setSchedule, removeSchedule, missedSlots } }
 }
