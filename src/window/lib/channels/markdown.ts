@@ -19,8 +19,10 @@ const lexer = new Marked({ gfm: true, breaks: true, pedantic: false })
 /** Throws only what the lexer throws. */
 export function convertMarkdown(markdown: string, dialect: Dialect): string {
   const converted = renderTokens(lexer.lexer(markdown), dialect)
-  return converted.replace(/\n{3,}/g, '\n\n').trim()
+  return oneEmptyLine(converted).trim()
 }
+
+const oneEmptyLine = (text: string) => text.replace(/\n{3,}/g, '\n\n')
 
 function renderTokens(tokens: readonly Token[] | undefined, dialect: Dialect): string {
   return (tokens ?? []).map((token) => renderToken(token as MarkedToken, dialect)).join('')
@@ -55,7 +57,7 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
     case 'code':
       return `${dialect.codeBlock(token.text, token.lang ?? '')}\n`
     case 'blockquote':
-      return `${dialect.quote(inner().trim())}\n\n`
+      return `${dialect.quote(oneEmptyLine(inner()).trim())}\n\n`
     case 'list':
       return `${renderList(token, dialect)}\n`
     case 'hr':

@@ -74,10 +74,13 @@ function createDraftStream(): DraftStream {
   const draftId = newDraftId()
   const spinner = createSpinner()
   let [text, lastSent, isStopped] = ['', '', false]
+  let underWay = 0
   let keepAlive: ReturnType<typeof setInterval> | undefined
 
   async function show(shown: string): Promise<void> {
+    underWay++
     const answer = await send('update', { draft_id: draftId, text: shown, ...HTML }).catch(() => undefined)
+    underWay--
     if (answer?.success) lastSent = shown
   }
   const throttle = createThrottle(DRAFT_THROTTLE_MS, () => {
@@ -94,7 +97,7 @@ function createDraftStream(): DraftStream {
     update(next) {
       if (isStopped || next === text) return
       text = next
-      if (lastSent || !text) return throttle.schedule()
+      if (lastSent || underWay || !text) return throttle.schedule()
       keepAlive ??= setInterval(() => void (text && show(`${text} ${spinner()}`)), DRAFT_KEEPALIVE_MS)
       void show(text)
     },

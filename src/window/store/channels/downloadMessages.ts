@@ -52,7 +52,7 @@ export function postDownloadMessage(
   meta: InboundMeta | undefined,
   log: Log,
 ): DownloadMessage {
-  let latest = markdown
+  let [latest, shown] = [markdown, markdown]
   let last = adapter
     .post(adapter.formatMarkdown(markdown), meta)
     .then(({ ref }) => ref)
@@ -61,7 +61,9 @@ export function postDownloadMessage(
     edit(text) {
       latest = text
       last = last.then(async (ref) => {
-        if (!ref || latest !== text) return ref
+        // Messengers refuse an edit that changes nothing.
+        if (!ref || latest !== text || shown === text) return ref
+        shown = text
         await adapter
           .editKeyboardMessage(ref, adapter.formatMarkdown(text), meta)
           .catch((error) => log('headlessDownload: edit failed:', error))

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { htmlSnippetToSlackMrkdwn, markdownToSlackMrkdwn } from './slackMarkdown.ts'
+import { markdownToTelegramHtml } from './telegramMarkdown.ts'
+
+test.each([
+  ['a **b** *c* ~~d~~ `e<f`', 'a <b>b</b> <i>c</i> <s>d</s> <code>e&lt;f</code>', 'a *b* _c_ ~d~ `e&lt;f`'],
+  ['# Head\ntext', '<b>Head</b>\n\ntext', '*Head*\n\ntext'],
+  [
+    '[docs](https://a.b/?x=1&y="2") [here](notes.md) [js](javascript:alert)',
+    '<a href="https://a.b/?x=1&amp;y=&quot;2&quot;">docs</a> here js',
+    '<https://a.b/?x=1&y="2"|docs> here js',
+  ],
+  ['1 < 2 && <b>raw</b>', '1 &lt; 2 &amp;&amp; &lt;b&gt;raw&lt;/b&gt;', '1 &lt; 2 &amp;&amp; &lt;b&gt;raw&lt;/b&gt;'],
+  ['```js title=x\na < b\n```', '<pre><code class="language-js">a &lt; b</code></pre>', '```\na < b\n```'],
+  ['3. x\n4. y\n   - z', '3. x\n4. y\n  • z', '3. x\n4. y\n  • z'],
+  ['> a\n>\n> b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> b'],
+  ['| a | b |\n| - | - |\n| 1 | <2 |', 'a | b\n1 | &lt;2', 'a | b\n1 | &lt;2'],
+  ['one\ntwo\n\n\n\nthree', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
+  ['', '', ''],
+])('%j in the markup of messengers', (markdown, telegram, slack) => {
+  expect([markdownToTelegramHtml(markdown), markdownToSlackMrkdwn(markdown)]).toEqual([telegram, slack])
+})
+
+test('what is too long for one message ends with dots, and never with half a sign or an open tag', () => {
+  const telegram = markdownToTelegramHtml(`**b** & ${'x'.repeat(4090)}😀 and more`)
+  expect(telegram).toBe(`b &amp; ${'x'.repeat(4090)}…`)
+  const slack = markdownToSlackMrkdwn(`${'x'.repeat(2998)}😀${'y'.repeat(9)}`)
+  expect(slack).toBe(`${'x'.repeat(2998)}…`)
+})
+
+test('the small HTML of the Home Agent in Slack', () => {
+  expect(
+    htmlSnippetToSlackMrkdwn(
+      '<b>Hi</b> <i>you</i><br><code>/new</code> <a href="https://a.b">go</a> <u>1 &lt; 2</u> &amp;lt;',
+    ),
+  ).toBe('*Hi* _you_\n`/new` <https://a.b|go> 1 < 2 &lt;')
+})

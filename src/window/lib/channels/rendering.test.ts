@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import type { RawPart } from './adapter.ts'
+import { createLocalWebAdapter } from './lanAdapter.ts'
+import { stripZmbxMediaReferences } from './rendering.ts'
+import { createSlackAdapter } from './slackAdapter.ts'
+import { createTelegramAdapter } from './telegramAdapter.ts'
+
+const parts: RawPart[] = [
+  { type: 'step-start' },
+  {
+    type: 'reasoning',
+    text: 'Hm <1>',
+    providerMetadata: { zmbx: { reasoningStarted: 1000, reasoningFinished: 3500 } },
+  },
+  { type: 'tool-comfyUI', state: 'output-available', input: { workflow: 'Fast', prompt: 'a <cat>' } },
+  { type: 'tool-searchWeb', state: 'input-available' },
+  { type: 'text', text: '**Done** [it](zmbx-media://a/b.png)' },
+]
+
+test('an answer that grows, and the same one when it is complete', () => {
+  const visible = (text: string) =>
+    [...text].map((sign) => (sign < '\u0007' ? `{${sign.charCodeAt(0)}}` : sign)).join('')
+  const [telegram, slack, page] = [createTelegramAdapter(), createSlackAdapter(), createLocalWebAdapter()].map(
+    (adapter) => [adapter.formatDraft(parts), adapter.formatFinal(parts)].map(visible),
+  )
+  expect(telegram).toMatchInlineSnapshot(`
+    [
+      "<blockquote>💭 Hm &lt;1&gt;</blockquote>
+
+    ✅ Generating using preset <i>Fast</i>
+    <i>a &lt;cat&gt;</i>
+
+    🔧 Using search the web…
+
+    <b>Done</b>",
+      "<blockquote expandable>💭 <i>Thought for 2.5 seconds</i>
+
+    Hm &lt;1&gt;</blockquote>
+
+    ✅ Generated using preset <i>Fast</i>
+    <i>a &lt;cat&gt;</i>
+
+    🔧 Used search the web
+
+    <b>Done</b>",
+    ]
+  `)
+  expect(slack).toMatchInlineSnapshot(`
+    [
+      "> 💭 Hm <1>
+
+    ✅ Generating using preset _Fast_
+    _a <cat>_
+
+    🔧 Using search the web…
+
+    *Done*",
+      "> 💭 _Thought for 2.5 seconds_
+    >
+    > Hm <1>
+
+    ✅ Generated using preset _Fast_
+    _a <cat>_
+
+    🔧 Used search the web
+
+    *Done*",
+    ]
+  `)
+  expect(page).toMatchInlineSnapshot(`
+    [
+      "{1}{2}Hm <1>{3}
+
+    ✅ Generating using preset **Fast**
+    {5}a <cat>{6}
+
+    🔧 Using search the web…
+
+    **Done**",
+      "{1}Thought for 2.5 seconds{2}Hm <1>{3}
+
+    ✅ Generated using preset **Fast**
+    {5}a <cat>{6}
+
+    🔧 Used search the web
+
+    **Done**",
+    ]
+  `)
+})
+
+test.each([
+  ['Here you are: ![cat](zmbx-media://out/cat.png)\n\nNice?', 'Here you are:\n\nNice?'],
+  ['You can view the image here: zmbx-media://out/cat.png. Nice?', 'Nice?'],
+  ['The picture (zmbx-media://out/cat.png) is done.', 'The picture is done.'],
+  ['See [the docs](https://a.b) (really)', 'See [the docs](https://a.b) (really)'],
+])('addresses that only the window can open go: %j', (text, expected) => {
+  expect(stripZmbxMediaReferences(text)).toBe(expected)
+})

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ToolMedia, ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
+import { fakeMessenger } from '../../testing/channels.ts'
+import { streamAnswer } from './answerStream.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const text = (words: string, state: 'streaming' | 'done' = 'done'): ZmbxUiMessagePart => ({
+  type: 'text',
+  text: words,
+  state,
+})
+const picture = (name: string) =>
+  ({
+    type: 'tool-comfyUI',
+    toolCallId: name,
+    state: 'output-available',
+    input: {},
+    output: { images: [{ type: 'image', imageUrl: name }] },
+  }) as unknown as ZmbxUiMessagePart
+
+function open() {
+  const { adapter, said } = fakeMessenger()
+  let parts: ZmbxUiMessagePart[] = []
+  const earlier: ZmbxUiMessage[] = [{ id: 'old', role: 'assistant', parts: [text('Earlier')] }]
+  adapter.formatDraft = adapter.formatFinal = (shown) => shown.map((part) => part.text ?? '').join('')
+  adapter.createDraftStream = () => {
+    let last = ''
+    return {
+      update: (words) => void (words !== last && said.push(`draft: ${(last = words)}`)),
+      async finalize(words) {
+        await Promise.resolve()
+        if (words) said.push(`final: ${words}`)
+      },
+      cancel() {},
+    }
+  }
+  const upload = Promise.withResolvers<void>()
+  const stream = streamAnswer(
+    { adapter },
+    {
+      messages: () => [...earlier, ...(parts.length > 0 ? [{ id: 'new', role: 'assistant' as const, parts }] : [])],
+      async sendMedium(_place, { url }: ToolMedia) {
+        said.push(`picture: ${url}`)
+        if (url === 'slow') await upload.promise
+        if (url === 'lost') throw new Error('No line')
+      },
+      log: () => void said.push('logged'),
+    },
+  )
+  return {
+    said,
+    stream,
+    upload,
+    async write(...next: ZmbxUiMessagePart[]) {
+      parts = next
+      await vi.advanceTimersByTimeAsync(250)
+    },
+  }
+}
+
+test('pictures stand between the words before and after them, and no answer of before is said again', async () => {
+  const { said, stream, upload, write } = open()
+  await write()
+  await write(text('Look:', 'streaming'))
+  await write(text('Look:'), picture('slow'))
+  await write(text('Look:'), picture('slow'), text('Nice'))
+  expect(said).toEqual(['draft: Look:', 'final: Look:', 'picture: slow'])
+  upload.resolve()
+  await write(text('Look:'), picture('slow'), text('Nice, isn’t it?'), picture('lost'))
+  await stream.flush()
+  expect(said.slice(3)).toEqual(['draft: Nice, isn’t it?', 'final: Nice, isn’t it?', 'picture: lost', 'logged'])
+  expect(stream.text()).toBe('Look:Nice, isn’t it?')
+})
+
+test('a text that is interrupted by a question goes on below it, without a word twice', async () => {
+  const { said, stream, write } = open()
+  await write(text('May I', 'streaming'))
+  await stream.checkpoint()
+  await stream.checkpoint()
+  await write(text('May I have it?', 'streaming'))
+  await write(text('May I have it? Thanks.'))
+  await stream.flush()
+  expect(said).toEqual([
+    'draft: May I',
+    'final: May I',
+    'draft:  have it?',
+    'draft:  have it? Thanks.',
+    'final:  have it? Thanks.',
+  ])
+})

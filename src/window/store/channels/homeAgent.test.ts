@@ -1,0 +1,213 @@
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ChannelKind, ChannelPrefsFlags, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
+import type { ApiServiceInformation } from '../../../common/types/services.ts'
+import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
+import { chatPreset, comfyPreset } from '../../testing/presets.ts'
+import { service } from '../../testing/services.ts'
+import '../../testing/partTexts.ts'
+import { openChatWindow } from '../chat/testing.ts'
+import { useConfirmations } from '../confirmations.ts'
+import { useErrors } from '../errors.ts'
+import { useHomeAgent } from './homeAgent.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  for (const level of ['warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+afterEach(() => void vi.useRealTimers())
+
+const own = service('home-agent-backend')
+
+/** A window with a Telegram bot that was set up before, unless told otherwise. */
+async function open({
+  configs = { telegram: { token: 'T', chatId: '7' } } as Partial<Record<ChannelKind, Record<string, string>>>,
+  flags = { verified: true, enabled: true } as ChannelPrefsFlags,
+  services = [service('llamacpp-backend'), own] as ApiServiceInformation[],
+} = {}) {
+  vi.useRealTimers()
+  let waiting: HomeAgentInboundMessage[] = []
+  const said: string[] = []
+  const window = await openChatWindow({
+    services,
+    presets: [chatPreset('Assistant'), chatPreset('Home Agent'), comfyPreset('Fast')],
+    answers: {
+      'channel:loadConfig': (kind) => configs[kind] ?? null,
+      'channel:loadPrefs': (kind) => (configs[kind] ? flags : null),
+      'channel:savePrefs': () => ({ success: true }),
+      'channel:saveConfig': () => ({ success: true }),
+      'channel:clearConfig': () => undefined,
+      'channel:inject': () => ({ status: 'ok' }),
+      'channel:poll': () => waiting.splice(0),
+      'channel:send'(_kind, action, { text, ...payload }) {
+        if (action !== 'typing') said.push(`${action}: ${text ?? JSON.stringify(payload)}`)
+        return { success: true, messageId: said.length }
+      },
+    },
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  const engine = fakeChatEngine(window.host)
+  const homeAgent = useHomeAgent()
+  await flushPromises()
+  const wait = async (time: number) => {
+    await vi.advanceTimersByTimeAsync(time)
+    await flushPromises()
+  }
+  return {
+    ...window,
+    homeAgent,
+    engine,
+    said,
+    wait,
+    /** Somebody writes on the phone, and the next poll collects it. */
+    async hear(...messages: (string | Partial<HomeAgentInboundMessage>)[]) {
+      waiting = messages.map((message) => ({
+        chat_id: '7',
+        ...(typeof message === 'string' ? { text: message } : message),
+      }))
+      await wait(2000)
+    },
+    /** The turn that runs says this, and ends. */
+    async answer(...texts: string[]) {
+      const key = homeAgent.activeRemoteConversationKey!
+      engine.say(key, ...answerChunks(engine.turnIdOf(key)!, ...texts))
+      engine.end(key)
+      await wait(10)
+    },
+    injected: () => window.host.callsOf('channel:inject'),
+  }
+}
+
+test('a message becomes a turn of the Home Agent, and its answer streams back', async () => {
+  const { hear, engine, said, answer, homeAgent, conversations, injected } = await open()
+  expect(injected()).toEqual([['telegram', { kind: 'telegram', token: 'T', chatId: '7' }]])
+  await hear('Is the oven off?', 'And the light?')
+  const key = homeAgent.activeRemoteConversationKey!
+  expect([conversations.activeKey, conversations.getThreadKind(key), engine.requests.length]).toEqual([
+    key,
+    'homeAgent',
+    1,
+  ])
+  await answer('It is ', '**off**.')
+  // The second one waited in line.
+  expect(engine.requests.map(({ messages }) => messages.at(-1)?.parts.at(-1))).toMatchObject([
+    { text: 'Is the oven off?' },
+    { text: 'And the light?' },
+  ])
+  await answer('On.')
+  expect(said.filter((line) => line.startsWith('reply'))).toEqual(['reply: It is <b>off</b>.', 'reply: On.'])
+})
+
+test('nothing is asked while a channel is off, and what was said meanwhile does not run later', async () => {
+  const { hear, engine, homeAgent, host, wait } = await open({ flags: { verified: true, enabled: false } })
+  await wait(10_000)
+  expect(host.callsOf('channel:poll')).toEqual([])
+  const before = Date.now()
+  homeAgent.setChannelEnabled('telegram', true)
+  await hear({ text: 'delete it all', sent_at: before - 1000 }, { text: 'Hello', sent_at: before + 1000 })
+  expect(engine.requests).toHaveLength(1)
+  expect(engine.requests[0]!.messages.at(-1)?.parts).toMatchObject([{ text: 'Hello' }])
+})
+
+test('what a poll brings after the channel was switched off is dropped', async () => {
+  const { engine, homeAgent, host, wait } = await open()
+  const poll = Promise.withResolvers<HomeAgentInboundMessage[]>()
+  host.answer({ 'channel:poll': () => poll.promise })
+  await wait(2000)
+  homeAgent.setMasterEnabled(false)
+  poll.resolve([{ chat_id: '7', text: 'Hello' }])
+  await wait(10)
+  homeAgent.setMasterEnabled(true)
+  host.answer({ 'channel:poll': () => [] })
+  await wait(5000)
+  expect(engine.requests).toEqual([])
+})
+
+test('one message that fails takes no other with it', async () => {
+  const { hear, said, host } = await open()
+  host.answer({
+    'channel:send'(_kind, action, { text }) {
+      if (String(text).includes('started') || String(text).includes('Started')) throw new Error('No line')
+      said.push(`${action}: ${String(text)}`)
+      return { success: true }
+    },
+  })
+  await hear('/new', '/cancel')
+  expect(said).toEqual(['reply: Nothing to cancel.'])
+  expect(useErrors().recentErrors[0]).toMatchObject({ surface: 'silent' })
+})
+
+test('a failed turn is told, in words', async () => {
+  const { hear, said, host } = await open()
+  host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'No <model> there' }) })
+  await hear('Hello')
+  expect(said).toEqual([expect.stringMatching(/^reply: ⚠️ /)])
+  expect(said[0]).not.toContain('<model>')
+})
+
+test('settings that the model wants to change are asked about in the channel and on the desktop; the first answer counts', async () => {
+  const { hear, homeAgent, said, engine, wait, answer } = await open()
+  await hear('Use the big model')
+  const key = homeAgent.activeRemoteConversationKey!
+  engine.say(key, ...answerChunks('turn1', 'One moment.').slice(0, 4))
+  await wait(600)
+  const asked = homeAgent.requestSettingsConfirmation(key, undefined, 'Use **big**?')
+  await wait(10)
+  expect(useConfirmations().forConversation(key)).toMatchObject({ origin: 'remote', channelLabel: 'telegram' })
+  // What was written so far stands above the question.
+  expect(said.slice(-2)).toEqual(['reply: One moment.', 'keyboard: Use <b>big</b>?'])
+  await hear('yes')
+  expect(await asked).toBe(true)
+  expect([useConfirmations().pending, engine.requests.length]).toEqual([[], 1])
+  expect(said.at(-1)).toBe(`editMessage: Use <b>big</b>?\n\n✅ Confirmed.`)
+  await answer('Done.')
+})
+
+test('credentials that are saved again need a new test, and clearing leaves nothing that could come back', async () => {
+  const { homeAgent, host, injected, wait } = await open()
+  await homeAgent.saveChannelConfig('telegram', { kind: 'telegram', token: 'T2', chatId: '7' })
+  expect(homeAgent.channelPrefs.telegram).toMatchObject({ verified: false, enabled: true })
+  expect(homeAgent.isHomeAgentActive).toBe(false)
+  homeAgent.setVerified('telegram')
+  expect(homeAgent.isHomeAgentActive).toBe(true)
+  await homeAgent.clearChannelConfig('telegram')
+  const before = injected().length
+  expect([homeAgent.hasConfiguredChannel, homeAgent.telegramChatId, host.callsOf('channel:clearConfig')]).toEqual([
+    false,
+    '',
+    [['telegram']],
+  ])
+  host.push('serviceInfoUpdate', { ...own, status: 'stopped' })
+  host.push('serviceInfoUpdate', own)
+  await wait(5000)
+  expect(injected()).toHaveLength(before)
+})
+
+test('notifications go to the chosen channel as long as it can be used', async () => {
+  const { homeAgent } = await open({
+    configs: { telegram: { token: 'T', chatId: '7' }, slack: { botToken: 'B', appToken: 'A', userId: 'U' } },
+  })
+  const route = () => homeAgent.notificationRoute
+  expect(route()).toEqual({ homeAgentEnabled: true, notificationChannel: 'telegram' })
+  homeAgent.chosenNotificationChannel = 'slack'
+  expect(route().notificationChannel).toBe('slack')
+  homeAgent.setChannelEnabled('slack', false)
+  expect(route().notificationChannel).toBe('telegram')
+  homeAgent.toggleMaster()
+  expect([route().homeAgentEnabled, homeAgent.notificationsReady]).toEqual([false, false])
+})
+
+test('threads are listed, loaded and started from afar', async () => {
+  const { hear, answer, said, homeAgent } = await open()
+  await hear('Hello')
+  await answer('Hi.')
+  const first = homeAgent.activeRemoteConversationKey
+  await hear('/new')
+  expect(homeAgent.activeRemoteConversationKey).not.toBe(first)
+  await hear('/load 2')
+  expect(homeAgent.activeRemoteConversationKey).toBe(first)
+  await hear('/load 9')
+  expect(said.at(-1)).toMatch(/^reply: ⚠️ Couldn't find a chat with id/)
+  await hear('/chat')
+  expect(said.at(-1)).toMatch(/^reply: ⚠️ Please add a message/)
+})
