@@ -18,6 +18,7 @@ const messages = new Map()
 let live
 let liveText = ''
 let answered
+let answerKey
 let attached = []
 
 const connection = connect({ onEvent: take, onLost: showLost, onSignedOut: () => show(false) })
@@ -66,10 +67,26 @@ $('show').onclick = ({ currentTarget }) => {
 /* What comes */
 
 function take(event) {
-  const isNear = log.scrollHeight - log.scrollTop - log.clientHeight < NEAR
   handlers[event.type]?.(event)
   $('start').hidden = column.querySelectorAll('article:not(#typing)').length > 0
-  if (isNear || event.type === 'history') log.scrollTop = log.scrollHeight
+  if (event.type === 'history') showEnd()
+}
+
+/** Whoever reads the newest goes on doing so: also when a picture gets its height, or a keyboard takes the room. */
+let [isAtEnd, top] = [true, 0]
+log.onscroll = () => {
+  const isNear = log.scrollHeight - log.scrollTop - log.clientHeight < NEAR
+  // Only a hand scrolls back; what is new below isn't left behind.
+  if (isNear || log.scrollTop < top) isAtEnd = isNear
+  top = log.scrollTop
+}
+const room = new ResizeObserver(() => isAtEnd && showEnd())
+room.observe(log)
+room.observe(column)
+
+function showEnd() {
+  isAtEnd = true
+  log.scrollTop = log.scrollHeight
 }
 
 const handlers = {
@@ -129,8 +146,12 @@ function fill(place, { id, text, buttons, answer_title: title }) {
   drawWords(place.querySelector('.words'), text)
   if (!buttons) return
   const keys = buttons.flat().map(({ text: label, data }) => {
-    const key = element('button', { className: 'button', type: 'button' }, label)
-    drawSign(key)
+    const isYes = label.startsWith('✅')
+    const key = element('button', { className: 'button', type: 'button' }, isYes ? label.slice(1) : label)
+    if (isYes) {
+      key.classList.add('primary')
+      key.prepend(icon('check'))
+    } else drawSign(key)
     key.onclick = () => press(key, id, data, title)
     return key
   })
@@ -141,7 +162,7 @@ function fill(place, { id, text, buttons, answer_title: title }) {
 /* What goes */
 
 function press(key, id, data, title) {
-  if (data === ANSWER) return answer(id, title)
+  if (data === ANSWER) return answer(id, title, key)
   for (const other of key.parentElement.children) other.setAttribute('aria-pressed', String(other === key))
   post('/messages', { key: newKey(), callback: data }).then(
     ({ ok }) => ok || key.setAttribute('aria-pressed', 'false'),
@@ -149,7 +170,10 @@ function press(key, id, data, title) {
   )
 }
 
-function answer(id, title) {
+function answer(id, title, key) {
+  answerKey?.setAttribute('aria-pressed', 'false')
+  answerKey = key
+  key?.setAttribute('aria-pressed', 'true')
   answered = id
   $('to').hidden = !id
   $('to').firstElementChild.textContent = title ? `Answer to ${title}` : 'Answer'
@@ -166,7 +190,7 @@ function say(content, media) {
   const article = add(mine(content.text ?? '', media))
   sent.set(key, { article, content: { ...content, key } })
   $('start').hidden = true
-  log.scrollTop = log.scrollHeight
+  showEnd()
   void deliver(key)
 }
 

@@ -8,6 +8,8 @@ import { Marked } from './marked.js'
 const THOUGHTS = /\u0001([^\u0002]*)\u0002([^\u0003]*)\u0003?/
 const LINK = /^(https?:|mailto:)/i
 const PERCENT = / — (\d+)% \(/
+/** Lists that messengers draw as they are. */
+const CODE_OR_DOT = /```[^]*?(?:```|$)|^• /gm
 
 const SIGNS = {
   '✅': ['circle-check', 'good'],
@@ -97,28 +99,30 @@ export function gauge(at) {
   return drawn
 }
 
-/** Replaces what `place` shows. Thoughts that were opened stay open while they grow. */
+/** Replaces what `place` shows. Thoughts are open while they grow, unless somebody closed them. */
 export function drawWords(place, text) {
-  const wasOpen = [...place.querySelectorAll('details')].map(({ open }) => open)
+  const before = [...place.querySelectorAll('details')]
   const drawn = []
   let rest = text
   for (let found; (found = THOUGHTS.exec(rest)); rest = rest.slice(found.index + found[0].length)) {
-    drawn.push(...draw(rest.slice(0, found.index)), thoughts(found[1], found[2], wasOpen.shift()))
+    drawn.push(...draw(rest.slice(0, found.index)), thoughts(found[1], found[2], before.shift()))
   }
   place.replaceChildren(...drawn, ...draw(rest))
   const percent = PERCENT.exec(text)
   if (percent) place.append(gauge(percent[1] / 100))
 }
 
-function thoughts(label, body, wasOpen) {
+function thoughts(label, body, before) {
   const summary = element('summary', {}, label || 'Thinking', icon('chevron-down'))
-  return element('details', { open: wasOpen ?? !label }, summary, element('div', {}, ...draw(body)))
+  const isSame = before?.className === (label && 'done')
+  const open = isSame ? before.open : !label
+  return element('details', { open, className: label && 'done' }, summary, element('div', {}, ...draw(body)))
 }
 
 function draw(text) {
   if (!text.trim()) return []
   const template = element('template')
-  template.innerHTML = markdown.parse(text.trim())
+  template.innerHTML = markdown.parse(text.trim().replace(CODE_OR_DOT, (found) => (found === '• ' ? '- ' : found)))
   for (const block of template.content.querySelectorAll('p, li, em')) drawSign(block)
   return [...template.content.children]
 }

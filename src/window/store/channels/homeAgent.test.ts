@@ -177,8 +177,8 @@ test('credentials that are saved again need a new test, and clearing leaves noth
     '',
     [['telegram']],
   ])
-  host.push('serviceInfoUpdate', { ...own, status: 'stopped' })
-  host.push('serviceInfoUpdate', own)
+  host.emit({ type: 'service', info: { ...own, status: 'stopped' } })
+  host.emit({ type: 'service', info: own })
   await wait(5000)
   expect(injected()).toHaveLength(before)
 })

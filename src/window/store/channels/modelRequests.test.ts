@@ -23,6 +23,7 @@ const model = (name: string): DownloadModelParam => ({
   model_path: '/m',
 })
 const [X, Y] = [model('x'), model('y')]
+const garden = { conversationKey: 'garden', label: 'Agent "Garden"' }
 
 type Run = ModelDownloadCallbacks & { names: string[]; finish(): void; fail(error: Error): void }
 let runs: Run[]
@@ -132,16 +133,16 @@ test('somebody else’s yes brings the models too, and the question says so', as
 
 test('an agent’s question says how the desktop answered, even when that came first', async () => {
   const session = await open()
-  const question = session.askDownloadQuestion([X], { label: 'Agent "Garden"' })
+  const question = session.askDownloadQuestion([X], garden)
   const download = modelDownloads().waiter('garden').start([X], 'Agent "Garden"')
-  question.follow(download, { answeredInApp: true })
+  question.follow(download!, { answeredInApp: true })
   await vi.waitUntil(() => session.said.length > 1)
   runs[0]!.finish()
   await vi.waitUntil(() => session.said.at(-1)?.includes('Garden') && session.said.length > 2)
   expect(session.said[0]).toMatch(/^post: /)
   expect(session.buttons()).toEqual([])
 
-  const next = session.askDownloadQuestion([Y], { label: 'Agent "Garden"' })
+  const next = session.askDownloadQuestion([Y], garden)
   await vi.waitUntil(() => session.buttons().length === 2)
   next.retire('declined-in-app')
   next.retire('closed')
@@ -153,7 +154,7 @@ test('an agent’s question says how the desktop answered, even when that came f
 
 test('a channel that was left meanwhile is not asked', async () => {
   const session = await open()
-  session.askDownloadQuestion([X], { label: 'Agent' })
+  session.askDownloadQuestion([X], garden)
   session.state.channel = null
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(session.said).toEqual([])
