@@ -47,8 +47,9 @@ export function createWindowRequests({ push }: WindowRequestsOptions) {
     handleMediaResponse(payload: MediaResponsePayload) {
       const request = open.get(payload?.requestId)
       if (!request) return
-      if ('progress' in payload) request.onProgress?.()
-      else if ('error' in payload) request.reject(new Error(payload.error))
+      if ('progress' in payload) return request.onProgress?.()
+      open.delete(payload.requestId)
+      if ('error' in payload) request.reject(new Error(payload.error))
       else request.resolve(payload.result)
     },
 

@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { z } from 'zod'
 import { assertUv, runUv, uvOrThrow, venvFolder, type UvTools } from './uv.ts'
+import { ensureUv } from './uvRelease.ts'
 import { removeBrokenVenv, venvInterpreterPath, venvIsUsable } from './venv.ts'
 
 /** The optional dependencies of a project that select its build of torch. */
@@ -21,7 +22,7 @@ export interface InstallOptions {
 
 export async function ensureBackendVenv(uv: UvTools, project: string, env?: NodeJS.ProcessEnv): Promise<void> {
   const source = `uv.venv.${project}`
-  await assertUv(uv, source)
+  await ensureUv(uv)
   await removeBroken(uv, project, source)
   const args = venvArguments(uv, project)
   uv.log.info(`Ensuring venv for backend: ${project} with ${JSON.stringify(args)}`, source)
@@ -48,7 +49,7 @@ async function install(
   source: string,
   { env, inexact, onCacheCorruption }: InstallOptions,
 ) {
-  await assertUv(uv, source)
+  await ensureUv(uv)
   await removeBroken(uv, project, source)
   const sync = ['sync', '--directory', uv.root, '--project', project, ...extra, ...(inexact ? ['--inexact'] : [])]
   const venv = venvArguments(uv, project)
@@ -215,7 +216,7 @@ export function readJsonAnswer(stdout: string): unknown {
 export async function ensureManagedPython(uv: UvTools, version: string): Promise<string> {
   const source = `uv.python.${version}`
   const env = { UV_PYTHON_PREFERENCE: 'only-managed' }
-  await assertUv(uv, source)
+  await ensureUv(uv)
   uv.log.info(`Ensuring managed CPython ${version} is installed`, source)
   await uvOrThrow(uv, ['python', 'install', version], source, env)
   const path = (await uvOrThrow(uv, ['python', 'find', version], source, env, true)).trim()

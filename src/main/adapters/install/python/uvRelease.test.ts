@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startReleaseServer, tarArchive } from '../../../../../tests/fakes/releaseServer.ts'
 import { readTree, temporaryFolder } from '../../../../../tests/fakes/tree.ts'
-import { placeUv } from './uvRelease.ts'
+import { ensureBackendVenv } from './environments.ts'
+import { ensureUv, placeUv } from './uvRelease.ts'
 
 const archive = tarArchive({ 'uv-linux/uv': 'the program', 'uv-linux/uvx': 'another' })
 const pinned = (sha256: string) => ({
@@ -23,4 +24,28 @@ test('uv comes into a release only as the version that is pinned', async () => {
   await placeUv(releases.url, resources, pinned(createHash('sha256').update(archive).digest('hex')))
   expect(readTree(resources)).toEqual({ 'uv.exe': 'the program' })
   expect(statSync(join(resources, 'uv.exe')).mode & 0o777).toBe(0o755)
+})
+
+test('components that need uv at the same moment share one download, and an archive that is not the pinned one is refused', async () => {
+  const releases = await startReleaseServer(archive)
+  onTestFinished(releases.stop)
+  vi.stubEnv('ZMBX_CODE_HOST', releases.url)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const tools = temporaryFolder()
+  const uv = {
+    root: tools,
+    tools,
+    log: { info: () => {}, warn: () => {}, error: () => {} },
+    isSharedInstall: () => false,
+  }
+  const refused = {
+    status: 'rejected',
+    reason: expect.objectContaining({ message: expect.stringContaining('checksum') }),
+  }
+
+  expect(await Promise.allSettled([ensureUv(uv), ensureBackendVenv(uv, 'service')])).toMatchObject([refused, refused])
+  expect(releases.requests).toEqual([expect.stringMatching(/^\/astral-sh\/uv\/releases\/download\/[\d.]+\/uv-/)])
+  expect(readTree(tools)).toEqual({})
+  await expect(ensureUv(uv)).rejects.toThrow('checksum')
+  expect(releases.requests).toHaveLength(2)
 })
