@@ -89,15 +89,20 @@ const audible = () =>
     return watched.sounds.filter(({ paused, src }) => !paused && src).length
   })
 
+/** Speaks for long enough to be heard, and waits for the prompt. */
+async function dictate(): Promise<void> {
+  await button('Speak your prompt').click()
+  await button('Stop recording').waitFor()
+  expect(await openDevices()).toEqual(['audio'])
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  await button('Stop recording').click()
+  await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+}
+
 speechTest(
   'a spoken question becomes the prompt, its answer is read aloud, and falls silent when told to',
   async () => {
-    await button('Speak your prompt').click()
-    await button('Stop recording').waitFor()
-    expect(await openDevices()).toEqual(['audio'])
-    await new Promise((resolve) => setTimeout(resolve, 600))
-    await button('Stop recording').click()
-    await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+    await dictate()
     expect(await openDevices()).toEqual([])
 
     await field().press('Enter')
@@ -117,12 +122,23 @@ speechTest(
   },
 )
 
-speechTest('the microphone is off after a clip that is too short, in another mode, and after a reload', async () => {
-  await button('Speak your prompt').click()
-  await button('Stop recording').click()
-  await page.getByText('Recording was too short.').waitFor()
-  expect(await openDevices()).toEqual([])
+speechTest('the answer to a spoken question is read aloud by itself, where the user wants it', async () => {
+  await button('Chat Settings').click()
+  const panel = page.getByRole('complementary', { name: 'Chat Settings' })
+  await panel.locator('li:has(#builtin-tool-speech) .summary').click()
+  await panel.locator('#speak-replies').click()
+  await button('Close').last().click()
+  await dictate()
+  await field().press('Enter')
+  await expect.poll(audible).toBe(1)
+  // The next question silences it.
+  await field().fill('!call synthesizeTextToSpeech {"text":"Good evening","speaker":"Ryan"}')
+  await field().press('Enter')
+  await expect.poll(audible).toBe(0)
+  await page.getByText('Synthesized custom_voice speech (Auto, Ryan).').first().waitFor()
+})
 
+speechTest('the microphone is off in another mode, and after a reload', async () => {
   await button('Speak your prompt').click()
   await button('Stop recording').waitFor()
   await page.locator('#mode-button-audio').click()

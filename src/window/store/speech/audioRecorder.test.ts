@@ -1,0 +1,166 @@
+/** What becomes of clips, with a microphone that the test holds. That it opens and closes is proved in the real browser. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { useAudioRecorder } from './audioRecorder.ts'
+import { useSpeechIO } from './speechIO.ts'
+
+/** Of every clip, whether its microphone is still open. */
+let open: boolean[]
+let wanted: MediaStreamConstraints[]
+let loudness: number
+let recorders: FakeRecorder[]
+
+class FakeRecorder extends EventTarget {
+  static isTypeSupported = (type: string) => type === 'audio/webm'
+  state = 'inactive'
+  mimeType = 'audio/webm'
+  start() {
+    this.state = 'recording'
+    recorders.push(this)
+  }
+  stop(bytes = 1000) {
+    this.state = 'inactive'
+    queueMicrotask(() => {
+      this.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['x'.repeat(bytes)]) }))
+      this.dispatchEvent(new Event('stop'))
+    })
+  }
+}
+
+class FakeAudioContext {
+  close = async () => {}
+  createMediaStreamSource = () => ({ connect() {} })
+  createAnalyser = () => ({ frequencyBinCount: 4, getByteFrequencyData: (all: Uint8Array) => void all.fill(loudness) })
+}
+
+class FakeDecoder {
+  decodeAudioData = async () => ({ numberOfChannels: 1, sampleRate: 16_000, length: 0, getChannelData: () => [] })
+}
+
+const microphone = (deviceId: string, groupId = deviceId) => ({
+  kind: 'audioinput',
+  deviceId,
+  groupId,
+  label: deviceId,
+})
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  freshWindow()
+  ;[open, wanted, recorders, loudness] = [[], [], [], 255]
+  vi.stubGlobal('MediaRecorder', FakeRecorder)
+  vi.stubGlobal('AudioContext', FakeAudioContext)
+  vi.stubGlobal('OfflineAudioContext', FakeDecoder)
+  vi.stubGlobal('navigator', {
+    mediaDevices: {
+      enumerateDevices: async () => [
+        microphone('default'),
+        { kind: 'videoinput', deviceId: 'camera', groupId: 'c', label: '' },
+        microphone('desk', 'one'),
+        microphone('desk again', 'one'),
+        microphone('headset'),
+      ],
+      async getUserMedia(constraints: MediaStreamConstraints) {
+        wanted.push(constraints)
+        const index = open.push(true) - 1
+        return { getTracks: () => [{ stop: () => (open[index] = false) }] }
+      },
+    },
+  })
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+function setUp(transcript: string | Error = 'Hello') {
+  const recorder = useAudioRecorder()
+  const heard: string[] = []
+  recorder.registerTranscriptionCallback((text) => heard.push(text))
+  const transcribe = vi.fn(async () => {
+    if (transcript instanceof Error) throw transcript
+    return { text: transcript }
+  })
+  useSpeechIO().transcribe = transcribe
+  return { recorder, heard, transcribe }
+}
+
+const NOTHING = /^Couldn't make out any speech/
+
+test.each<[string, string | Error, number, string[], RegExp | null]>([
+  ['a word', ' Hello ', 500, ['Hello'], null],
+  ['dots', ' ... …', 500, [], NOTHING],
+  ['nothing', '', 500, [], NOTHING],
+  ['a failure', new Error('No server'), 500, [], /^No server$/],
+  ['a click that was too short', 'Hello', 300, [], /^Recording was too short/],
+])('%s is handed on, or told; the microphone is off either way', async (_, transcript, ms, texts, error) => {
+  const { recorder, heard } = setUp(transcript)
+  await recorder.startRecording()
+  await vi.advanceTimersByTimeAsync(ms)
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([heard, recorder.isRecording, recorder.isTranscribing, open]).toEqual([texts, false, false, [false]])
+  if (error) expect(recorder.error).toMatch(error)
+  else expect(recorder.error).toBeNull()
+})
+
+test('one microphone is asked for, once, and a clip must be handled before the next', async () => {
+  const { recorder, transcribe } = setUp()
+  const { promise, resolve } = Promise.withResolvers<{ text: string }>()
+  transcribe.mockReturnValueOnce(promise)
+  await Promise.all([recorder.startRecording(), recorder.startRecording()])
+  expect(recorder.audioDevices.map(({ deviceId }) => deviceId)).toEqual(['desk', 'headset'])
+  expect(wanted).toMatchObject([{ audio: { deviceId: { exact: 'desk' }, sampleRate: 44_100 } }])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([recorder.recordingTime, recorder.audioLevel]).toEqual([1, 100])
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(0)
+  await recorder.startRecording()
+  expect([recorder.isTranscribing, open]).toEqual([true, [false]])
+  resolve({ text: 'Hello' })
+  await vi.advanceTimersByTimeAsync(0)
+  await recorder.startRecording()
+  expect(open).toEqual([false, true])
+  recorder.discardRecording()
+  expect([open, recorder.isRecording]).toEqual([[false, false], false])
+})
+
+test('a clip ends by itself in silence, at its longest, and when the microphone goes', async () => {
+  const { recorder, heard } = setUp()
+  recorder.config.enableSilenceDetection = true
+  loudness = 0
+  await recorder.startRecording()
+  await vi.advanceTimersByTimeAsync(2900)
+  expect(recorder.isRecording).toBe(true)
+  await vi.advanceTimersByTimeAsync(300)
+  expect([recorder.isRecording, heard]).toEqual([false, ['Hello']])
+
+  loudness = 255
+  recorder.config.maxDuration = 5
+  await recorder.startRecording()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(heard).toHaveLength(2)
+
+  await recorder.startRecording()
+  recorders.at(-1)!.stop()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([recorder.error, open]).toEqual([
+    expect.stringMatching(/^Recording ended unexpectedly/),
+    [false, false, false],
+  ])
+})
+
+test('who wants the clip itself gets it, from whatever microphone there is', async () => {
+  const { recorder, transcribe } = setUp()
+  const clips: string[] = []
+  recorder.registerRecordingCompleteHandler(async (wav) => void clips.push(wav.type))
+  recorder.config.enableSilenceDetection = true
+  loudness = 0
+  await recorder.startRecording({ manualStopOnly: true })
+  await vi.advanceTimersByTimeAsync(10_000)
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([clips, transcribe.mock.calls, recorder.config.enableSilenceDetection]).toEqual([['audio/wav'], [], false])
+  expect(wanted[0]?.audio).toEqual({ echoCancellation: true, noiseSuppression: true, deviceId: { ideal: 'desk' } })
+})
