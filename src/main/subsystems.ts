@@ -36,6 +36,7 @@ import { saveFileCopy } from './agent/files/saveFileCopy.ts'
 import { createArtifact, type Artifact } from './artifact/artifact.ts'
 import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
+import { fetchRemote } from './chat/model/httpClients.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
 import { isDeveloperMode } from './kernel/build/developerMode.ts'
 import {
@@ -412,6 +413,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         resolveModels,
         version: buildInfo().productVersion,
         revealInFolder: waysOut.revealFileInFolder,
+        fetchRemote,
         comfyUiModels: () => undefined,
         log,
       }),

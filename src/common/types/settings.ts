@@ -138,6 +138,8 @@ export interface HardwareRecommendationResult {
   /** False when the GPU probe failed; the rest is still given. */
   success: boolean
   recommendedMode: ProductMode
+  /** A card that was found speaks for it; otherwise it is only where the choice begins. */
+  isEarned: boolean
   detectedDevices: ClassifiedGpuHardwareDevice[]
   hasVoriduGpu: boolean
   modeCatalog: ProductModeCatalogEntry[]

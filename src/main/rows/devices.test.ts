@@ -35,6 +35,8 @@ test.each([
   expect(answer).toEqual({
     success: true,
     recommendedMode,
+    // What no card speaks for bears no badge.
+    isEarned: !ids.includes('0xffff'),
     hasVoriduGpu: hasVoridu,
     detectedDevices: detected.map((device) => ({ ...device, category: 'dgpu' })),
     modeCatalog: ['studio', 'essentials', 'voridu'].map((name) => ({ mode: name, experimental: false, ui })),

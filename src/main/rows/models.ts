@@ -22,11 +22,17 @@ export interface ModelsDeps {
   revealInFolder(path: string): void
   /** ComfyUI's own model tree, once ComfyUI is known; it keeps second copies of some models. */
   comfyUiModels(): string | undefined
+  fetchRemote(url: string, request: { signal: AbortSignal }): Promise<Response>
   log: Pick<Log, 'warn'>
 }
 
+/** Something small that the hub and its mirrors have: llama.cpp's own makers keep their models there. */
+const KNOWN_ADDRESS = '/api/organizations/ggml-org/avatar'
+const HUB_TIMEOUT_MS = 15_000
+
 type ModelsName =
   | 'getInitSetting'
+  | 'verifyModelHub'
   | 'loadModels'
   | 'updateModelPaths'
   | 'restorePathsSettings'
@@ -43,6 +49,7 @@ export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlerMap<ModelsNa
   const paths = folders.modelPaths
   return {
     getInitSetting: () => setupData(deps),
+    verifyModelHub: (_context, endpoint) => mutation(() => verifyModelHub(deps, endpoint)),
     loadModels: () => deps.resolveModels(deps.settings),
     updateModelPaths(_context, modelPaths) {
       folders.updateModelPaths(modelPaths)
@@ -62,6 +69,14 @@ export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlerMap<ModelsNa
       }),
     deleteModelPath: (_context, modelPath) => answered(() => deleteModel(paths, modelPath, deps.comfyUiModels(), log)),
   }
+}
+
+async function verifyModelHub({ fetchRemote }: ModelsDeps, endpoint: string): Promise<void> {
+  const { ok, status, body } = await fetchRemote(endpoint.replace(/\/+$/, '') + KNOWN_ADDRESS, {
+    signal: AbortSignal.timeout(HUB_TIMEOUT_MS),
+  })
+  await body?.cancel()
+  if (!ok) throw new Error(`HTTP ${status}`)
 }
 
 function setupData({ folders, version }: ModelsDeps): SetupData {

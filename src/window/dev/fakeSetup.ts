@@ -15,6 +15,7 @@ const modes = Object.values(
 const recommendation: HardwareRecommendationResult = {
   success: true,
   recommendedMode: 'studio',
+  isEarned: true,
   hasVoriduGpu: false,
   detectedDevices: [
     { device: '0', name: 'Graphics Card 16 GB', gpuDeviceId: '0x1000', category: 'dgpu' },

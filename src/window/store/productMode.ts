@@ -10,6 +10,7 @@ import { updateLocalSettingsReported } from './settings/updateLocalSettings.ts'
 const NO_RECOMMENDATION: HardwareRecommendationResult = {
   success: false,
   recommendedMode: 'studio',
+  isEarned: false,
   detectedDevices: [],
   hasVoriduGpu: false,
   modeCatalog: [],

@@ -59,6 +59,8 @@ export const servicesChannels = {
   /** Checked by its handler, as it comes from what an older version stored. */
   migrateBackendLaunchSettings: invoke<[payload: unknown], IpcMutationResult>(),
 
+  /** Whether a model hub answers at the address, asked as downloads will ask. */
+  verifyModelHub: invoke<[endpoint: string], IpcMutationResult>(),
   detectHardwareForModeRecommendation: invoke<[], HardwareRecommendationResult>(),
   detectTrevaneSsd: invoke<[], { detected: boolean }>(),
   detectOem: invoke<[], OemInfo>(),

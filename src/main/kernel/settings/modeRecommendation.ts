@@ -9,6 +9,8 @@ export interface FoundGpus {
 
 export interface ModeRecommendation {
   recommendedMode: ProductMode
+  /** A card that was found speaks for it. */
+  isEarned: boolean
   /** Every mode as the setup wizard lists them. */
   modeCatalog: ProductModeCatalogEntry[]
 }
@@ -25,6 +27,7 @@ export function recommendMode(modes: ProductModeFile[], gpus: FoundGpus): ModeRe
   const best = suitable.toSorted((a, b) => b.priority - a.priority)[0]
   return {
     recommendedMode: best?.mode ?? 'studio',
+    isEarned: best !== undefined,
     modeCatalog: listed.map(({ mode, experimental, ui }) => ({ mode, experimental, ui })),
   }
 }

@@ -11,7 +11,6 @@ import type { ShellWindow, WindowOptions } from '../../../shell/types.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import { typedSend } from '../wire/ipc.ts'
 import { createConsoleRelay } from './consoleRelay.ts'
-import { isLoopbackUrl } from './webRequestPolicy.ts'
 
 export interface MainWindowDeps {
   createShellWindow(options: WindowOptions): Promise<ShellWindow>
@@ -91,7 +90,7 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     if (!newWindow && isAppDocumentUrl(url, deps.documentUrl)) return 'allow'
     // What a model calls a link often leads nowhere, such as "README.md": that is an address of ours, without a page.
     const isOurs = sameOrigin(url, deps.documentUrl) || toSchemeUrl(url) !== undefined
-    if (!isOurs && (newWindow ? opensOutside(url) : /^https?:/i.test(url))) deps.openExternal(url)
+    if (!isOurs && /^https?:/i.test(url)) deps.openExternal(url)
     return 'refuse'
   })
   return window
@@ -158,11 +157,6 @@ function isAppDocumentUrl(url: string, documentUrl: string): boolean {
 
 function sameOrigin(url: string, documentUrl: string): boolean {
   return URL.canParse(url) && new URL(url).origin === new URL(documentUrl).origin
-}
-
-/** Links that ask for a window of their own open in the user's browser; plain http only for this computer. */
-function opensOutside(url: string): boolean {
-  return url.startsWith('https:') || isLoopbackUrl(url)
 }
 
 function onLoaded(window: ShellWindow, deps: MainWindowDeps) {

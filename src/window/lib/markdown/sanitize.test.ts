@@ -41,3 +41,21 @@ test('what the parser makes stays, what runs or isn’t on the list goes', () =>
   )
   expect(clean('')).toBe('')
 })
+
+test.each([
+  ['https://example.org/a.png?chat=secret', 'button', 'Map — Show the picture from example.org'],
+  ['http://127.0.0.1:39101/a.png', 'span', 'Map — A picture on 127.0.0.1, which is on your own network, is not loaded'],
+  ['http://2130706433/a.png', 'span', expect.stringContaining('127.0.0.1') as string],
+  ['http://[::ffff:10.0.0.1]/a.png', 'span', expect.stringContaining('own network') as string],
+  ['http://printer/a.png', 'span', expect.stringContaining('printer') as string],
+  ['https://router.home.arpa/a.png', 'span', expect.stringContaining('router') as string],
+])('a picture from elsewhere is not asked for: %s', (src, tag, text) => {
+  const page = document.createElement('div')
+  page.append(sanitizeMarkdown(`<p style="background: url(${src})"><img src="${src}" alt="Map"></p>`))
+  const frame = page.querySelector('.outside-picture')
+  expect([page.querySelector('img, [style]'), frame?.tagName.toLowerCase(), frame?.textContent]).toEqual([
+    null,
+    tag,
+    text,
+  ])
+})

@@ -3,6 +3,7 @@
  * and nothing of it runs.
  */
 import DOMPurify, { type Config } from 'dompurify'
+import { frameOutsidePictures } from './outsidePictures.ts'
 
 const MARKDOWN_CONFIG: Config = {
   ALLOWED_TAGS: [
@@ -69,7 +70,8 @@ const MARKDOWN_CONFIG: Config = {
 }
 
 export function sanitizeMarkdown(html: string): DocumentFragment {
-  return (
+  const nodes =
     DOMPurify.sanitize(html, { ...MARKDOWN_CONFIG, RETURN_DOM_FRAGMENT: true }) ?? document.createDocumentFragment()
-  )
+  frameOutsidePictures(nodes)
+  return nodes
 }

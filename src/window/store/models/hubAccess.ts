@@ -3,7 +3,7 @@
  * process keeps it encrypted, as it keeps the keys of cloud providers. Part of the models store.
  */
 import { computed, ref, watch } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { HUB_URL, isHubToken } from '../../lib/models/hub.ts'
 import { readLocalSettings } from '../../lib/openingReads.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
@@ -12,8 +12,6 @@ import { useErrors } from '../errors.ts'
 import { captureLegacyFields } from '../preferences/legacyFields.ts'
 import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
 
-/** Something small that the hub and its mirrors have: llama.cpp's own makers keep their models there. */
-const KNOWN_ADDRESS = '/api/organizations/ggml-org/avatar'
 /** Names the token among the stored keys. */
 const KEY_ID = 'model-hub'
 
@@ -76,10 +74,11 @@ export function setUpHubAccess(storageKey: string) {
   /** Never rejects. */
   async function verifyHfEndpoint(endpoint: string): Promise<{ success: true } | { success: false; error: string }> {
     try {
-      const { ok, status } = await fetch(endpoint.replace(/\/+$/, '') + KNOWN_ADDRESS)
-      return ok ? { success: true } : { success: false, error: `HTTP ${status}` }
+      // No mirror lets a page read its answers.
+      const answer = await hostApi.verifyModelHub(endpoint)
+      return answer.success ? answer : { success: false, error: explain(answer) }
     } catch (error) {
-      return { success: false, error: extractMessage(error) }
+      return { success: false, error: explain(error) }
     }
   }
 

@@ -38,6 +38,7 @@ test('the best GPU comes first, two of one name stay apart, and one that is gone
   useProductMode().hardwareRecommendation = {
     success: true,
     recommendedMode: 'studio',
+    isEarned: true,
     hasVoriduGpu: false,
     modeCatalog: [],
     detectedDevices: [detected('0', 'igpu'), detected('1', 'dgpu'), detected('2', 'dgpu')],

@@ -50,6 +50,7 @@ function open(states: States, stored: Partial<LocalSettings> = {}, answers: Answ
     detectHardwareForModeRecommendation: () => ({
       success: true,
       recommendedMode: 'essentials',
+      isEarned: true,
       hasVoriduGpu: false,
       modeCatalog: [],
       detectedDevices: [{ device: '0', name: 'Card', gpuDeviceId: null, category: 'dgpu' }],

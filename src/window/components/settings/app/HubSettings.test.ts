@@ -1,5 +1,5 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { useModels } from '../../../store/models/models.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import HubSettings from './HubSettings.vue'
@@ -19,9 +19,13 @@ test('blanks that were copied along spoil neither the token nor the address', as
 })
 
 test('the answer of an address that was corrected since says nothing of the new one', async () => {
-  freshWindow()
   const answers: ((ok: boolean) => void)[] = []
-  vi.stubGlobal('fetch', () => new Promise((resolve) => answers.push((ok) => resolve({ ok }))))
+  freshWindow({
+    verifyModelHub: () =>
+      new Promise((resolve) =>
+        answers.push((ok) => resolve(ok ? { success: true } : { success: false, error: 'HTTP 500' })),
+      ),
+  })
   const settings = mount(HubSettings)
   const [, mirror] = settings.findAll('input')
   for (const address of ['https://dead.example', 'https://mirror.example']) {
@@ -34,5 +38,4 @@ test('the answer of an address that was corrected since says nothing of the new 
   await flushPromises()
   expect(settings.find('[role="status"]').text()).toBe('✓ Mirror is accessible')
   settings.unmount()
-  vi.unstubAllGlobals()
 })
