@@ -6,6 +6,7 @@ import type { Notifier } from '../notifier/notifier.ts'
 import type { AgentCapability } from './capability.ts'
 import { createDocumentSearchCapability, type DocumentSearchDeps } from './documentSearch.ts'
 import { createMediaCapability, type MediaCapabilityDeps } from './media.ts'
+import { createMemoryCapability } from './memory/memory.ts'
 import { createNotifyCapability } from './notify.ts'
 import { createWebCapability, type WebCapabilityDeps } from './web.ts'
 
@@ -17,6 +18,7 @@ export function createCatalog(deps: CatalogDeps): AgentCapability[] {
   return [
     createWebCapability(deps.webBrowser),
     createMediaCapability(deps),
+    createMemoryCapability(deps.log),
     createDocumentSearchCapability(deps),
     createNotifyCapability(deps),
   ]

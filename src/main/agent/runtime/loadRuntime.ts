@@ -29,11 +29,12 @@ export function loadShellEmulator(): Promise<ShellEmulator> {
 async function importRuntime(folder: string) {
   process.env.PI_CODING_AGENT_DIR = folder
   process.env.PI_OFFLINE = '1'
-  const [sessions, { streamSimpleOpenAICompletions }] = await Promise.all([
+  const [sessions, { completeSimple }, { streamSimpleOpenAICompletions }] = await Promise.all([
     import('@mariozechner/pi-coding-agent'),
+    import('@mariozechner/pi-ai'),
     import('@mariozechner/pi-ai/openai-completions'),
   ])
-  return { ...sessions, streamSimpleOpenAICompletions }
+  return { ...sessions, completeSimple, streamSimpleOpenAICompletions }
 }
 
 function importEmulator() {

@@ -213,9 +213,11 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   function sendFor(sessionId: string, line: ActiveSession['line']): SendModelRequest {
     return async (request) => {
       const turn = state.turns.get(sessionId)
-      turn?.abort.signal.throwIfAborted()
-      await turn?.reclaim?.()
-      return line.send(request)
+      if (!turn) return line.send(request)
+      const stopped = turn.abort.signal
+      stopped.throwIfAborted()
+      await turn.reclaim?.()
+      return line.send({ ...request, signal: request.signal ? AbortSignal.any([request.signal, stopped]) : stopped })
     }
   }
 

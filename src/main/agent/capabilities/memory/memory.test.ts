@@ -1,0 +1,77 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
+import { answers, call, createAgentWorld, temporaryFolder } from '../../testing/agentWorld.ts'
+import { readLearnedSkills } from './learnedSkills.ts'
+import { createMemoryCapability } from './memory.ts'
+
+let server: RunningLlamaServer
+
+beforeAll(async () => {
+  server = await startLlamaServer({}, ['--ctx-size', '32768'])
+})
+afterAll(() => server.stop())
+
+const capabilities = ['memory']
+const log = { info() {}, warn() {}, error() {} }
+const open = (appData?: string) =>
+  createAgentWorld({
+    server: () => server.baseUrl,
+    builtIn: [createMemoryCapability(log)],
+    ...(appData && { appData }),
+  })
+const systemPrompt = async () =>
+  JSON.stringify(((await server.requests()).at(-1)!.body as { messages: unknown[] }).messages[0])
+
+test('what one session remembers, the next one knows', async () => {
+  const first = open()
+  await first.run(
+    answers(
+      call('memory', { action: 'remember', about: 'user', text: 'Likes tabs.' }),
+      call('memory', { action: 'remember', about: 'project', text: 'Uses Rust.' }),
+      '!say The heron flies.',
+    ),
+    { capabilities },
+  )
+  await first.shutdownAgentMode()
+  const settings = JSON.parse(readFileSync(join(first.appData, 'pi/agent/memory.json'), 'utf8'))
+  expect(settings).toMatchObject({ memoryDir: join(first.appData, 'pi/agent/memory'), reviewTransport: 'direct' })
+
+  const next = open(first.appData)
+  const found = await next.run(answers(call('search_sessions', { query: 'heron "OR' }), '!say ok'), { capabilities })
+  expect(found.results[0]).toContain('The heron flies.')
+  expect(await systemPrompt()).toContain('Likes tabs.')
+  // Another folder is another project.
+  expect(await systemPrompt()).not.toContain('Uses Rust.')
+  const told = await next.run('/memory-insights', { capabilities })
+  expect(told).toMatchObject({ answer: { success: true }, text: expect.stringContaining('Likes tabs.') })
+  await next.shutdownAgentMode()
+})
+
+test('a longer session is read once more at its end', async () => {
+  const world = open()
+  const review = { add: [{ about: 'general', text: 'Run the tests first.' }] }
+  for (let turn = 0; turn < 6; turn += 1) await world.run('Go on', { capabilities })
+  const before = (await server.requests()).length
+  await world.run(`So\n!say ${JSON.stringify(review)}`, { capabilities })
+  await world.shutdownAgentMode()
+  expect((await server.requests()).length).toBe(before + 2)
+  expect(readFileSync(join(world.appData, 'pi/agent/memory/MEMORY.md'), 'utf8')).toBe('- Run the tests first.\n')
+})
+
+test('learned skills are read from where they were written, the first of a name', () => {
+  const agentDir = temporaryFolder()
+  const write = (folder: string, text: string) => {
+    mkdirSync(join(agentDir, folder), { recursive: true })
+    writeFileSync(join(agentDir, folder, 'SKILL.md'), text)
+  }
+  write('memory/skills/a', '---\r\nname: "a"\r\ndescription: One\r\n---\r\n\r\nProcedure body\r\n\r\n')
+  write('projects-memory/p/skills/a', '---\nname: a\ndescription: Other\n---\nOther')
+  write('projects-memory/p/skills/b', '---\nname: b\ndescription: Two\n---\nBody')
+  write('memory/skills/broken', 'no frontmatter here')
+  expect(readLearnedSkills(agentDir)).toEqual([
+    { name: 'a', description: 'One', body: 'Procedure body' },
+    { name: 'b', description: 'Two', body: 'Body' },
+  ])
+})

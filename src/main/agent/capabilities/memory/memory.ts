@@ -1,0 +1,215 @@
+/**
+ * Knowledge that lasts longer than a session: notes that the agent takes by itself, a search in earlier sessions, and
+ * procedures written down as skills. It acts before and after turns, not only when the model calls a tool.
+ */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ExtensionAPI, ExtensionContext } from '@mariozechner/pi-coding-agent'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
+import type { Log } from '../../../observability/log.ts'
+import { loadAgentRuntime, type AgentRuntime } from '../../runtime/loadRuntime.ts'
+import { textResult, type AgentTool } from '../../tools/agentTool.ts'
+import type { AgentCapability, CapabilityHost } from '../capability.ts'
+import { readLearnedSkills } from './learnedSkills.ts'
+import { createMemoryNotes, noteSubjects, type MemoryNotes, type NoteSubject } from './notes.ts'
+import { createReviewer } from './review.ts'
+import { openSessionIndex, type SessionIndex } from './sessionIndex.ts'
+
+type Messages = Parameters<AgentRuntime['convertToLlm']>[0]
+
+const SOURCE = 'capabilities/memory'
+/** Each review is a model call on the user's own hardware. */
+const SETTINGS = {
+  memoryMode: 'policy-only',
+  reviewEnabled: true,
+  reviewTransport: 'direct',
+  nudgeInterval: 10,
+  flushMinTurns: 6,
+  flushOnCompact: true,
+  flushOnShutdown: true,
+  correctionDetection: true,
+  autoConsolidate: true,
+}
+const REVIEW_TAKES_MS = 30_000
+/** While the application ends, or another session waits. */
+const LAST_REVIEW_TAKES_MS = 8000
+const MANY_NOTES = 50
+const CORRECTION = /^(no\b|nope|wrong|stop\b|actually|i said|i told you|don't|do not|never|always|not like)/i
+const SUBJECTS: Record<NoteSubject, string> = { general: 'In general', user: 'About the user', project: 'This project' }
+
+const commands = [
+  { command: '/memory-insights', description: 'Show what is currently remembered.' },
+  { command: '/memory-skills', description: 'List the procedures the agent has written down.' },
+  { command: '/memory-consolidate', description: 'Merge and tidy up stored memory.' },
+  { command: '/memory-index-sessions', description: 'Index past sessions for search.' },
+]
+
+export function createMemoryCapability(log: Log): AgentCapability {
+  return {
+    id: 'memory',
+    label: 'Persistent memory',
+    summary:
+      'Remember facts, preferences and procedures across sessions, search past sessions, and write skills from what worked.',
+    commands,
+    buildSkills({ agentDir }) {
+      const skills = readLearnedSkills(agentDir)
+      if (skills.length > 0) log.info(`memory contributed ${skills.length} learned skill(s)`, SOURCE)
+      return skills
+    },
+    extend: (api, host) => extendSession(api, host, log),
+  }
+}
+
+function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
+  const notes = createMemoryNotes(host.agentDir, host.workspaceDir)
+  writeSettings(notes, host, log)
+  /** As they stood when the session began: a prompt that changes makes a local server read everything again. */
+  const remembered = describe(notes)
+  let sessionIndex: Promise<SessionIndex> | undefined
+  let unread: Messages = []
+  let isCorrected = false
+
+  async function earlierSessions(): Promise<SessionIndex> {
+    sessionIndex ??= openSessionIndex(join(notes.memoryDir, 'sessions.db'), join(host.agentDir, '..', 'sessions'))
+    const index = await sessionIndex
+    await index.update()
+    return index
+  }
+
+  /** Never fails: a memory that isn't written costs nobody the turn. */
+  async function review({ model }: ExtensionContext, limitMs: number) {
+    const messages = unread
+    unread = []
+    isCorrected = false
+    try {
+      const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
+      const signal = AbortSignal.timeout(limitMs)
+      await reviewer.review(model, messages, signal)
+      const isFull = noteSubjects.some((subject) => notes.read(subject).length >= MANY_NOTES)
+      if (SETTINGS.autoConsolidate && isFull) await reviewer.consolidate(model, signal)
+    } catch (error) {
+      log.warn(`memory review failed: ${extractMessage(error)}`, SOURCE)
+    }
+  }
+
+  const answersIn = (messages: Messages) => messages.filter(({ role }) => role === 'assistant').length
+
+  api.on('before_agent_start', ({ prompt, systemPrompt }) => {
+    isCorrected ||= SETTINGS.correctionDetection && CORRECTION.test(prompt.trim())
+    return { systemPrompt: `${systemPrompt}\n\n${remembered}` }
+  })
+  api.on('agent_end', async ({ messages }, context) => {
+    unread = [...unread, ...messages]
+    const last = messages.at(-1)
+    const isWhole = last?.role === 'assistant' && last.stopReason === 'stop'
+    const enough = isCorrected ? SETTINGS.flushMinTurns : SETTINGS.nudgeInterval
+    if (isWhole && answersIn(unread) >= enough) await review(context, REVIEW_TAKES_MS)
+  })
+  api.on('session_before_compact', async (_event, context) => {
+    if (answersIn(unread) >= SETTINGS.flushMinTurns) await review(context, REVIEW_TAKES_MS)
+  })
+  api.on('session_shutdown', async (_event, context) => {
+    if (answersIn(unread) >= SETTINGS.flushMinTurns) await review(context, LAST_REVIEW_TAKES_MS)
+    ;(await sessionIndex?.catch(() => undefined))?.close()
+  })
+
+  api.registerTool(rememberTool(notes))
+  api.registerTool(searchTool(earlierSessions))
+
+  const answers: Record<string, (context: ExtensionContext) => Promise<string>> = {
+    '/memory-insights': async () => describe(notes),
+    '/memory-skills': async () =>
+      readLearnedSkills(host.agentDir)
+        .map(({ name, description }) => `- ${name}: ${description}`)
+        .join('\n') || 'No procedures have been written down yet.',
+    async '/memory-consolidate'({ model }) {
+      const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
+      const removed = await reviewer.consolidate(model, AbortSignal.timeout(REVIEW_TAKES_MS))
+      const count = Object.values(removed).reduce((sum, one) => sum + one, 0)
+      return count > 0 ? `Memory is tidy: ${count} note(s) fewer.` : 'Memory is tidy already.'
+    },
+    async '/memory-index-sessions'() {
+      await earlierSessions()
+      return 'Past sessions can be searched now.'
+    },
+  }
+  for (const { command, description } of commands) {
+    api.registerCommand(command.slice(1), {
+      description,
+      async handler(_args, context) {
+        context.ui.notify(
+          await answers[command](context).catch((error) => `That did not work: ${extractMessage(error)}`),
+        )
+      },
+    })
+  }
+}
+
+function rememberTool(notes: MemoryNotes): AgentTool {
+  return {
+    name: 'memory',
+    label: 'memory',
+    description:
+      'Remember one short fact for later sessions, or forget one. Use it when the user asks you to remember something, or states a lasting preference.',
+    promptSnippet: 'Remember or forget a fact across sessions',
+    parameters: {
+      type: 'object',
+      additionalProperties: false,
+      required: ['action', 'about', 'text'],
+      properties: {
+        action: { type: 'string', enum: ['remember', 'forget'] },
+        about: {
+          type: 'string',
+          enum: noteSubjects,
+          description: 'user: the person; project: this folder; general: everything else.',
+        },
+        text: { type: 'string', description: 'One sentence. To forget a note, its exact text.' },
+      },
+    },
+    async execute(_id, { action, about, text }: { action: string; about: NoteSubject; text: string }) {
+      if (action === 'forget') return textResult(notes.remove(about, text) ? 'Forgotten.' : 'There is no such note.')
+      notes.add(about, text)
+      return textResult('Remembered.')
+    },
+  }
+}
+
+function searchTool(earlierSessions: () => Promise<SessionIndex>): AgentTool {
+  return {
+    name: 'search_sessions',
+    label: 'search_sessions',
+    description: 'Search what was said in earlier sessions, by words. Returns excerpts with their dates.',
+    promptSnippet: 'Search earlier sessions',
+    parameters: {
+      type: 'object',
+      additionalProperties: false,
+      required: ['query'],
+      properties: { query: { type: 'string', description: 'Words to look for.' } },
+    },
+    async execute(_id, { query }: { query: string }) {
+      const hits = (await earlierSessions()).search(query)
+      return textResult(
+        hits.map(({ date, role, excerpt }) => `${date} ${role}: ${excerpt}`).join('\n\n') || 'Nothing was found.',
+      )
+    },
+  }
+}
+
+function describe(notes: MemoryNotes): string {
+  const sections = noteSubjects.flatMap((subject) => {
+    const known = notes.read(subject)
+    return known.length > 0 ? [`${SUBJECTS[subject]}:\n${known.map((note) => `- ${note}`).join('\n')}`] : []
+  })
+  return `# Memory\n${sections.join('\n\n') || 'Nothing is remembered yet.'}`
+}
+
+/** For whoever wants to know how this memory works. */
+function writeSettings({ memoryDir }: MemoryNotes, { agentDir }: CapabilityHost, log: Log) {
+  try {
+    mkdirSync(memoryDir, { recursive: true })
+    replaceFileSync(join(agentDir, 'memory.json'), `${JSON.stringify({ memoryDir, ...SETTINGS }, null, 2)}\n`)
+  } catch (error) {
+    log.warn(`failed to write the memory config: ${extractMessage(error)}`, SOURCE)
+  }
+}
