@@ -1,43 +1,107 @@
-import { mkdir, readFile } from 'node:fs/promises'
+/** Agents at work in the real application: with its model server, its queue, its files, and a phone that is told. */
+import { execFile } from 'node:child_process'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AgentModeTurnConfig } from '../../src/common/types/agent.ts'
-import { installLocalModel } from '../fakes/llama-server/start.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startApp, type App } from './app.ts'
 
-const MODEL = 'maker/agent-GGUF/agent.gguf'
+const SESSION = 'zmbx-agent-e2e'
 let app: App
+let telegram: FakeTelegram
 let workspace: string
 
 beforeAll(async () => {
-  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, MODEL) })
+  telegram = await startTelegram()
+  app = await startApp({
+    env: { ZMBX_TELEGRAM_API: telegram.url },
+    async prepare({ resources }) {
+      // This machine may have no key ring.
+      await writeFile(join(resources, 'settings.json'), JSON.stringify({ allowPlaintextSecretStorage: true }))
+      await installLocalModel(resources, CATALOGUE_MODEL)
+      await promisify(execFile)('python3', ['-m', 'venv', '--without-pip', join(resources, 'home-agent', '.venv')])
+    },
+  })
   workspace = join(app.folders.home, 'Agent work')
   await mkdir(workspace)
 })
-afterAll(() => app.stop())
+afterAll(async () => {
+  await app?.stop()
+  await telegram?.stop()
+})
 
-const configFor = (sessionId: string): AgentModeTurnConfig => ({
-  sessionId,
+const config = (): AgentModeTurnConfig => ({
+  sessionId: SESSION,
   workspaceDir: workspace,
   modelConfig: {
     source: 'local',
     backend: 'llamaCPP',
-    model: MODEL.replaceAll('/', '---'),
+    model: CATALOGUE_MODEL.replaceAll('/', '---'),
     baseUrl: 'http://127.0.0.1:1',
   },
-  readiness: { serviceName: 'llamacpp-backend', llmModelName: MODEL, contextSize: 16_384 },
-  capabilities: [],
+  readiness: { serviceName: 'llamacpp-backend', llmModelName: CATALOGUE_MODEL, contextSize: 32_768 },
+  capabilities: ['notify'],
+})
+const call = (tool: string, input: object) => `!call ${tool} ${JSON.stringify(input)}`
+const list = () => readFile(join(workspace, 'list.txt'), 'utf8').catch(() => '')
+
+test('a task of ten steps is stopped, taken up again after a restart, and its result told on a phone', async () => {
+  const steps = Array.from({ length: 10 }, (_, step) =>
+    step === 0
+      ? call('write', { path: 'list.txt', content: 'step 0\n' })
+      : call('edit', { path: 'list.txt', edits: [{ oldText: `step ${step - 1}\n`, newText: `step ${step}\n` }] }),
+  )
+  const prompt = [...steps.slice(0, 5), '!hang'].join('\n!then\n')
+  const running = app.hostApi.agentMode.startTurn('turn-1', prompt, config())
+  await expect.poll(list).toBe('step 4\n')
+  const stoppedAt = Date.now()
+  await app.hostApi.agentMode.cancel(SESSION, 'turn-1')
+  await running
+  expect(Date.now() - stoppedAt).toBeLessThan(1000)
+
+  app = await app.restart()
+  await connectTelegram()
+  await notifyOn('telegram')
+  const rest = [...steps.slice(5), call('notify_user', { message: 'All ten steps are done.' }), '!say Finished.']
+  expect(await app.hostApi.agentMode.startTurn('turn-2', rest.join('\n!then\n'), config())).toEqual({ success: true })
+  expect(await list()).toBe('step 9\n')
+  await expect.poll(() => telegram.shown.at(-1)?.text).toContain('All ten steps are done.')
 })
 
-test('an agent works in a folder, is stopped, and takes its task up again after a restart', async () => {
-  const config = configFor('zmbx-agent-e2e')
-  const prompt = `!call write {"path":"list.txt","content":"one\\n"}\n!then\n!say Begun.\n!wait 60000`
-  const running = app.hostApi.agentMode.startTurn('turn-1', prompt, config)
-  await expect.poll(() => readFile(join(workspace, 'list.txt'), 'utf8').catch(() => '')).toBe('one\n')
-  await app.hostApi.agentMode.cancel('zmbx-agent-e2e')
-  await running
-  app = await app.restart()
-  const next = `!call edit {"path":"list.txt","edits":[{"oldText":"one","newText":"two"}]}\n!then\n!say Done.`
-  expect(await app.hostApi.agentMode.startTurn('turn-2', next, config)).toEqual({ success: true })
-  expect(await readFile(join(workspace, 'list.txt'), 'utf8')).toBe('two\n')
-})
+/** As its set-up leaves it. The service takes the bot up when it begins. */
+async function connectTelegram() {
+  const { channel } = app.hostApi.homeAgent
+  const credentials = { token: telegram.token, chatId: '42' }
+  expect(await channel.saveConfig('telegram', credentials)).toEqual({ success: true })
+  await expect
+    .poll(async () => (await channel.inject('telegram', credentials)).status, { timeout: 30_000 })
+    .toMatch(/started|running|ok/)
+}
+
+async function notifyOn(notificationChannel: 'telegram') {
+  const none = ''
+  await app.hostApi.notifications.setConfig({
+    homeAgentEnabled: true,
+    notificationChannel,
+    autoNotify: false,
+    sessionInView: null,
+    realShellSessions: [],
+    templates: {
+      header: 'Agent · {title}',
+      paused: none,
+      pauseReason: none,
+      pauseKinds: { download: none, 'vram-warning': none, confirmation: none, question: none },
+      failed: none,
+      sessionLabel: '{title}',
+      taskLabel: none,
+      untitled: 'An agent run',
+      answerButton: none,
+      answerOnComputer: none,
+      answerInThread: none,
+      answerByReply: 'Reply to answer.',
+    },
+  })
+}

@@ -241,3 +241,82 @@ test('a deleted session leaves nothing behind, also when its turn runs', async (
   expect(readdirSync(join(world.appData, 'pi/sessions'))).toEqual([])
   expect(await world.deleteAgentSession('zmbx-agent-1')).toEqual({ success: true })
 })
+
+const thinkingOf = (body: object) =>
+  (body as { chat_template_kwargs?: { enable_thinking: boolean } }).chat_template_kwargs?.enable_thinking
+
+test('thinking ends with the plan, for who wants it only there', async () => {
+  const shaped = byName([], { planningEnd: 'plan-file' })
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [shaped] })
+  const samplingParams = { top_k: 20, chat_template_kwargs: { enable_thinking: true } }
+  const config = {
+    capabilities: ['test'],
+    planningThinkingOnly: true,
+    modelConfig: { ...world.configOf().modelConfig, samplingParams },
+  }
+  const before = (await server.requests()).length
+  const write = (path: string) => call('write', { path, content: 'x' })
+  await world.run(answers(write('notes.md'), write('docs/design.md'), '!say Planned.'), config)
+  await world.run('!say Built.', config)
+  const bodies = (await server.requests()).slice(before).map(({ body }) => body)
+  expect(bodies.map(thinkingOf)).toEqual([true, true, false, false])
+  expect([bodies[0].top_k, samplingParams.chat_template_kwargs.enable_thinking]).toEqual([20, true])
+  await world.shutdownAgentMode()
+})
+
+test('a split first turn gets its go-ahead by itself, unless it has built already', async () => {
+  const planHandoff = 'Build it.\n!say Built.'
+  const own = { ownSession: { baseTools: ['write'], writableFiles: ['index.html'] }, planHandoff }
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [byName([], own)] })
+  const config = { capabilities: ['test'], instructions: 'Write the game.' }
+  expect((await world.run('!say A plan.', config)).text).toBe('A plan.Built.')
+  const { messages, tools } = await lastBody()
+  expect(messages[0].content).toMatch(/^Write the game\.\nCurrent date/)
+  expect(tools?.map(({ function: { name } }) => name)).toEqual(['write'])
+  expect((await world.run('!say More.', config)).text).toBe('More.')
+  const eager = { ...config, sessionId: 'zmbx-agent-2' }
+  const build = answers(call('write', { path: 'index.html', content: 'x' }), '!say Done.')
+  expect((await world.run(build, eager)).text).toBe('Done.')
+  await world.shutdownAgentMode()
+})
+
+test('a turn whose model is missing asks for it, and lets others go first meanwhile', async () => {
+  const answered = Promise.withResolvers<void>()
+  const loaded: string[] = []
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    missingChatModels: async ({ llmModelName }) => (llmModelName === 'missing' ? [{ repo_id: 'missing' }] : []),
+    async requestDownloadConsent(_models, { conversationKey }) {
+      const done = world.userWaits.pauseForUser(conversationKey, { kind: 'download', summary: 'missing' })
+      await answered.promise
+      done()
+    },
+    readiness: {
+      ensureChatBackendReady: async ({ llmModelName }) => void loaded.push(llmModelName),
+      setTurnChatBackendLoad() {},
+      setLastChatBackendLoadActive() {},
+    },
+  })
+  const withModel = (llmModelName: string) => ({
+    readiness: { serviceName: 'llamacpp-backend' as const, llmModelName },
+  })
+  const first = world.run('!say First.', withModel('missing'))
+  await expect.poll(() => world.toldOf('turn-1').states).toEqual(['queued', 'running', 'paused'])
+  expect((await world.run('!say Second.', { ...withModel('there'), sessionId: 'zmbx-agent-2' })).text).toBe('Second.')
+  answered.resolve()
+  expect(await first).toMatchObject({ text: 'First.', states: ['queued', 'running', 'paused', 'running', 'running'] })
+  expect(loaded).toEqual(['there', 'missing'])
+  await world.shutdownAgentMode()
+})
+
+test('a declined download ends the turn with the words that the window knows', async () => {
+  const declined = Object.assign(new Error('No, thanks'), { cancelled: true })
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    missingChatModels: async () => [{}],
+    requestDownloadConsent: () => Promise.reject(declined),
+  })
+  const told = await world.run('Hello', { readiness: { serviceName: 'llamacpp-backend', llmModelName: 'missing' } })
+  expect(told.errors).toEqual(['model download declined'])
+  await world.shutdownAgentMode()
+})

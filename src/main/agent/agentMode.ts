@@ -23,6 +23,8 @@ export type AgentMode = ReturnType<typeof createAgentMode>
 
 /** A turn that was stopped ends in a moment; nothing waits for one that doesn't. */
 const TURN_ENDS_MS = 3000
+/** At the application's end it may still write what it wants to remember. */
+const LAST_TURN_ENDS_MS = 9000
 
 export function createAgentMode(deps: AgentModeDeps) {
   const { appData, log } = deps
@@ -41,10 +43,10 @@ export function createAgentMode(deps: AgentModeDeps) {
     await stop(turn)
   }
 
-  async function stop({ abort, ended }: AgentTurn) {
+  async function stop({ abort, ended }: AgentTurn, limitMs = TURN_ENDS_MS) {
     abort.abort()
     const { promise, resolve } = Promise.withResolvers<void>()
-    const timer = setTimeout(resolve, TURN_ENDS_MS)
+    const timer = setTimeout(resolve, limitMs)
     await Promise.race([ended.promise, promise])
     clearTimeout(timer)
   }
@@ -55,17 +57,22 @@ export function createAgentMode(deps: AgentModeDeps) {
     if (sessionId !== undefined) await retire(sessionId)
     await sessions.endActiveSession()
     if (sessionId !== undefined) pointers.clear(sessionId)
+    await deps.preview.closeServer()
   }
 
   /** What the main process keeps of it; its record is another matter. */
   async function deleteAgentSession(sessionId: string): Promise<IpcMutationResult> {
     try {
       await retire(sessionId)
-      if (state.active?.sessionId === sessionId) await sessions.endActiveSession()
+      if (state.active?.sessionId === sessionId) {
+        await sessions.endActiveSession()
+        await deps.preview.closeServer()
+      }
       const stored = pointers.read()
       const file = Object.hasOwn(stored, sessionId) ? stored[sessionId].sessionFilePath : ''
       if (file) await rm(file, { force: true })
       pointers.clear(sessionId)
+      await deps.preview.closeBrowser(sessionId)
       log.info(`deleted agent session ${sessionId}`, LOG_SOURCE)
       return { success: true }
     } catch (error) {
@@ -77,8 +84,10 @@ export function createAgentMode(deps: AgentModeDeps) {
 
   /** Conversations go on after the next start. */
   async function shutdownAgentMode() {
-    await Promise.all([...state.turns.values()].map(stop))
+    await Promise.all([...state.turns.values()].map((turn) => stop(turn, LAST_TURN_ENDS_MS)))
     await sessions.endActiveSession()
+    await deps.preview.closeServer()
+    await deps.preview.closeBrowser()
   }
 
   async function listAgentCapabilities(options: AgentCapabilityListingOptions): Promise<AgentCapabilityInfo[]> {

@@ -77,7 +77,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     isDeveloperMode,
     isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
     isTracing: () => false,
-    previewUrl: async () => undefined,
+    preview: { urlOf: async () => undefined, closeServer: async () => {}, closeBrowser: async () => {} },
     builtIn: createCatalog({ ...options, ...generatedMedia, ...windowTools, ...notifier, log }),
     mcpCapability: createMcpCapability({ ...options, log }),
     events: eventBus,

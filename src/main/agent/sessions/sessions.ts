@@ -37,12 +37,20 @@ export interface SessionsDeps {
   isDraftModelLoaded(): boolean
   /** Whether model servers shall report their own speeds. */
   isTracing(): boolean
-  /** The server that shows the workspace's pages; the same one as long as session and folder stay. */
-  previewUrl(sessionId: string, workspaceDir: string): Promise<string | undefined>
+  preview: WorkspacePreview
   resolveCapabilities(host: CapabilityHost, enabled: string[], signal?: AbortSignal): Promise<CapabilityResolution>
   /** Tools of the session that wait for the window get an answer now. */
   rejectPendingToolCalls(reason: string, sessionId: string): void
   log: AgentLog
+}
+
+/** Shows the pages of the workspace: a server for the folder, and a hidden browser for each session. */
+export interface WorkspacePreview {
+  /** The server's address, the same as long as session and folder stay; nothing when it doesn't start. */
+  urlOf(sessionId: string, workspaceDir: string): Promise<string | undefined>
+  closeServer(): Promise<void>
+  /** Without a session, the browsers of all. */
+  closeBrowser(sessionId?: string): Promise<void>
 }
 
 export type Sessions = ReturnType<typeof createSessions>
@@ -112,7 +120,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       isDraftModelLoaded: deps.isDraftModelLoaded,
     })
     try {
-      const baseUrl = await deps.previewUrl(sessionId, workspaceDir)
+      const baseUrl = await deps.preview.urlOf(sessionId, workspaceDir)
       const settingsManager = runtime.SettingsManager.inMemory({
         compaction: compactionSettings(contextWindowOf(modelConfig)),
         retry: RETRY,
@@ -280,7 +288,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   async function reapplySession(live: ActiveSession, config: AgentModeTurnConfig) {
     live.line.send = fetchFor(config)
     Object.assign(live.host, mediaOf(config))
-    const baseUrl = await deps.previewUrl(live.sessionId, live.workspaceDir)
+    const baseUrl = await deps.preview.urlOf(live.sessionId, live.workspaceDir)
     if (baseUrl === live.instructedBaseUrl) return
     live.instructedBaseUrl = baseUrl
     if (!baseUrl) return

@@ -52,7 +52,7 @@ export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
     createModelFetch: () => (request) => fetch(`${server()}/v1/chat/completions`, request),
     isDraftModelLoaded: () => false,
     isTracing: () => false,
-    previewUrl: async () => undefined,
+    preview: { urlOf: async () => undefined, closeServer: async () => {}, closeBrowser: async () => {} },
     builtIn: [],
     mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: serverId, summary: serverId }),
     queue: orchestrator,
