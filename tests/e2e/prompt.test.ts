@@ -121,7 +121,8 @@ test('a preset is picked by keyboard above the mode buttons', async () => {
   await page.keyboard.press('Tab')
   await page.keyboard.press('Tab')
   await page.keyboard.press('ArrowUp')
-  await page.keyboard.press('ArrowRight')
+  const focused = page.locator(':focus')
+  while (!(await focused.textContent())?.includes('Poet')) await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await page.getByRole('status', { name: 'Active preset: Poet' }).waitFor()
 

@@ -85,7 +85,7 @@ test('panels take each other’s place, and none opens unseen behind the library
 })
 
 test('in a narrow window one panel is open at a time', async () => {
-  document.documentElement.style.setProperty('--room', 'narrow')
+  document.documentElement.style.setProperty('--panels-open', 'one')
   const app = mount(App)
   const ui = useUIStore()
   const panels = ['showHistory', 'showAppSettings', 'showSettings'] as const
@@ -95,13 +95,13 @@ test('in a narrow window one panel is open at a time', async () => {
     expect(panels.filter((panel) => ui[panel])).toEqual([opened])
   }
   // Both were opened while there was room.
-  document.documentElement.style.removeProperty('--room')
+  document.documentElement.style.removeProperty('--panels-open')
   ui.showHistory = true
   await flushPromises()
-  document.documentElement.style.setProperty('--room', 'narrow')
+  document.documentElement.style.setProperty('--panels-open', 'one')
   dispatchEvent(new Event('resize'))
   expect(panels.filter((panel) => ui[panel])).toEqual(['showHistory'])
-  document.documentElement.style.removeProperty('--room')
+  document.documentElement.style.removeProperty('--panels-open')
   app.unmount()
 })
 

@@ -43,11 +43,11 @@ test('a turn shows what it waits for, and can end it', async () => {
   runs[0].onProgress?.({ repoId: a.repo_id, percent: 42.9, taskPercent: 0, completed: 0, total: 1, speed: '3M/s' })
   await flushPromises()
   const rest = 'The answer continues when the download is finished.'
-  expect(card.text()).toBe(`Model downloadCancelmodel-a, model-b · 2.00G42% · 3M/s · ${rest}`)
+  expect(card.text()).toBe(`Model downloadCancelmodel-a, model-b · 2.0 GB42% · 3.0 MB/s · ${rest}`)
 
   runs[0].finish()
   await flushPromises()
-  expect(card.text()).toContain('model-b · 1.00G')
+  expect(card.text()).toContain('model-b · 1.0 GB')
   await card.get('button').trigger('click')
   expect([await waiter.settled, card.text()]).toEqual([{ state: 'cancelled' }, ''])
 })

@@ -163,7 +163,6 @@ export function usePromptBar(onSend: () => void) {
     send,
     stop,
     runSteps,
-    error: computed(() => chat.error),
     /** The preset writes down speech, and has no use for typed text. */
     isRecorded: computed(() => {
       const preset = presets.activePreset

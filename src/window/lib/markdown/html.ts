@@ -36,7 +36,7 @@ class BlockRenderer extends Renderer {
   override listitem(item: Tokens.ListItem): string {
     const texts = item.tokens.filter((token) => token.type === 'text' || token.type === 'paragraph')
     const type = texts.length > 1 ? 'paragraph' : 'text'
-    return `<li>${this.parser.parse(item.tokens.map((token) => (texts.includes(token) ? { ...token, type } : token)))}</li>`
+    return `<li${item.task ? ' class="task"' : ''}>${this.parser.parse(item.tokens.map((token) => (texts.includes(token) ? { ...token, type } : token)))}</li>`
   }
 
   override checkbox({ checked }: Tokens.Checkbox): string {

@@ -24,7 +24,20 @@ export function keepFocus(): void {
 
 /** Whether the user has turned to something. A marked text has no focus, and would lose its mark to whoever takes it. */
 export function isElsewhere(): boolean {
-  return document.activeElement !== document.body || getSelection()?.isCollapsed === false
+  return (
+    (document.activeElement !== document.body && !isLeftOnButton(document.activeElement)) ||
+    getSelection()?.isCollapsed === false
+  )
+}
+
+/** A button that was pressed with the pointer keeps the focus, though nobody is at it any more. */
+function isLeftOnButton(element: Element | null): boolean {
+  return (
+    element instanceof HTMLButtonElement &&
+    !element.matches(':focus-visible') &&
+    !element.closest('aside, [role$=dialog], [role=menu]') &&
+    element.getAttribute('aria-expanded') !== 'true'
+  )
 }
 
 /** Found while the control is still there. */

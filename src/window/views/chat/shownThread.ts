@@ -13,6 +13,8 @@ export interface ShownThread {
   readonly waitingPrompt?: ZmbxUiMessage
   readonly processing: boolean
   readonly error?: string
+  /** The user ended the newest answer. */
+  readonly isStopped?: boolean
   readonly reasoningInProgress: boolean
   /** Milliseconds since 1970. */
   readonly reasoningStartedAt: number
@@ -43,6 +45,9 @@ export function useConversationThread(): ShownThread {
     },
     get error() {
       return chat.error
+    },
+    get isStopped() {
+      return chat.isStopped
     },
     get reasoningInProgress() {
       return chat.reasoningInProgress

@@ -197,6 +197,18 @@ test('an answer that broke off isn’t announced as complete', async () => {
   view.unmount()
 })
 
+test('an answer that the user stops is announced as stopped', async () => {
+  const { engine, view, key, prompt } = await openView()
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn1', 'Because').slice(0, 4))
+  await flushPromises()
+  prompt.cancelProcessing()
+  await flushPromises()
+  expect(view.get('.inner > [role=status]').text()).toBe('The answer was stopped.')
+  view.unmount()
+})
+
 test('a double click on Delete takes one answer, not the one above it as well', async () => {
   const { engine, view, key, prompt } = await openView()
   for (const turn of ['turn1', 'turn2']) {

@@ -80,7 +80,7 @@ async function agree() {
 
 test('the user agrees to the terms, and only what they may have is handed back', async () => {
   await show([open, gated], { mode: 'ask', alreadyDownloading: [lost] })
-  expect(text()).toContain('Models: 2 · 1.99GAlready downloading: own/lost')
+  expect(text()).toContain('Models: 2 · 2.0 GBAlready downloading: own/lost')
   expect(text()).toContain("You don't have access to some of these models.")
   expect(button('Confirm')?.disabled).toBe(true)
   await agree()
@@ -142,7 +142,7 @@ test('a download of its own shows its progress and ends with it', async () => {
   })
   await flushPromises()
   expect(text()).toContain(
-    'Completed model downloads 0/1Downloading model own/open 1G/2G 42% Download speed: 3M/s ETA: --',
+    'Completed model downloads 0/1Downloading model own/open 1.0 GB/2.0 GB 42% Download speed: 3.0 MB/s ETA: --',
   )
   runs[0].finish()
   await flushPromises()

@@ -162,6 +162,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
         laterStores.speech?.transcriptionAvailable === true,
     ),
     processing: computed(() => current.value?.isBusy.value ?? false),
+    isStopped: computed(() => current.value?.isStopped.value ?? false),
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
     error: computed(() => current.value?.thread.error?.message || undefined),

@@ -3,7 +3,7 @@
  * with, its failure, its sources. Nothing of it is shared with another conversation, so none can disturb another.
  */
 import type { FileUIPart } from 'ai'
-import { computed, effectScope, shallowReactive, shallowRef, watch } from 'vue'
+import { computed, effectScope, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
 import { saysSomething } from '../../../../common/lib/chat/messageHistory.ts'
@@ -31,6 +31,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** Operations under way; a stopped one isn't any more, though it may take a moment to notice. */
   const running = shallowReactive(new Set<AbortController>())
   const turnError = shallowRef<AppError>()
+  /** By the user; until the next operation begins. */
+  const isStopped = ref(false)
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
   const waitingPrompt = shallowRef<ZmbxUiMessage>()
   /** A prompt that the main process hasn't taken yet, so a page that closes or reloads now would take it along. */
@@ -100,6 +102,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   async function operate(work: (signal: AbortSignal) => Promise<void>): Promise<void> {
     const operation = new AbortController()
     running.add(operation)
+    isStopped.value = false
     try {
       await work(operation.signal)
     } catch (error) {
@@ -180,6 +183,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   function stop(): void {
+    isStopped.value = running.size > 0
     modelDownloads().detachGroup(key)
     for (const operation of running) operation.abort(createCancellation())
     running.clear()
@@ -190,6 +194,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     key,
     thread,
     isBusy,
+    isStopped,
     turnError,
     waitingPrompt,
     promptUnderWay,

@@ -13,10 +13,12 @@ import { isSettingsLocked } from '../../sharedUse/lock.ts'
 import { useConversations } from '../conversations.ts'
 
 const DEVICE_LOST = /device[ _]?lost/i
+const NO_MEMORY = /out of (device )?memory|failed to allocate|cudaMalloc failed/i
 
 /** What the user can do about a failure of the model's server, if anything is known. */
 export function inferenceFailureHint(message: string): string | undefined {
-  return DEVICE_LOST.test(message) ? t('CHAT_GPU_RESET_HINT') : undefined
+  if (DEVICE_LOST.test(message)) return t('CHAT_GPU_RESET_HINT')
+  return NO_MEMORY.test(message) ? t('CHAT_GPU_MEMORY_HINT') : undefined
 }
 
 export function reportStreamFailure(failure: unknown, conversationKey: string): AppError {

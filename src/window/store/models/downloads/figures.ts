@@ -2,6 +2,8 @@
  * What a download's reports come to on screen: time left, overall progress, total size. The service writes sizes out
  * already (`3.20G`, in powers of 1024), so a total means reading them back.
  */
+import { formatBytes } from '../../../lib/bytes.ts'
+import { localFigure } from '../../../lib/texts.ts'
 import type { ModelDownloadProgress } from './client.ts'
 
 const UNITS = 'BKMGTPEZY'
@@ -24,6 +26,13 @@ export function formatHumanSize(bytes: number): string {
   return value.toFixed(unit === 0 ? 0 : 2) + UNITS[unit]
 }
 
+/** A size or a speed of the service in units that people know. */
+export function shownSize(text = ''): string {
+  const speed = text.endsWith('/s')
+  const bytes = parseHumanSize(speed ? text.slice(0, -2) : text)
+  return bytes === undefined ? localFigure(text) : formatBytes(bytes) + (speed ? '/s' : '')
+}
+
 /** Of those that are sizes; nothing when none is. */
 export function sumHumanSizes(texts: readonly string[]): string | undefined {
   const sizes = texts.map(parseHumanSize).filter((size) => size !== undefined)
@@ -37,6 +46,8 @@ export function downloadPercent(progress: ModelDownloadProgress | undefined): nu
   const current = progress.speed ? progress.percent / 100 : 0
   return Math.min(((progress.completed + current) / progress.total) * 100, 100)
 }
+
+export const UNKNOWN_TIME = '--'
 
 interface RateSample {
   at: number
@@ -75,12 +86,14 @@ export class EtaEstimator {
     return (this.#maximum - value) / mean
   }
 
-  /** "--" until the samples cover enough time to be trusted. */
+  /** `UNKNOWN_TIME` until the samples cover enough time to be trusted. */
   updateAndEstimate(value: number): string {
     const seconds = this.update(value)
     const [first, last] = [this.#samples[0], this.#samples.at(-1)]
     const isKnown = first && last && first !== last && last.at - first.at >= this.#enoughMs
-    return isKnown && seconds !== undefined && Number.isFinite(seconds) && seconds >= 0 ? formatDuration(seconds) : '--'
+    return isKnown && seconds !== undefined && Number.isFinite(seconds) && seconds >= 0
+      ? formatDuration(seconds)
+      : UNKNOWN_TIME
   }
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { InferenceDefaults } from '../../../../common/types/models.ts'
-import { describeInferenceDefaults, formatBytes, formatModifiedAt } from './formats.ts'
+import { formatBytes } from '../../../lib/bytes.ts'
+import { describeInferenceDefaults, formatModifiedAt } from './formats.ts'
 
 const GiB = 1024 ** 3
 

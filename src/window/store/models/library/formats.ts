@@ -1,9 +1,8 @@
 /** How the model library writes figures, ages and publishers' settings. */
 import type { InferenceDefaults, ModelUseCase, SamplingProfile } from '../../../../common/types/models.ts'
-import { localFigure, t, type MessageKey } from '../../../lib/texts.ts'
+import { t, type MessageKey } from '../../../lib/texts.ts'
 
 const NOTHING = '—'
-const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
 export const USE_CASE_LABEL_KEYS = {
   llm: 'MODEL_MANAGER_USE_CASE_LLM',
@@ -21,18 +20,6 @@ const SAMPLING_LABELS: Record<keyof SamplingProfile, string> = {
   presencePenalty: 'presence_penalty',
   frequencyPenalty: 'frequency_penalty',
   repetitionPenalty: 'repetition_penalty',
-}
-
-/** The decimal goes where the number has two digits before it. */
-export function formatBytes(bytes?: number): string {
-  if (bytes === undefined) return NOTHING
-  let value = bytes
-  let unit = 0
-  while (value >= 1024 && unit < SIZE_UNITS.length - 1) {
-    value /= 1024
-    unit += 1
-  }
-  return localFigure(`${value.toFixed(unit === 0 || value >= 9.95 ? 0 : 1)} ${SIZE_UNITS[unit]}`)
 }
 
 /** An age for a month, then the date as the chosen language writes it. */

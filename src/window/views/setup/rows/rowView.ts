@@ -11,6 +11,8 @@ export interface SetupWizardRowView {
   toggleDisabled?: boolean
   toggleTooltip?: string
   versionDisplay?: string
+  /** Why it can't be used, in a sentence. */
+  problem?: string
   isInstalling?: boolean
   installProgressText?: string | null
   /** From 0 to 1. */
