@@ -30,7 +30,8 @@ test('nothing in a chat is cut off at its side', async () => {
     `!call browseWeb {"url":"https://example.org/${long}"}\n!then\n!call other {"path":"${long}"}\n!then\n!say Done.`,
   )
   const answer = page.getByRole('article').last()
-  for (const part of await answer.locator('[aria-expanded=false]').all()) await part.click()
+  const folded = answer.locator('[aria-expanded=false]')
+  while ((await folded.count()) > 0) await folded.first().click()
   await answer.getByRole('button', { name: /^Open/ }).first().waitFor()
   const cut = await page.evaluate(() => {
     const edge = document.querySelector('.list')!.getBoundingClientRect().right
@@ -45,12 +46,15 @@ test('nothing in a chat is cut off at its side', async () => {
 })
 
 test('the keyboard sees where it is: a panel gives way to what it covers, and a button that goes hands on the focus', async () => {
+  // Here the column has no room beside the panel.
+  await page.setViewportSize({ width: 900, height: 800 })
   await button('Chat Settings').press('Enter')
   const panel = page.getByRole('complementary', { name: 'Chat Settings' })
   await panel.getByRole('button', { name: 'Close' }).focus()
   await page.keyboard.press('Shift+Tab')
   await panel.waitFor({ state: 'detached' })
   expect(await focused()).toBe('send-button')
+  await page.setViewportSize({ width: 1440, height: 900 })
 
   await button('Show the footer').press('Enter')
   await expect.poll(focused).toBe('prompt-input')
