@@ -1,12 +1,13 @@
 /**
- * The agent runtime and the shell emulator, two large packages that nobody pays for before the first agent turn. Every
- * value of them comes from here. Their versions are pinned, since what surrounds them leans on how they work inside.
+ * The agent runtime, a large package that nobody pays for before the first agent turn. Every value of it comes from here.
+ * Its version is pinned, and so is the shell emulator's, since what surrounds them leans on how they work inside.
  */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
 export type AgentRuntime = Awaited<ReturnType<typeof importRuntime>>
-export type ShellEmulator = Awaited<ReturnType<typeof importEmulator>>
+/** Only ever loaded on the thread that holds a sandbox. */
+export type ShellEmulator = typeof import('just-bash')
 
 /** Its folder for settings, skills and what extensions keep. Never the one in a user's home, which is theirs. */
 export function agentFolder(appData: string): string {
@@ -16,14 +17,9 @@ export function agentFolder(appData: string): string {
 }
 
 let runtime: Promise<AgentRuntime> | undefined
-let emulator: Promise<ShellEmulator> | undefined
 
 export function loadAgentRuntime(folder: string): Promise<AgentRuntime> {
   return (runtime ??= importRuntime(folder))
-}
-
-export function loadShellEmulator(): Promise<ShellEmulator> {
-  return (emulator ??= importEmulator())
 }
 
 async function importRuntime(folder: string) {
@@ -35,8 +31,4 @@ async function importRuntime(folder: string) {
     import('@mariozechner/pi-ai/openai-completions'),
   ])
   return { ...sessions, completeSimple, streamSimpleOpenAICompletions }
-}
-
-function importEmulator() {
-  return import('just-bash')
 }

@@ -105,7 +105,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     logCapabilities(capabilities)
     const skillsDir = join(agentDir, 'skills')
     const skills = await writeAgentSkills(skillsDir, capabilities.skillSources, log.warn)
-    const access = await createAgentToolAccess(
+    const access = createAgentToolAccess(
       { workspaceDir, unsandboxed: config.unsandboxed === true, skillsDir, skills, ...capabilities.ownSession },
       { runtime, workerEntry: deps.workerEntry, log },
     )

@@ -1,20 +1,24 @@
 /**
- * Work of tools that would hold up everything else: it is done on a thread beside. The thread starts with the first
- * request and is ended when a turn is stopped, or when an expression doesn't come to an end.
+ * Work of tools that would hold up everything else: it is done on a thread beside, which also holds the sandbox. What is
+ * stopped gets a moment to end by itself; an expression or a command that doesn't come to an end takes its thread along.
  */
 import { Worker } from 'node:worker_threads'
 import type { ModelImage } from './images.ts'
+import type { SandboxCall, SandboxOptions } from './sandbox.ts'
 import type { FileSearch, FoundText, TextSearch } from './search.ts'
 
 interface HeavyRequests {
   searchText: { args: TextSearch; value: FoundText }
   findFiles: { args: FileSearch; value: string[] }
   imageForModel: { args: { bytes: Uint8Array; mimeType: string }; value: ModelImage }
+  sandbox: { args: SandboxCall; value: unknown }
 }
 
-export type HeavyRequest = {
-  [Type in keyof HeavyRequests]: { id: number; type: Type; args: HeavyRequests[Type]['args'] }
-}[keyof HeavyRequests]
+export type HeavyRequest =
+  | {
+      [Type in keyof HeavyRequests]: { id: number; type: Type; args: HeavyRequests[Type]['args'] }
+    }[keyof HeavyRequests]
+  | { id: number; type: 'stop' }
 
 export type HeavyAnswer = { id: number; value: unknown } | { id: number; error: string } | { alive: true }
 
@@ -23,15 +27,18 @@ export type HeavyWork = ReturnType<typeof createHeavyWork>
 interface Waiting {
   resolve(value: unknown): void
   reject(error: Error): void
+  /** Nobody waits any more, but the work still goes on. */
+  stopped?: NodeJS.Timeout
 }
 
-/** No file takes so long to search, unless its expression tries every way to match. */
+/** A thread that works gives signs of life, unless an expression tries every way to match. */
 const SILENCE_MS = 10_000
+const ENDS_ITSELF_MS = 500
 const ENDLESS = 'This took too long and was ended. Search a smaller folder, or with a simpler expression.'
 const ABORTED = 'Operation aborted'
 
-/** `entry`: the program in worker.ts, or what the build made of it. */
-export function createHeavyWork(entry: string) {
+/** `entry`: the program in worker.ts, or what the build made of it. `sandbox`: the one that the thread holds. */
+export function createHeavyWork(entry: string, sandbox?: SandboxOptions) {
   let worker: Worker | undefined
   let requests = 0
   let deadline: NodeJS.Timeout | undefined
@@ -43,40 +50,48 @@ export function createHeavyWork(entry: string) {
     signal?: AbortSignal,
   ): Promise<HeavyRequests[Type]['value']> {
     if (signal?.aborted) throw new Error(ABORTED)
-    worker ??= start()
+    const thread = (worker ??= start())
     const id = (requests += 1)
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
-    const abort = () => end(ABORTED)
-    signal?.addEventListener('abort', abort)
-    waiting.set(id, { resolve, reject })
-    worker.postMessage({ id, type, args })
-    worker.ref()
+    const request: Waiting = { resolve, reject }
+    const stop = () => {
+      reject(new Error(ABORTED))
+      thread.postMessage({ id, type: 'stop' })
+      request.stopped = setTimeout(() => thread === worker && end(ABORTED), ENDS_ITSELF_MS)
+    }
+    signal?.addEventListener('abort', stop)
+    waiting.set(id, request)
+    thread.postMessage({ id, type, args })
+    thread.ref()
     watch()
     try {
       // The thread answers each request with the value that belongs to its type.
       return (await promise) as HeavyRequests[Type]['value']
     } finally {
-      signal?.removeEventListener('abort', abort)
-      waiting.delete(id)
-      if (waiting.size === 0) {
-        clearTimeout(deadline)
-        worker?.unref()
-      }
+      signal?.removeEventListener('abort', stop)
     }
   }
 
   function start(): Worker {
-    const started = new Worker(entry, { stdout: false, env: {} })
+    const started = new Worker(entry, { env: {}, workerData: sandbox })
     started.on('message', (answer: HeavyAnswer) => {
       if (started !== worker) return
+      if (!('alive' in answer)) settle(answer)
       watch()
-      if ('alive' in answer) return
-      const request = waiting.get(answer.id)
-      if ('error' in answer) request?.reject(new Error(answer.error))
-      else request?.resolve(answer.value)
     })
     started.on('error', (error) => started === worker && end(error.message))
+    started.unref()
     return started
+  }
+
+  function settle(answer: Exclude<HeavyAnswer, { alive: true }>) {
+    const request = waiting.get(answer.id)
+    if (!request) return
+    waiting.delete(answer.id)
+    clearTimeout(request.stopped)
+    if ('error' in answer) request.reject(new Error(answer.error))
+    else request.resolve(answer.value)
+    if (waiting.size === 0) worker?.unref()
   }
 
   function watch() {
@@ -89,8 +104,17 @@ export function createHeavyWork(entry: string) {
     worker = undefined
     void ended?.terminate()
     clearTimeout(deadline)
-    for (const { reject } of waiting.values()) reject(new Error(reason))
+    for (const { reject, stopped } of waiting.values()) {
+      clearTimeout(stopped)
+      reject(new Error(reason))
+    }
+    waiting.clear()
   }
 
-  return { run, dispose: () => end(ABORTED) }
+  return {
+    run,
+    /** Ahead of the first request, which would have to wait for it. */
+    warmUp: () => void (worker ??= start()),
+    dispose: () => end(ABORTED),
+  }
 }

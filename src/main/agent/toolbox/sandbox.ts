@@ -1,13 +1,14 @@
 /**
  * The workspace of an agent that may touch nothing but its folder. Commands run in an emulated shell: text and file
  * utilities, no interpreter, no network, no process. The folder is the only real thing in its file system; everything
- * else there is memory, and gone with the session.
+ * else there is memory, and gone with the session. All of it lives on a thread of its own, so that no command holds up
+ * the application.
  */
 import { posix } from 'node:path'
 import type { IFileSystem } from 'just-bash'
 import type { ShellEmulator } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
-import type { CommandOptions, Workspace } from './fileTools.ts'
+import type { Workspace } from './fileTools.ts'
 import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { assertWritableFile, reportingHostDenials, staysInside } from './refusals.ts'
@@ -22,20 +23,103 @@ export interface SandboxOptions {
   writableFiles?: string[]
 }
 
+/** What the thread is asked for. Every path is one of the sandbox. */
+export type SandboxCall =
+  | { to: 'exists' | 'isFolder' | 'list' | 'read' | 'assertReadable' | 'makeFolder'; path: string }
+  | { to: 'write'; path: string; bytes: string | Uint8Array; action: 'write' | 'edit' }
+  | { to: 'run'; command: string; cwd: string; timeout?: number }
+  | { to: 'find'; folder: string; pattern: string; limit: number }
+
+interface CommandResult {
+  output: string
+  exitCode: number
+  /** It had more seconds than it was given. */
+  timedOut: boolean
+}
+
 const HOME = '/home/agent'
 /** Bytes; pictures and recordings are larger than the emulator's own limit. */
 const LARGEST_FILE = 512 * 1024 * 1024
-/** A command that does more is a loop without an end, and holds up the application. */
-const MOST_COMMANDS = 20_000
+/** A command that does more is a loop without an end. */
+const MOST_COMMANDS = 100_000
 /** What the runtime passes on of a command's output; the rest is kept in a file that the agent can read. */
 const SHOWN_LINES = 1500
 const SHOWN_BYTES = 40_000
 
-export function createSandbox(
+/** The application's side: it refuses what lies outside and asks the thread for the rest. */
+export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, heavy: HeavyWork): Workspace {
+  heavy.warmUp()
+  const ask = (call: SandboxCall, signal?: AbortSignal) => heavy.run('sandbox', call, signal)
+
+  /** Fails for a place outside the folder: what is written there would never reach the user. */
+  function inWorkspace(path: string, action: string): { path: string; relativePath: string } {
+    const inside = toSandboxPath(path)
+    const relativePath = posix.relative(SANDBOX_WORKDIR, posix.resolve(SANDBOX_WORKDIR, inside))
+    if (staysInside(relativePath)) return { path: inside, relativePath }
+    throw new Error(
+      `Refusing to ${action} outside the workspace: ${inside}. Everything must stay under ${SANDBOX_WORKDIR}, which is the workspace folder.`,
+    )
+  }
+
+  async function assertReadable(path: string) {
+    await ask({ to: 'assertReadable', path: toSandboxPath(path) })
+  }
+
+  return {
+    cwd: SANDBOX_WORKDIR,
+    exists: async (path) => (await ask({ to: 'exists', path: toSandboxPath(path) })) === true,
+    isFolder: async (path) => (await ask({ to: 'isFolder', path: toSandboxPath(path) })) === true,
+    list: async (path) => (await ask({ to: 'list', path: toSandboxPath(path) })) as string[],
+    read: async (path) => Buffer.from((await ask({ to: 'read', path: toSandboxPath(path) })) as Uint8Array),
+    assertReadable,
+    async assertEditable(path) {
+      const { relativePath } = inWorkspace(path, 'edit')
+      assertWritableFile(relativePath, writableFiles, 'edit')
+      await assertReadable(path)
+    },
+    async write(path, bytes, action) {
+      const target = inWorkspace(path, action)
+      assertWritableFile(target.relativePath, writableFiles, action)
+      await ask({ to: 'write', path: target.path, bytes, action })
+    },
+    async makeFolder(path) {
+      await ask({ to: 'makeFolder', path: inWorkspace(path, 'create a directory').path })
+    },
+    async runCommand(command, cwd, { onData, signal, timeout }) {
+      const call = { to: 'run', command, cwd: toSandboxPath(cwd), timeout } as const
+      const { output, exitCode, timedOut } = (await ask(call, signal).catch((error) => {
+        throw signal?.aborted ? new Error('aborted') : error
+      })) as CommandResult
+      if (output) onData(Buffer.from(output))
+      if (timedOut) throw new Error(`timeout:${timeout}`)
+      return { exitCode }
+    },
+    async find(pattern, folder, options) {
+      const inside = toSandboxPath(folder)
+      const relativePath = posix.relative(SANDBOX_WORKDIR, inside)
+      if (!staysInside(relativePath)) {
+        return (await ask({ to: 'find', folder: inside, pattern, limit: options.limit })) as string[]
+      }
+      const found = await heavy.run('findFiles', { root: workspaceDir, path: relativePath, pattern, ...options })
+      return found.map((path) => posix.join(SANDBOX_WORKDIR, path))
+    },
+    placeOf: (path = SANDBOX_WORKDIR) => ({
+      root: workspaceDir,
+      path: inWorkspace(posix.resolve(SANDBOX_WORKDIR, toSandboxPath(path)), 'search').relativePath,
+    }),
+  }
+}
+
+/** The runtime resolves paths by the rules of this computer: on Windows they come back with a drive. */
+export function toSandboxPath(path: string): string {
+  return path.replace(/^[a-z]:/i, '').replaceAll('\\', '/')
+}
+
+/** The thread's side: the file system and the shell. */
+export function createSandboxFiles(
   { MountableFs, ReadWriteFs, InMemoryFs, Bash }: ShellEmulator,
-  { workspaceDir, skills, writableFiles }: SandboxOptions,
-  heavy: HeavyWork,
-): Workspace {
+  { workspaceDir, skills }: SandboxOptions,
+) {
   const files = new MountableFs({
     mounts: [
       {
@@ -60,30 +144,43 @@ export function createSandbox(
   })
   let outputs = 0
 
-  /** Fails for a place outside the folder: what is written there would never reach the user. */
-  function inWorkspace(path: string, action: string): { path: string; relativePath: string } {
-    const inside = toSandboxPath(path)
-    const relativePath = posix.relative(SANDBOX_WORKDIR, posix.resolve(SANDBOX_WORKDIR, inside))
-    if (staysInside(relativePath)) return { path: inside, relativePath }
-    throw new Error(
-      `Refusing to ${action} outside the workspace: ${inside}. Everything must stay under ${SANDBOX_WORKDIR}, which is the workspace folder.`,
-    )
+  return async function answer(call: SandboxCall, stopped: AbortSignal): Promise<unknown> {
+    const guarded = <Result>(action: string, path: string, work: () => Promise<Result>) =>
+      reportingHostDenials(action, path, workspaceDir, work)
+    switch (call.to) {
+      case 'exists':
+        return files.exists(call.path)
+      case 'isFolder':
+        return (await files.stat(call.path)).isDirectory
+      case 'list':
+        return files.readdir(call.path)
+      case 'read':
+        return guarded('read', call.path, () => files.readFileBuffer(call.path))
+      case 'assertReadable':
+        if (!(await files.exists(call.path))) throw new Error(`File not found: ${call.path}`)
+        return undefined
+      case 'makeFolder':
+        return guarded('create a directory at', call.path, () => files.mkdir(call.path, { recursive: true }))
+      case 'write':
+        return guarded(call.action, call.path, async () => {
+          if (call.action === 'write') await files.mkdir(posix.dirname(call.path), { recursive: true })
+          await files.writeFile(call.path, call.bytes)
+        })
+      case 'run':
+        return run(call, stopped)
+      case 'find':
+        return findInMemory(files, call)
+    }
   }
 
-  async function assertReadable(path: string) {
-    const inside = toSandboxPath(path)
-    if (!(await files.exists(inside))) throw new Error(`File not found: ${inside}`)
-  }
-
-  async function runCommand(command: string, cwd: string, { onData, signal, timeout }: CommandOptions) {
-    const limit = timeout ? AbortSignal.timeout(timeout * 1000) : undefined
-    const stopped = AbortSignal.any([signal, limit].filter((one) => one !== undefined))
-    const { stdout, stderr, exitCode } = await shell.exec(command, { cwd: toSandboxPath(cwd), signal: stopped })
-    if (signal?.aborted) throw new Error('aborted')
-    if (limit?.aborted) throw new Error(`timeout:${timeout}`)
-    const output = await shorten(stdout + stderr)
-    if (output) onData(Buffer.from(output))
-    return { exitCode }
+  async function run(
+    { command, cwd, timeout }: Extract<SandboxCall, { to: 'run' }>,
+    stopped: AbortSignal,
+  ): Promise<CommandResult> {
+    const late = timeout ? AbortSignal.timeout(timeout * 1000) : undefined
+    const signal = late ? AbortSignal.any([stopped, late]) : stopped
+    const { stdout, stderr, exitCode } = await shell.exec(command, { cwd, signal })
+    return { output: await shorten(stdout + stderr), exitCode, timedOut: late?.aborted === true }
   }
 
   /** The runtime would put the whole of it into a file outside the sandbox. */
@@ -96,61 +193,13 @@ export function createSandbox(
     const end = lines.slice(-SHOWN_LINES).join('\n').slice(-SHOWN_BYTES)
     return `[The beginning is left out; the whole output is in ${file}]\n${end}`
   }
-
-  return {
-    cwd: SANDBOX_WORKDIR,
-    exists: (path) => files.exists(toSandboxPath(path)),
-    isFolder: async (path) => (await files.stat(toSandboxPath(path))).isDirectory,
-    list: (path) => files.readdir(toSandboxPath(path)),
-    read: (path) => {
-      const inside = toSandboxPath(path)
-      return reportingHostDenials('read', inside, workspaceDir, async () =>
-        Buffer.from(await files.readFileBuffer(inside)),
-      )
-    },
-    assertReadable,
-    async assertEditable(path) {
-      const { relativePath } = inWorkspace(path, 'edit')
-      assertWritableFile(relativePath, writableFiles, 'edit')
-      await assertReadable(path)
-    },
-    async write(path, bytes, action) {
-      const target = inWorkspace(path, action)
-      assertWritableFile(target.relativePath, writableFiles, action)
-      await reportingHostDenials(action, target.path, workspaceDir, async () => {
-        if (action === 'write') await files.mkdir(posix.dirname(target.path), { recursive: true })
-        await files.writeFile(target.path, bytes)
-      })
-    },
-    async makeFolder(path) {
-      const target = inWorkspace(path, 'create a directory')
-      await reportingHostDenials('create a directory at', target.path, workspaceDir, () =>
-        files.mkdir(target.path, { recursive: true }),
-      )
-    },
-    runCommand,
-    async find(pattern, folder, options) {
-      const inside = toSandboxPath(folder)
-      const relativePath = posix.relative(SANDBOX_WORKDIR, inside)
-      if (!staysInside(relativePath)) return findInMemory(files, inside, pattern, options.limit)
-      const search = { root: workspaceDir, path: relativePath, pattern, ...options }
-      const found = await heavy.run('findFiles', search)
-      return found.map((path) => posix.join(SANDBOX_WORKDIR, path))
-    },
-    placeOf: (path = SANDBOX_WORKDIR) => ({
-      root: workspaceDir,
-      path: inWorkspace(posix.resolve(SANDBOX_WORKDIR, toSandboxPath(path)), 'search').relativePath,
-    }),
-  }
-}
-
-/** The runtime resolves paths by the rules of this computer: on Windows they come back with a drive. */
-export function toSandboxPath(path: string): string {
-  return path.replace(/^[a-z]:/i, '').replaceAll('\\', '/')
 }
 
 /** Outside the workspace there are only the skills and what commands have left. */
-async function findInMemory(files: IFileSystem, folder: string, pattern: string, limit: number): Promise<string[]> {
+async function findInMemory(
+  files: IFileSystem,
+  { folder, pattern, limit }: Extract<SandboxCall, { to: 'find' }>,
+): Promise<string[]> {
   const wanted = globToRegExp(pattern)
   const found: string[] = []
   const left = [folder]

@@ -1,7 +1,7 @@
 /** The file and shell tools of one session, in the sandbox or on the real computer. */
 import type { ToolDefinition } from '@mariozechner/pi-coding-agent'
 import type { Log } from '../../observability/log.ts'
-import { loadShellEmulator, type AgentRuntime } from '../runtime/loadRuntime.ts'
+import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
 import { createFileTools } from './fileTools.ts'
 import { createHeavyWork } from './heavyWork.ts'
@@ -36,15 +36,14 @@ export interface ToolAccessDeps {
   log: Log
 }
 
-export async function createAgentToolAccess(
+export function createAgentToolAccess(
   options: AgentToolAccessOptions,
   { runtime, workerEntry, log }: ToolAccessDeps,
-): Promise<AgentToolAccess> {
+): AgentToolAccess {
   const { workspaceDir, unsandboxed, skillsDir, baseTools } = options
-  const heavy = createHeavyWork(workerEntry)
-  const workspace = unsandboxed
-    ? createHostWorkspace(runtime, options, heavy)
-    : createSandbox(await loadShellEmulator(), options, heavy)
+  const { skills, writableFiles } = options
+  const heavy = createHeavyWork(workerEntry, unsandboxed ? undefined : { workspaceDir, skills, writableFiles })
+  const workspace = unsandboxed ? createHostWorkspace(runtime, options, heavy) : createSandbox(options, heavy)
   const tools = createFileTools(runtime, workspace, heavy)
   const definitions = tools.filter(({ name }) => baseTools?.includes(name) ?? true)
   const names = definitions.map(({ name }) => name).join(', ')

@@ -147,6 +147,7 @@ test('an expression that never ends is stopped, and holds up nobody', async () =
 test.each([
   ['a loop', 'while true; do echo x; done'],
   ['a sleep', 'sleep 1000'],
+  ['a loop of another program', `awk 'BEGIN { while (1) {} }'`],
 ])('%s in the sandbox is stopped', async (_name, command) => {
   const { use } = await tools()
   expect(await told(use('bash', { command, timeout: 1 }))).toMatch(/timed out|limit|exceeded|too many/i)

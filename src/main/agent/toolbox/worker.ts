@@ -1,25 +1,38 @@
-/** The thread that searches folders and prepares pictures; see heavyWork.ts. */
-import { parentPort } from 'node:worker_threads'
+/** The thread that holds the sandbox, searches folders and prepares pictures; see heavyWork.ts. */
+import { parentPort, workerData } from 'node:worker_threads'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { HeavyAnswer, HeavyRequest } from './heavyWork.ts'
 import { imageForModel } from './images.ts'
+import { createSandboxFiles, type SandboxOptions } from './sandbox.ts'
 import { findFiles, searchText } from './search.ts'
 
 const SIGN_OF_LIFE_MS = 250
 
 const answer = (message: HeavyAnswer) => parentPort?.postMessage(message)
+const options: SandboxOptions | undefined = workerData
+const sandbox = options && import('just-bash').then((emulator) => createSandboxFiles(emulator, options))
+sandbox?.catch(() => {})
+const running = new Map<number, AbortController>()
 let lastSign = 0
+
+// Whoever waits ends this thread when it says nothing for a while: an expression may never come to an end.
+setInterval(() => running.size > 0 && giveSignOfLife(), SIGN_OF_LIFE_MS).unref()
 
 parentPort?.on('message', async (request: HeavyRequest) => {
   const { id } = request
+  if (request.type === 'stop') return running.get(id)?.abort()
+  const stopped = new AbortController()
+  running.set(id, stopped)
   try {
-    answer({ id, value: await work(request) })
+    answer({ id, value: await work(request, stopped.signal) })
   } catch (error) {
     answer({ id, error: extractMessage(error) })
+  } finally {
+    running.delete(id)
   }
 })
 
-function work(request: HeavyRequest) {
+async function work(request: Exclude<HeavyRequest, { type: 'stop' }>, signal: AbortSignal): Promise<unknown> {
   switch (request.type) {
     case 'searchText':
       return searchText(request.args, giveSignOfLife)
@@ -27,10 +40,11 @@ function work(request: HeavyRequest) {
       return findFiles(request.args, giveSignOfLife)
     case 'imageForModel':
       return imageForModel(Buffer.from(request.args.bytes), request.args.mimeType)
+    case 'sandbox':
+      return (await sandbox)?.(request.args, signal)
   }
 }
 
-/** Whoever waits ends this thread when it says nothing for a while: an expression may never come to an end. */
 function giveSignOfLife() {
   if (Date.now() - lastSign < SIGN_OF_LIFE_MS) return
   lastSign = Date.now()
