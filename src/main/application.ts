@@ -71,7 +71,7 @@ export async function startApplication(
   })
   const teardown = [
     { name: 'task runs', run: settleTaskRunsOnQuit },
-    { name: 'agent mode', run: subsystems.agents.shutdownAgentMode },
+    { name: 'agent mode', run: subsystems.agents.endAll },
     { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },
     { name: 'MCP servers', run: subsystems.mcp.stopAllMcpServers },
     { name: 'web browser', run: subsystems.webBrowser.destroy },

@@ -241,6 +241,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     saveGeneratedAudioFile,
     getAudioDir,
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
+    isVisitorSession: () => isEphemeralSession(settings),
   })
 
   const inFlightWork = createInFlightWork({
@@ -318,7 +319,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     resumeUserDataWrites,
     async wipeDemoStores() {
       chat.keys.forgetVisitor()
-      await webBrowser.close()
+      await Promise.all([webBrowser.close(), agents.endAll()])
       // What somebody has copied, the next one could paste.
       await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
     },

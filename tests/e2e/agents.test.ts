@@ -63,45 +63,22 @@ test('a task of ten steps is stopped, taken up again after a restart, and its re
   expect(Date.now() - stoppedAt).toBeLessThan(1000)
 
   app = await app.restart()
-  await connectTelegram()
-  await notifyOn('telegram')
+  await setUpTelegram()
   const rest = [...steps.slice(5), call('notify_user', { message: 'All ten steps are done.' }), '!say Finished.']
   expect(await app.hostApi.agentMode.startTurn('turn-2', rest.join('\n!then\n'), config())).toEqual({ success: true })
   expect(await list()).toBe('step 9\n')
-  await expect.poll(() => telegram.shown.at(-1)?.text).toContain('All ten steps are done.')
+  await expect.poll(() => telegram.shown.at(-1)?.text ?? '').toContain('All ten steps are done.')
 })
 
-/** As its set-up leaves it. The service takes the bot up when it begins. */
-async function connectTelegram() {
-  const { channel } = app.hostApi.homeAgent
-  const credentials = { token: telegram.token, chatId: '42' }
-  expect(await channel.saveConfig('telegram', credentials)).toEqual({ success: true })
-  await expect
-    .poll(async () => (await channel.inject('telegram', credentials)).status, { timeout: 30_000 })
-    .toMatch(/started|running|ok/)
-}
-
-async function notifyOn(notificationChannel: 'telegram') {
-  const none = ''
-  await app.hostApi.notifications.setConfig({
-    homeAgentEnabled: true,
-    notificationChannel,
-    autoNotify: false,
-    sessionInView: null,
-    realShellSessions: [],
-    templates: {
-      header: 'Agent · {title}',
-      paused: none,
-      pauseReason: none,
-      pauseKinds: { download: none, 'vram-warning': none, confirmation: none, question: none },
-      failed: none,
-      sessionLabel: '{title}',
-      taskLabel: none,
-      untitled: 'An agent run',
-      answerButton: none,
-      answerOnComputer: none,
-      answerInThread: none,
-      answerByReply: 'Reply to answer.',
-    },
-  })
+async function setUpTelegram() {
+  const { page } = app
+  await page.getByRole('button', { name: 'Revisit Home Agent setup' }).click()
+  await page.getByRole('button', { name: 'Telegram' }).first().click()
+  await page.getByLabel('Bot token').fill(telegram.token)
+  telegram.say('/start')
+  await page.getByRole('button', { name: 'Detect' }).click()
+  await page.getByText('Chat ID: 42').waitFor()
+  await page.getByRole('button', { name: 'Send Test Message' }).click()
+  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('button', { name: 'Done' }).click()
 }

@@ -27,9 +27,9 @@ const TURN_ENDS_MS = 3000
 const LAST_TURN_ENDS_MS = 9000
 
 export function createAgentMode(deps: AgentModeDeps) {
-  const { appData, log } = deps
+  const { dataFolder, log } = deps
   const state: AgentState = { turns: new Map() }
-  const pointers = createSessionPointers(appData, log)
+  const pointers = createSessionPointers(dataFolder, log)
   const capabilities = createCapabilityRegistry(deps)
   const verbose = createVerboseSwitch(deps.isPackaged)
   const sessions = createSessions({ ...deps, ...capabilities }, state, pointers)
@@ -96,7 +96,7 @@ export function createAgentMode(deps: AgentModeDeps) {
       sessionId: 'capability-listing',
       workspaceDir,
       toolSpecs,
-      agentDir: agentFolder(appData),
+      agentDir: agentFolder(dataFolder()),
       keepModelsLoaded: false,
       ...(embeddingModel && { embeddingModel }),
     }

@@ -1,4 +1,5 @@
 /** Agent mode as the application has it: with its capabilities, its notifier, its window, its log and its folders. */
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChatAskBody, ChatAskResults, MediaRequestBody, MediaRequestResults } from '../../common/types/asks.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
@@ -38,11 +39,14 @@ export interface AgentsOptions
   ): Promise<MediaRequestResults['chat-check-models']>
   readAgentSessionWorkspaceDir(sessionId: string): Promise<string | null>
   getAudioDir(): string
+  /** What a visitor of a Shared Use station does is forgotten. */
+  isVisitorSession(): boolean
 }
 
 export type Agents = ReturnType<typeof createAgents>
 
 export function createAgents({ llmServerMtpArmed, userWaits, ...options }: AgentsOptions) {
+  const visitorFolder = join(appDataFolder(), 'visitor')
   const generatedMedia = createGeneratedMedia()
   const turnEnds = createTurnEnds(log)
   const windowTools = createWindowTools({
@@ -71,7 +75,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     ...options,
     ...turnEnds,
     ...windowTools,
-    appData: appDataFolder(),
+    dataFolder: () => (options.isVisitorSession() ? visitorFolder : appDataFolder()),
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
     isPackaged: isPackaged(),
     isDeveloperMode,
@@ -99,6 +103,11 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     ...generatedMedia,
     setNotificationConfig: notifier.setNotificationConfig,
     stopAutoNotifications: notifier.startAutoNotifications(),
+    /** For the application's end, and for the next visitor. */
+    async endAll() {
+      await agentMode.shutdownAgentMode()
+      await rm(visitorFolder, { recursive: true, force: true })
+    },
     importAttachment,
     sessionWorkspaceDir,
     /** `ways`: what the application lets anybody do with files. */

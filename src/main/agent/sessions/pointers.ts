@@ -22,12 +22,12 @@ export interface SessionPointer {
 
 export type SessionPointers = ReturnType<typeof createSessionPointers>
 
-export function createSessionPointers(appData: string, log: AgentLog) {
-  const file = join(appData, 'agent-sessions.json')
+export function createSessionPointers(dataFolder: () => string, log: AgentLog) {
+  const fileName = () => join(dataFolder(), 'agent-sessions.json')
 
   function read(): Record<string, SessionPointer> {
     try {
-      const stored: unknown = JSON.parse(readTextSync(file))
+      const stored: unknown = JSON.parse(readTextSync(fileName()))
       return isRecord(stored) ? (stored as Record<string, SessionPointer>) : {}
     } catch {
       return {}
@@ -39,7 +39,7 @@ export function createSessionPointers(appData: string, log: AgentLog) {
       keepDamagedFile()
       const pointers = read()
       apply(pointers)
-      replaceFileSync(file, JSON.stringify(pointers, null, 2))
+      replaceFileSync(fileName(), JSON.stringify(pointers, null, 2))
     } catch (error) {
       log.warn(`failed to write agent session store: ${extractMessage(error)}`, LOG_SOURCE)
     }
@@ -48,9 +48,9 @@ export function createSessionPointers(appData: string, log: AgentLog) {
   /** It may still tell somebody which conversations there were. */
   function keepDamagedFile() {
     try {
-      if (!isRecord(JSON.parse(readTextSync(file)))) setUnusableFileAside(file)
+      if (!isRecord(JSON.parse(readTextSync(fileName())))) setUnusableFileAside(fileName())
     } catch (error) {
-      if (!hasErrorCode(error, 'ENOENT')) setUnusableFileAside(file)
+      if (!hasErrorCode(error, 'ENOENT')) setUnusableFileAside(fileName())
     }
   }
 

@@ -29,7 +29,8 @@ import { cutTornLine } from './sessionFile.ts'
 import { buildWorkspaceInstructions } from './workspaceInstructions.ts'
 
 export interface SessionsDeps {
-  appData: string
+  /** For everything that agent mode keeps. A visitor of a Shared Use station has one of their own. */
+  dataFolder(): string
   workerEntry: string
   isDeveloperMode(): boolean
   /** Sends requests of that model, wherever its server is at the time. */
@@ -96,7 +97,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const { sessionId, modelConfig } = config
     const workspaceDir = await realWorkspace(config.workspaceDir)
     state.lastSessionId = sessionId
-    const agentDir = agentFolder(deps.appData)
+    const agentDir = agentFolder(deps.dataFolder())
     const runtime = await loadAgentRuntime(agentDir)
     const calls = (modelCalls ??= createModelCalls(runtime))
 
@@ -235,7 +236,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   }
 
   function openSessionFile(runtime: AgentRuntime, cwd: string, stored: string | undefined, sessionId: string) {
-    const folder = join(deps.appData, 'pi', 'sessions')
+    const folder = join(deps.dataFolder(), 'pi', 'sessions')
     if (!stored) return runtime.SessionManager.create(cwd, folder)
     cutTornLine(stored)
     log.info(`resumed Pi session ${sessionId} (${stored})`, LOG_SOURCE)

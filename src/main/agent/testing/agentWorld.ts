@@ -14,12 +14,13 @@ import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 export type AgentWorld = ReturnType<typeof createAgentWorld>
 
 export interface AgentWorldOptions extends Partial<AgentModeDeps> {
+  /** Of a world before: its conversations go on. */
+  appData?: string
   /** Where the local server listens; asked for every request. */
   server(): string
 }
 
-export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
-  const appData = overrides.appData ?? temporaryFolder()
+export function createAgentWorld({ server, appData = temporaryFolder(), ...overrides }: AgentWorldOptions) {
   const workspace = temporaryFolder()
   const events: KernelEvent[] = []
   const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
@@ -45,7 +46,7 @@ export function createAgentWorld({ server, ...overrides }: AgentWorldOptions) {
   })
   const userWaits = createUserWaits(orchestrator)
   const agentMode = createAgentMode({
-    appData,
+    dataFolder: () => appData,
     workerEntry: join(import.meta.dirname, '..', 'toolbox', 'worker.ts'),
     isPackaged: true,
     isDeveloperMode: () => false,
