@@ -12,6 +12,7 @@ let workspace: string
 beforeAll(async () => {
   app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 }) })
   page = app.page
+  await page.clock.install()
   workspace = join(app.folders.home, 'Open day')
   await mkdir(workspace)
   await writeFile(join(workspace, 'notes.md'), 'Boats leave every half hour.')
@@ -20,14 +21,17 @@ beforeAll(async () => {
   await app.hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
   await page.reload()
   await field().waitFor()
-  await button('Chat').hover()
-  await button('Agent Maker').click()
+  await choosePreset('Agent Maker')
   await page.getByText(`Workspace: ${workspace}`).waitFor()
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
+const choosePreset = async (name: string) => {
+  await button('Chat').hover()
+  await button(name).click()
+}
 const contentOf = (name: string) => readFile(join(workspace, name), 'utf8').catch(() => '')
 
 async function send(...lines: string[]) {
@@ -74,4 +78,48 @@ test('a set-up is saved as an agent, which works off its steps', async () => {
   await button('Run “Writer” now').click()
   await page.getByText('Last run completed').waitFor()
   expect([await contentOf('first.txt'), await contentOf('second.txt')]).toEqual(['0', '1'])
+})
+
+test('a schedule fires while the user chats', async () => {
+  await page.getByRole('button', { name: 'Schedule “Writer”' }).click()
+  await page.getByRole('spinbutton', { name: 'Interval' }).fill('5')
+  await page.getByRole('button', { name: /^Interval unit/ }).click()
+  await page.getByRole('menuitemradio', { name: 'minutes' }).click()
+  await button('Save schedule').click()
+  await page.getByText(/^Steps: 2 · Next run: today/).waitFor()
+  await Promise.all(['first.txt', 'second.txt'].map((name) => writeFile(join(workspace, name), '')))
+
+  await choosePreset('Assistant')
+  await send('Good evening')
+  await page.getByRole('region', { name: 'Assistant reply' }).getByText('You said: Good evening').waitFor()
+  await page.clock.fastForward('05:30')
+  await expect.poll(() => contentOf('second.txt')).toBe('1')
+  expect(await page.getByRole('region', { name: 'Assistant reply' }).last().innerText()).toContain('Good evening')
+})
+
+test('a setting that is gone is named, and the session works again without it', async () => {
+  const at = Date.now()
+  await app.hostApi.agentMode.saveSession({
+    id: 'zmbx-agent-old',
+    title: 'Plan the week',
+    workspaceDir: workspace,
+    presetName: 'Agent',
+    createdAt: at,
+    updatedAt: at,
+    settings: { capabilities: ['mcp:calendar'] },
+    messages: [{ id: 'plan', role: 'user', parts: [{ type: 'text', text: 'Plan the week' }] }],
+  })
+  await page.reload()
+  await choosePreset('Agent Maker')
+  await button('History').click()
+  await page
+    .getByRole('button', { name: /^Plan the week/ })
+    .first()
+    .click()
+  await page.getByText('MCP server “calendar” is no longer available.').waitFor()
+  expect(await button('Send').isDisabled()).toBe(true)
+  await button('Agent Maker Settings').click()
+  await page.getByLabel('calendar').click()
+  await send('And now?')
+  await page.getByText('You said: And now?').waitFor()
 })

@@ -88,6 +88,23 @@ test('capabilities and servers go into one list, and what can’t be used now st
   expect(memory.find('input').attributes('disabled')).toBeDefined()
 })
 
+test('a server that is gone stops the session until the user lets go of it', async () => {
+  const { agent, engine, panel } = await open()
+  void agent.generate('Sort')
+  await settled()
+  engine.reply(agent.openSessionId, 'Done.')
+  agent.setCapabilities(['web', 'mcp:calendar'])
+  await settled()
+  expect(panel.text()).toContain('MCP server “calendar” is no longer available.')
+  expect(await agent.generate('Again')).toBe(false)
+  await panel
+    .findAll('li')
+    .find((row) => row.text().startsWith('calendar'))!
+    .find('input')
+    .setValue(false)
+  expect([agent.settingsProblems, agent.capabilities]).toEqual([[], ['web']])
+})
+
 test('a set-up is saved, run, renamed and deleted', async () => {
   const { agent, engine, panel, press, button, tasks } = await open()
   await press('StepsSteps: 0')

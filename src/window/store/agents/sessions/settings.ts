@@ -140,6 +140,8 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
     openSettings.value = settings && { ...settings }
     loaded = undefined
     chosenCapabilities.value = undefined
+    // So that a server that is gone is told at once, not with the next prompt.
+    void loadMcpServersFor(settings?.capabilities ?? [])
     const active = usePresets().activePreset
     if (active?.type === 'chat' && usesSessionSettings(active)) chat.loadSettingsForActivePreset()
   }
