@@ -13,7 +13,7 @@ export interface PendingConfirmation {
   title: string
   summaryMarkdown: string
   origin: 'desktop' | 'remote'
-  /** The kind of the channel where the question was posted, too. */
+  /** The channel where the question was posted, too. */
   channelLabel?: string
 }
 

@@ -4,6 +4,7 @@
  * once: the newest is asked, and each takes only itself off the list.
  */
 import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
+import { t } from '../../lib/texts.ts'
 import { useConfirmations } from '../confirmations.ts'
 import type { Place } from './place.ts'
 
@@ -42,7 +43,8 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
   async function askBoth(turn: RemoteTurn, question: Question, closed?: Promise<string>): Promise<boolean | 'closed'> {
     const { adapter, meta } = turn
     const cards = useConfirmations()
-    const onDesktop = cards.request({ ...question, origin: 'remote', channelLabel: adapter.kind })
+    const channelLabel = adapter.kind === 'local-web' ? t('CHANNEL_LAN_NAME') : adapter.kind
+    const onDesktop = cards.request({ ...question, origin: 'remote', channelLabel })
     const inChannel = questions.ask({
       adapter,
       meta,

@@ -1,0 +1,65 @@
+/** A phone on the home network: a browser of its own, with the page of the Home Agent. */
+import { execFile } from 'node:child_process'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { chromium, type Page } from 'playwright-core'
+import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
+import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
+import type { App } from './app.ts'
+
+export const PASSWORD = 'kettle-moss'
+
+export interface Phone {
+  page: Page
+  say(text: string): Promise<void>
+  /** Until the computer has said something with these words. */
+  hears(text: string | RegExp): Promise<void>
+  close(): Promise<void>
+}
+
+/** Puts the Home Agent's service in place, as its installation does. */
+export async function installHomeAgent(resources: string): Promise<void> {
+  await promisify(execFile)('python3', ['-m', 'venv', '--without-pip', join(resources, 'home-agent', '.venv')])
+}
+
+export async function openChannelSetup({ page }: App, channel: string): Promise<void> {
+  await page.getByRole('button', { name: 'Revisit Home Agent setup' }).click()
+  await page.getByRole('button', { name: channel }).first().click()
+}
+
+/** Goes through the steps on the computer; answers where the page is. */
+export async function setUpLanChat(app: App): Promise<string> {
+  const { page } = app
+  const port = await findFreePort(42000, 43000)
+  await openChannelSetup(app, 'LAN chat')
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Chat password').fill(PASSWORD)
+  await page.getByRole('button', { name: 'Save & start' }).click()
+  // This machine may have no key ring.
+  const warning = page.getByRole('button', { name: 'Confirm' })
+  await warning.or(page.getByText('Connected & verified')).first().waitFor()
+  if (await warning.isVisible()) await warning.click()
+  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('button', { name: 'Done' }).click()
+  return `http://127.0.0.1:${port}/`
+}
+
+export async function openPhone(address: string): Promise<Phone> {
+  const browser = await chromium.launch({ executablePath: findBrowser()! })
+  const page = await browser.newPage({ viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, hasTouch: true })
+  await page.goto(address)
+  return {
+    page,
+    async say(text) {
+      await page.getByLabel('Message').fill(text)
+      await page.getByRole('button', { name: 'Send', exact: true }).click()
+    },
+    hears: (text) => page.locator('article:not(.mine)', { hasText: text }).last().waitFor(),
+    close: () => browser.close(),
+  }
+}
+
+export async function signIn({ page }: Phone, password = PASSWORD): Promise<void> {
+  await page.getByLabel('Chat password').fill(password)
+  await page.getByRole('button', { name: 'Sign in' }).click()
+}
