@@ -1,9 +1,11 @@
 """Calls to the services on the internet, by way of this machine's proxy, with its certificates."""
 
 import ssl
+from email.utils import parsedate_to_datetime
 from functools import cache
 from http.client import HTTPConnection, HTTPException, HTTPMessage, HTTPSConnection
 from pathlib import Path
+from time import time
 from typing import NamedTuple
 from urllib.parse import unquote, urlsplit
 from urllib.request import getproxies, proxy_bypass
@@ -25,6 +27,12 @@ class Answer(NamedTuple):
     status: int
     headers: HTTPMessage
     body: bytes
+
+    @property
+    def clock_ahead(self) -> float:
+        """How far the other clock is ahead of this computer's, in seconds."""
+        date = self.headers.get('Date')
+        return parsedate_to_datetime(date).timestamp() - time() if date else 0.0
 
 
 def connect(url: str, timeout: float) -> HTTPConnection:

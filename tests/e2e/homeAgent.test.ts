@@ -1,6 +1,7 @@
 /** Somebody with a phone asks this computer: the real application, the real service, and its page in a browser of its own. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 import { installHomeAgent, openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
@@ -8,13 +9,14 @@ import { installHomeAgent, openChannelSetup, openPhone, setUpLanChat, signIn, ty
 let app: App
 let phone: Phone
 let telegram: FakeTelegram
+let slack: FakeSlack
 
 beforeAll(async () => {
-  telegram = await startTelegram()
+  ;[telegram, slack] = await Promise.all([startTelegram(), startSlack()])
   app = await startApp({
-    env: { ZMBX_TELEGRAM_API: telegram.url },
+    env: { ZMBX_TELEGRAM_API: telegram.url, ZMBX_SLACK_API: slack.url },
     async prepare({ resources }: AppFolders) {
-      await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 20 })
+      await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 150 })
       await installHomeAgent(resources)
     },
   })
@@ -22,7 +24,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await phone?.close()
   await app?.stop()
-  await telegram?.stop()
+  await Promise.all([telegram?.stop(), slack?.stop()])
 })
 
 test('the page on the home network is set up in three steps, and a question there is answered', async () => {
@@ -58,4 +60,21 @@ test('a Telegram bot is set up: its token is typed, its owner found, the connect
   telegram.say('Where do trains go?')
   await expect.poll(() => telegram.shown.at(-1)?.text).toBe('You said: Where do trains go?')
   expect(telegram.drafts().length).toBeGreaterThan(0)
+})
+
+test('a Slack app is set up from its manifest, and its answer takes the place of its draft', async () => {
+  const { page } = app
+  await openChannelSetup(app, 'Slack')
+  await page.getByLabel('Bot token').fill(slack.botToken)
+  await page.getByLabel('App-level token').fill(slack.appToken)
+  slack.say('Hello')
+  await page.getByRole('button', { name: 'Detect' }).click()
+  await page.getByText(`User ID: ${slack.owner}`).waitFor()
+  await page.getByRole('button', { name: 'Send Test Message' }).click()
+  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('button', { name: 'Done' }).click()
+
+  slack.say('Where do buses go?')
+  await expect.poll(() => slack.posts.at(-1)?.text).toBe('You said: Where do buses go?')
+  expect(slack.posts.filter(({ text }) => text.includes('buses'))).toHaveLength(1)
 })

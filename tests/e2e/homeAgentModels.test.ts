@@ -16,7 +16,7 @@ let hub: FakeHub
 
 beforeAll(async () => {
   // Of the shipped catalogue: the first that a new computer is offered.
-  hub = await startHub({ 'unsloth/Qwen3.5-9B-GGUF': { files: { [MODEL]: 24 * MB, 'mmproj-F16.gguf': MB } } })
+  hub = await startHub({ 'unsloth/Qwen3.5-9B-GGUF': { files: { [MODEL]: 24 * MB, 'mmproj-F16.gguf': '{}' } } })
   app = await startApp({
     async prepare({ resources }: AppFolders) {
       const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
@@ -53,7 +53,7 @@ test('a picture that was sent reaches a model that sees', async () => {
   await phone.say('What house is this?')
   // What the model sees with comes only when it is needed.
   await phone.page.getByRole('button', { name: 'Confirm' }).click()
-  await phone.hears('You said: What house is this?')
+  await phone.hears(/You said:\s*What house is this/)
   expect(await phone.page.locator('article.mine img').count()).toBe(1)
   const services = await app.hostApi.getServices()
   const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')

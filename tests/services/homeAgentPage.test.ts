@@ -121,7 +121,10 @@ test('a growing answer travels in pieces, and a phone that was away gets what it
   for (const { type, keep, text } of events) if (type === 'update') shown = shown.slice(0, Number(keep)) + String(text)
   expect([shown, JSON.stringify(events).match(/Leeks/g)]).toEqual(['Leeks 🥬 want salt', ['Leeks', 'Leeks']])
 
-  const { message_id: id } = await send('keyboard', { text: 'Load it?', buttons: [[{ text: 'Yes', callbackData: 'y' }]] })
+  const { message_id: id } = await send('keyboard', {
+    text: 'Load it?',
+    buttons: [[{ text: 'Yes', callbackData: 'y' }]],
+  })
   await send('editMessage', { message_id: id, text: 'Loading' })
   await send('editMessage', { message_id: id, text: 'Loaded' })
   const missed = (await phone.follow('edit', last)).events

@@ -21,6 +21,8 @@ class SlackApi:
     def __init__(self, base: str, token: str) -> None:
         self._base = base
         self._token = token
+        # How far Slack's clock is ahead of this computer's, in seconds.
+        self.clock_ahead = 0.0
 
     def call(self, method: str, **fields: object) -> dict[str, Any]:
         given = {name: value for name, value in fields.items() if value is not None}
@@ -51,6 +53,7 @@ class SlackApi:
     def _post(self, method: str, content_type: str, body: bytes) -> dict[str, Any]:
         headers = {'Authorization': f'Bearer {self._token}', 'Content-Type': content_type}
         answer = request('POST', f'{self._base}/{method}', headers, body)
+        self.clock_ahead = answer.clock_ahead
         if answer.status == 429 or answer.status >= 500:
             raise Busy(float(answer.headers.get('Retry-After') or 5), f'Slack takes no {method}')
         try:

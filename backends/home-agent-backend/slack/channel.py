@@ -213,5 +213,5 @@ class Bot:
             except (SlackError, Busy, OSError) as error:
                 logging.warning('Slack: %s', error)
                 message = to_message(said, '', self._api.download)
-            sent_at = float(said['ts']) if said.get('ts') else said['at']
+            sent_at = float(said['ts']) - self._api.clock_ahead if said.get('ts') else said['at']
             self._inbox.put([{**message, 'sent_at': round(sent_at * 1000), 'event': said['id']}])

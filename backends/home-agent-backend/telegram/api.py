@@ -3,9 +3,7 @@
 import json
 import secrets
 from collections.abc import Callable
-from email.utils import parsedate_to_datetime
 from http.client import HTTPConnection
-from time import time
 from typing import Any
 
 from outbox import Busy
@@ -49,8 +47,7 @@ class TelegramApi:
         try:
             headers = {'Content-Type': 'application/json'}
             answer = exchange(connection, 'POST', url, headers, json.dumps(fields).encode())
-            if date := answer.headers.get('Date'):
-                self.clock_ahead = parsedate_to_datetime(date).timestamp() - time()
+            self.clock_ahead = answer.clock_ahead
             return self._result(answer)
         finally:
             self._waiting = None

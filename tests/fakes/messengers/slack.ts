@@ -34,7 +34,7 @@ export async function startSlack() {
   const unacknowledged = new Map<string, object>()
   const sockets = new Set<Duplex>()
   let openings = 0
-  let clock = 1_700_000_000
+  let clock = 0
 
   const server = createServer((request, response) => {
     serve(request, response).catch((error) => response.writeHead(500).end(String(error)))
@@ -129,7 +129,7 @@ export async function startSlack() {
     }
   }
 
-  const nextTs = () => `${clock++}.000100`
+  const nextTs = () => `${(clock = Math.max(clock + 1, Math.floor(Date.now() / 1000)))}.000100`
 
   function tell(type: string, payload: object): void {
     const envelope = { envelope_id: randomUUID(), type, payload, accepts_response_payload: false }
