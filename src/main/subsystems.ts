@@ -415,7 +415,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         version: buildInfo().productVersion,
         revealInFolder: waysOut.revealFileInFolder,
         fetchRemote,
-        comfyUiModels: () => undefined,
+        comfyUiModels: () => backends.comfyUi()?.modelsFolder,
         log,
       }),
       ...buildPresetsRegistry({

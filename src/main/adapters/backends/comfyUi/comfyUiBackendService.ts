@@ -114,6 +114,11 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     return this.#loopbackToken
   }
 
+  /** ComfyUI's own tree of models, from which some nodes load theirs. */
+  get modelsFolder(): string {
+    return join(this.serviceDir, 'models')
+  }
+
   get comfyUiVariantName(): ComfyUiVariant {
     return this.#variant
   }
