@@ -15,6 +15,8 @@ const REPOSITORY = 'unsloth/Qwen3.5-9B-GGUF'
 const MODEL = 'Qwen3.5-9B-Q4_K_M.gguf'
 const SIZE = 24 * MB
 const FILE = `${REPOSITORY}/${MODEL}`
+/** Set-up would install them too. They need more of the outside world, and have tests of their own. */
+const OTHERS = ['comfyui-backend', 'qwen3-tts-backend', 'whisper-backend']
 const pictures = join(import.meta.dirname, '..', '..', '.cache', 'first-run')
 
 type UvBehaviour = Parameters<ReturnType<typeof installFakeUv>['behave']>[0]
@@ -38,7 +40,8 @@ async function unpack({ gated = false, uv }: { gated?: boolean; uv?: UvBehaviour
     fresh: true,
     env: { ZMBX_CODE_HOST: releases.url },
     async prepare({ resources }) {
-      await writeFile(join(resources, 'settings.json'), JSON.stringify({ huggingfaceEndpoint: hub.url }))
+      const settings = { huggingfaceEndpoint: hub.url, disabledBackends: OTHERS }
+      await writeFile(join(resources, 'settings.json'), JSON.stringify(settings))
       if (uv) installFakeUv(resources).behave(uv)
     },
   })
