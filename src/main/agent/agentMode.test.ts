@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
+import { ENGLISH, failure, type TextCode } from '../../common/lib/codedTexts.ts'
 import type { AgentCapability } from './capabilities/capability.ts'
+import type { SendModelRequest } from './runtime/modelCalls.ts'
 import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
 import { textResult, type AgentTool } from './tools/agentTool.ts'
 
@@ -318,5 +320,57 @@ test('a declined download ends the turn with the words that the window knows', a
   })
   const told = await world.run('Hello', { readiness: { serviceName: 'llamacpp-backend', llmModelName: 'missing' } })
   expect(told.errors).toEqual(['model download declined'])
+  await world.shutdownAgentMode()
+})
+
+test('a model that cannot be loaded again after a question ends the turn with the reason', async () => {
+  let loads = 0
+  const ask = tool('ask', async () => {
+    world.userWaits.pauseForUser('zmbx-agent-1', { kind: 'download', summary: 'a model' })()
+    return textResult('asked')
+  })
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    builtIn: [byName([ask])],
+    readiness: {
+      async ensureChatBackendReady() {
+        if ((loads += 1) > 1) throw new Error('No memory left for the model.')
+      },
+      setTurnChatBackendLoad() {},
+      setLastChatBackendLoadActive() {},
+    },
+  })
+  const readiness = { serviceName: 'llamacpp-backend' as const, llmModelName: 'big' }
+  const startedAt = performance.now()
+  const told = await world.run(answers(call('ask', {}), '!say No.'), { capabilities: ['test'], readiness })
+  expect(told).toMatchObject({ errors: ['No memory left for the model.'], last: 'agent-turn-done' })
+  expect(performance.now() - startedAt).toBeLessThan(1000)
+  await world.shutdownAgentMode()
+})
+
+const refuse = (code: TextCode) => async () => {
+  throw failure(code)
+}
+const breakOff = async () =>
+  new Response(`data: ${JSON.stringify({ error: { message: ENGLISH['answer/connection-lost'] } })}\n\n`, {
+    headers: { 'content-type': 'text/event-stream' },
+  })
+
+test.each<[what: string, first: SendModelRequest, told: object]>([
+  [
+    'a key that is none is told as that',
+    refuse('answer/key-unfit'),
+    { errors: [ENGLISH['answer/key-unfit']], text: '' },
+  ],
+  ['a provider out of reach is tried again', refuse('server/unreachable'), { errors: [], text: 'Here.' }],
+  ['so is one whose answer broke off', breakOff, { errors: [], text: 'Here.' }],
+])('%s', async (_what, first, told) => {
+  let requests = 0
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    createModelFetch: () => (request) =>
+      (requests += 1) === 1 ? first(request) : fetch(`${server.baseUrl}/v1/chat/completions`, request),
+  })
+  expect(await world.run('!say Here.')).toMatchObject(told)
   await world.shutdownAgentMode()
 })

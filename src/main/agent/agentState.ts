@@ -14,6 +14,13 @@ export interface UsageTotals {
   costUsd: number
 }
 
+/** Where a session's model requests go. */
+export interface ModelLine {
+  send: SendModelRequest
+  /** Why the newest request got no answer, or only half of one; what a server refuses stands in its answer. */
+  failure?: unknown
+}
+
 export interface ActiveSession {
   /** A turn whose configuration has another key gets another session. */
   configKey: string
@@ -23,8 +30,7 @@ export interface ActiveSession {
   session: AgentSession
   runToEnd: RunToEnd
   host: CapabilityHost
-  /** Where its model requests go. */
-  line: { send: SendModelRequest }
+  line: ModelLine
   /** Asked for every request, so that a change counts from the next one on. */
   sampling?: SamplingBag
   /** Of every model call of the conversation, also of those that were compacted away. */

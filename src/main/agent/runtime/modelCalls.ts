@@ -11,6 +11,8 @@ import type {
   Model,
   SimpleStreamOptions,
 } from '@mariozechner/pi-ai'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
@@ -42,6 +44,9 @@ const NO_TIMEOUT = 2 ** 31 - 1
 const EMPTY_SUMMARY = 'The summary is empty or cut off.'
 /** The runtime knows it by these words. */
 const CONTEXT_FULL = 'This conversation exceeds the context window of the model.'
+/** What a step that broke off is called, for the runtime to try it again. */
+const BROKEN_OFF = 'Connection lost.'
+const BROKEN_OFF_TEXTS = [ENGLISH['answer/connection-lost'], ENGLISH['answer/broken-off']]
 /** Servers keep some tokens for themselves. */
 const FULL = 0.98
 
@@ -118,6 +123,12 @@ function withFetch<Result>(send: SendModelRequest, start: () => Result): Result 
   }
 }
 
+/** A request that reached no server, as an answer: of a failure the client would only say that there was one. */
+export function unanswered(error: unknown): Response {
+  const isWorthAnotherTry = codedTextOf(error)?.code === 'server/unreachable'
+  return Response.json({ error: { message: extractMessage(error) } }, { status: isWorthAnotherTry ? 503 : 400 })
+}
+
 function compatOf(dialect: ReasoningDialect | undefined): Model<'openai-completions'>['compat'] {
   if (!dialect) {
     return {
@@ -150,6 +161,7 @@ function judgeSummary(message: AssistantMessage): AssistantMessage {
  * conversation and asks anew, once it reads that there is no room.
  */
 function judgeStep(message: AssistantMessage, contextWindow: number): AssistantMessage {
+  if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
   const { input, cacheRead, output } = message.usage
   const isFull = message.stopReason === 'length' && input + cacheRead + output >= contextWindow * FULL
   return isFull ? failed(message, CONTEXT_FULL) : message

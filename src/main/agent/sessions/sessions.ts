@@ -7,16 +7,17 @@ import { join } from 'node:path'
 import type { AgentSession, DefaultResourceLoader } from '@mariozechner/pi-coding-agent'
 import { enabledCapabilityIds } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import { pathInside, realPathOf } from '../../kernel/files/folderPaths.ts'
 import { briefly, LOG_SOURCE, type AgentLog } from '../agentLog.ts'
-import type { ActiveSession, AgentState, UsageTotals } from '../agentState.ts'
+import type { ActiveSession, AgentState, ModelLine, UsageTotals } from '../agentState.ts'
 import type { CapabilityHost } from '../capabilities/capability.ts'
 import type { CapabilityResolution } from '../capabilities/registry.ts'
 import { compactionSettings, contextWindowOf } from '../runtime/budgets.ts'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
-import { createModelCalls, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
+import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
 import { createRunToEnd } from '../runtime/runToEnd.ts'
 import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
@@ -34,7 +35,7 @@ export interface SessionsDeps {
   workerEntry: string
   isDeveloperMode(): boolean
   /** Sends requests of that model, wherever its server is at the time. */
-  createModelFetch(model: ChatModelConfig): SendModelRequest
+  createModelFetch(model: ChatModelConfig, options: { onFailure(code: TextCode): void }): SendModelRequest
   isDraftModelLoaded(): boolean
   /** Whether model servers shall report their own speeds. */
   isTracing(): boolean
@@ -110,7 +111,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       { workspaceDir, unsandboxed: config.unsandboxed === true, skillsDir, skills, ...capabilities.ownSession },
       { runtime, workerEntry: deps.workerEntry, log },
     )
-    const line = { send: fetchFor(config) }
+    const line = connect({}, config)
     const sampling = copySampling(modelConfig, deps.isTracing())
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
       runtime,
@@ -219,20 +220,33 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   }
 
   /** Every request first takes back the place in the queue that its turn may have given away for a question. */
-  function sendFor(sessionId: string, line: ActiveSession['line']): SendModelRequest {
+  function sendFor(sessionId: string, line: ModelLine): SendModelRequest {
     return async (request) => {
       const turn = state.turns.get(sessionId)
-      if (!turn) return line.send(request)
-      const stopped = turn.abort.signal
-      stopped.throwIfAborted()
-      await turn.reclaim?.()
-      return line.send({ ...request, signal: request.signal ? AbortSignal.any([request.signal, stopped]) : stopped })
+      const stopped = turn?.abort.signal
+      const signals = [request.signal, stopped].filter((signal) => signal instanceof AbortSignal)
+      const signal = AbortSignal.any(signals)
+      line.failure = undefined
+      try {
+        signal.throwIfAborted()
+        await turn?.reclaim?.()
+        return await line.send({ ...request, signal })
+      } catch (error) {
+        if (signal.aborted) throw error
+        line.failure = error
+        return unanswered(error)
+      }
     }
   }
 
   /** One for each turn: a key that was corrected in the settings counts from the next one on. */
-  function fetchFor({ modelConfig, readiness }: AgentModeTurnConfig): SendModelRequest {
-    return deps.createModelFetch(chatModelOf(modelConfig, readiness))
+  function connect(line: Pick<ModelLine, 'failure'>, { modelConfig, readiness }: AgentModeTurnConfig): ModelLine {
+    const send = deps.createModelFetch(chatModelOf(modelConfig, readiness), {
+      onFailure(code) {
+        line.failure = failure(code)
+      },
+    })
+    return Object.assign(line, { send })
   }
 
   function openSessionFile(runtime: AgentRuntime, cwd: string, stored: string | undefined, sessionId: string) {
@@ -287,7 +301,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
 
   /** What belongs to the turn and not to the session: its key, its media specialist, and where its pages are shown. */
   async function reapplySession(live: ActiveSession, config: AgentModeTurnConfig) {
-    live.line.send = fetchFor(config)
+    connect(live.line, config)
     Object.assign(live.host, mediaOf(config))
     const baseUrl = await deps.preview.urlOf(live.sessionId, live.workspaceDir)
     if (baseUrl === live.instructedBaseUrl) return

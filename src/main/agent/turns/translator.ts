@@ -4,6 +4,7 @@
  * here every part gets an id of its own, is closed once, and reasoning is timed by the clock.
  */
 import type { AgentSessionEvent } from '@mariozechner/pi-coding-agent'
+import type { CodedText } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxMetadata, ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 
@@ -243,10 +244,11 @@ export function createStreamTranslator({ emit, onToolProgress, now = Date.now }:
       emit({ type: 'finish', messageMetadata: summary })
     },
 
-    fail(errorText: string) {
+    /** With a code, the window says it in the user's language. */
+    fail(errorText: string, coded?: CodedText) {
       closeBlocks()
       settleDictated('Turn ended before the tool call ran.')
-      emit({ type: 'error', errorText })
+      emit({ type: 'error', errorText, ...(coded && { coded }) })
     },
   }
 }

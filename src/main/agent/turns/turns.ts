@@ -4,6 +4,7 @@
  * then ends by itself, on the one way that all turns end.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
@@ -97,7 +98,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
         return { success: false, error: text }
       }
       log.error(`agent turn failed: ${text}`, LOG_SOURCE)
-      translator.fail(text)
+      translator.fail(text, codedTextOf(error))
       if (!isStopped(turn)) end = { sessionId, turnId, outcome: 'failed', error: text }
       return { success: false, error: text }
     } finally {
@@ -146,7 +147,6 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     const live = await sessions.ensureSession(config, signal)
     assertWanted(signal)
     turn.live = live
-    turn.reclaim = () => queue.reclaimTurnPlace(turnId, signal)
     const hasAnswered = await runPrompt(turn, live, prompt, translator)
     translator.finish(summarize(live))
     // A slash command leaves no message, and the last one would be of an older turn.
@@ -176,6 +176,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
   ): Promise<boolean> {
     const { session } = live
     const { signal } = turn.abort
+    let placeLost: { reason: unknown } | undefined
     const isVerbose = deps.verboseLogging()
     const planning = watchPlanning(live, log)
     let lastSummary = ''
@@ -183,6 +184,16 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     let newest: AssistantMessage | undefined
     const newestAnswer = () => newest
 
+    turn.reclaim = async () => {
+      try {
+        await queue.reclaimTurnPlace(turn.turnId, signal)
+      } catch (reason) {
+        placeLost = { reason }
+        // The runtime would ask again, of a model that isn't loaded.
+        void session.abort()
+        throw reason
+      }
+    }
     turn.notice = translator.notice
     turn.onEvent = (event) => {
       if (isVerbose) logEvent(event, log)
@@ -204,9 +215,11 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     async function send(text: string) {
       newest = undefined
       await live.runToEnd(() => session.prompt(text))
+      if (signal.aborted) return
+      if (placeLost) throw placeLost.reason
       const answer = newestAnswer()
-      if (!signal.aborted && answer?.stopReason === 'error') {
-        throw new Error(readableModelError(answer.errorMessage))
+      if (answer?.stopReason === 'error') {
+        throw live.line.failure ?? new Error(readableModelError(answer.errorMessage))
       }
     }
 

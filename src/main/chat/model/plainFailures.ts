@@ -1,12 +1,15 @@
 /** For a client that knows one form of failure: what a server says, in that form and without the user's key. */
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
-import type { ChatModels } from './chatModels.ts'
+import type { ChatModelOptions, ChatModels } from './chatModels.ts'
 import { failureTextOf } from './failureText.ts'
 
 /** Failures have to be read whole anyway, so their length is bounded where they come in. */
 export function createPlainModelFetch({ createModelFetch, withoutKey }: ChatModels) {
-  return (config: ChatModelConfig): ReturnType<typeof createModelFetch> => {
-    const send = createModelFetch(config)
+  return (
+    config: ChatModelConfig,
+    options: Pick<ChatModelOptions, 'onFailure'> = {},
+  ): ReturnType<typeof createModelFetch> => {
+    const send = createModelFetch(config, options)
     return async (request) => {
       const response = await send(request)
       if (response.ok) return response
