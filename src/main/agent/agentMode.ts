@@ -116,6 +116,10 @@ export function createAgentMode(deps: AgentModeDeps) {
       const live = state.turns.get(sessionId)?.live ?? state.active
       return live?.sessionId === sessionId ? live.workspaceDir : undefined
     },
-    openTurnIdOf: (sessionId: string) => state.turns.get(sessionId)?.turnId,
+    /** Under the card of the tool, for the user; a tool's result is for the model. */
+    showToolImage(sessionId: string, toolCallId: string, dataUri: string, label: string) {
+      const turn = state.turns.get(sessionId)
+      if (turn) deps.events.emitAgentToolImage(sessionId, turn.turnId, toolCallId, dataUri, label)
+    },
   }
 }

@@ -107,10 +107,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     logCapabilities(capabilities)
     const skillsDir = join(agentDir, 'skills')
     const skills = await writeAgentSkills(skillsDir, capabilities.skillSources, log.warn)
-    const access = createAgentToolAccess(
-      { workspaceDir, unsandboxed: config.unsandboxed === true, skillsDir, skills, ...capabilities.ownSession },
-      { runtime, workerEntry: deps.workerEntry, log },
-    )
     const line = connect({}, config)
     const sampling = copySampling(modelConfig, deps.isTracing())
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
@@ -121,6 +117,10 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       sampling,
       isDraftModelLoaded: deps.isDraftModelLoaded,
     })
+    const access = createAgentToolAccess(
+      { workspaceDir, unsandboxed: config.unsandboxed === true, skillsDir, skills, ...capabilities.ownSession },
+      { runtime, workerEntry: deps.workerEntry, log },
+    )
     try {
       const baseUrl = await deps.preview.urlOf(sessionId, workspaceDir)
       const settingsManager = runtime.SettingsManager.inMemory({

@@ -32,6 +32,7 @@ export interface TurnsDeps extends ModelCheckDeps {
     emitAgentTurnState(sessionId: string, turnId: string, state: AgentTurnState, pauseReason?: PauseReason): void
     emitAgentChunk(sessionId: string, turnId: string, chunk: ZmbxUiMessageChunk): void
     emitAgentToolProgress(sessionId: string, turnId: string, toolCallId: string, toolName: string, text: string): void
+    emitAgentToolImage(sessionId: string, turnId: string, toolCallId: string, dataUri: string, label: string): void
     emitAgentTurnDone(sessionId: string, turnId: string): void
   }
   readiness: {
