@@ -7,6 +7,7 @@ import type { AgentCapability } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
 import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
 import { textResult, type AgentTool } from './tools/agentTool.ts'
+import type { AgentRunIdentity, AgentTraceContext, AgentTracing } from './tracing.ts'
 
 let server: RunningLlamaServer
 
@@ -373,4 +374,52 @@ test.each<[what: string, first: SendModelRequest, told: object]>([
   })
   expect(await world.run('!say Here.')).toMatchObject(told)
   await world.shutdownAgentMode()
+})
+
+test('a trace learns whose run it is, how the model thinks now, and how fast it was', async () => {
+  const seen: object[] = []
+  let context: (() => AgentTraceContext) | undefined
+  let identity: (() => AgentRunIdentity) | undefined
+  const look = tool('look', async () => {
+    seen.push({ ...identity?.(), ...context?.() })
+    return textResult('')
+  })
+  const tracing: AgentTracing = {
+    extension: (api) => api.on('session_start', () => void seen.push({ event: 'session_start' })),
+    setAgentRunIdentity: (read) => (identity = read),
+    setAgentTraceContext: (read) => (context = read),
+    recordAgentCallStats: (stats) => void seen.push(stats),
+    readGame: () => ({ id: 'neon', name: 'Neon' }),
+  }
+  const builtIn = [byName([look], { planningEnd: 'plan-file' })]
+  const world = createAgentWorld({ server: () => server.baseUrl, tracing, builtIn })
+  const samplingParams = { top_p: 0.9, chat_template_kwargs: { enable_thinking: true } }
+  const model = { source: 'local', model: 'm', baseUrl: server.baseUrl, contextWindow: 32_768 } as const
+  await world.run(answers(call('write', { path: 'design.md', content: '' }), call('look', {}), '!say Done.'), {
+    capabilities: ['test', 'game-studio'],
+    planningThinkingOnly: true,
+    presetName: 'Builder',
+    modelConfig: { ...model, backend: 'llamaCPP', samplingParams },
+  })
+  const stats = expect.objectContaining({ generationTokensPerSecond: expect.any(Number) })
+  expect(seen).toEqual([
+    { event: 'session_start' },
+    stats,
+    stats,
+    {
+      preset: 'Builder',
+      type: 'game-agent',
+      capabilities: 'game-studio, test',
+      appSession: 'zmbx-agent-1',
+      game: 'Neon',
+      gameId: 'neon',
+      backend: 'llamaCPP',
+      thinking: false,
+      sampling: { topP: 0.9, maxTokens: 16_384 },
+    },
+    stats,
+  ])
+  expect(await lastBody()).toMatchObject({ timings_per_token: true })
+  await world.shutdownAgentMode()
+  expect([identity, context]).toEqual([undefined, undefined])
 })

@@ -23,7 +23,7 @@ import { createTurnEnds } from './turns/turnEnds.ts'
 
 export interface AgentsOptions
   extends
-    Pick<AgentModeDeps, 'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent'>,
+    Pick<AgentModeDeps, 'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent' | 'tracing'>,
     Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
     Omit<CatalogDeps, 'log' | 'noteGeneratedMedia' | 'executeToolInRenderer' | 'sendNotification' | 'askRenderer'>,
     Omit<McpCapabilityDeps, 'log'> {
@@ -80,7 +80,6 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     isPackaged: isPackaged(),
     isDeveloperMode,
     isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
-    isTracing: () => false,
     preview: { urlOf: async () => undefined, closeServer: async () => {}, closeBrowser: async () => {} },
     builtIn: createCatalog({ ...options, ...generatedMedia, ...windowTools, ...notifier, log }),
     mcpCapability: createMcpCapability({ ...options, log }),

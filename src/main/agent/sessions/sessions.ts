@@ -16,6 +16,7 @@ import type { ActiveSession, AgentState, ModelLine, UsageTotals } from '../agent
 import type { CapabilityHost } from '../capabilities/capability.ts'
 import type { CapabilityResolution } from '../capabilities/registry.ts'
 import { compactionSettings, contextWindowOf } from '../runtime/budgets.ts'
+import { timeAnswer } from '../runtime/callStats.ts'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
 import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
 import { createRunToEnd } from '../runtime/runToEnd.ts'
@@ -23,6 +24,7 @@ import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
 import { stoppable } from '../tools/agentTool.ts'
 import { buildSkillsPromptSection, writeAgentSkills } from '../tools/skills.ts'
+import { agentRunIdentity, agentTraceContext, type AgentTracing } from '../tracing.ts'
 import { chatModelOf, copySampling, createRuntimeModel } from './agentModel.ts'
 import { createExtensionUi } from './extensionUi.ts'
 import type { SessionPointers } from './pointers.ts'
@@ -37,8 +39,7 @@ export interface SessionsDeps {
   /** Sends requests of that model, wherever its server is at the time. */
   createModelFetch(model: ChatModelConfig, options: { onFailure(code: TextCode): void }): SendModelRequest
   isDraftModelLoaded(): boolean
-  /** Whether model servers shall report their own speeds. */
-  isTracing(): boolean
+  tracing?: AgentTracing
   preview: WorkspacePreview
   resolveCapabilities(host: CapabilityHost, enabled: string[], signal?: AbortSignal): Promise<CapabilityResolution>
   /** Tools of the session that wait for the window get an answer now. */
@@ -80,6 +81,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     if (active && state.turns.get(active.sessionId)?.live === active) state.active = undefined
     await endActiveSession()
     state.active = await createSession(config, configKey, signal)
+    describeToTraces(state.active, config)
     return state.active
   }
 
@@ -108,7 +110,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const skillsDir = join(agentDir, 'skills')
     const skills = await writeAgentSkills(skillsDir, capabilities.skillSources, log.warn)
     const line = connect({}, config)
-    const sampling = copySampling(modelConfig, deps.isTracing())
+    const sampling = copySampling(modelConfig, deps.tracing !== undefined)
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
       runtime,
       calls,
@@ -145,7 +147,11 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         agentsFilesOverride: ({ agentsFiles }) => ({
           agentsFiles: capabilities.ownSession ? [] : ownContextFiles(agentsFiles, workspaceDir, access.cwd),
         }),
-        extensionFactories: [...capabilities.extensionFactories, runOnlyWholeCalls],
+        extensionFactories: [
+          ...capabilities.extensionFactories,
+          runOnlyWholeCalls,
+          ...(deps.tracing ? [deps.tracing.extension] : []),
+        ],
         // The runtime keeps the first tool of a name, and here the later one is to win.
         extensionsOverride: (loaded) => ({ ...loaded, extensions: loaded.extensions.toReversed() }),
       })
@@ -230,7 +236,9 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       try {
         signal.throwIfAborted()
         await turn?.reclaim?.()
-        return await line.send({ ...request, signal })
+        const startedAt = Date.now()
+        const response = await line.send({ ...request, signal })
+        return deps.tracing ? timeAnswer(response, startedAt, deps.tracing.recordAgentCallStats) : response
       } catch (error) {
         if (signal.aborted) throw error
         line.failure = error
@@ -302,6 +310,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   /** What belongs to the turn and not to the session: its key, its media specialist, and where its pages are shown. */
   async function reapplySession(live: ActiveSession, config: AgentModeTurnConfig) {
     connect(live.line, config)
+    describeToTraces(live, config)
     Object.assign(live.host, mediaOf(config))
     const baseUrl = await deps.preview.urlOf(live.sessionId, live.workspaceDir)
     if (baseUrl === live.instructedBaseUrl) return
@@ -318,6 +327,11 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     }
   }
 
+  function describeToTraces({ sampling }: ActiveSession, config: AgentModeTurnConfig) {
+    deps.tracing?.setAgentTraceContext(agentTraceContext(config.modelConfig, sampling))
+    deps.tracing?.setAgentRunIdentity(agentRunIdentity(config, deps.tracing.readGame))
+  }
+
   /** Called when a turn has ended: nobody else ends a session that was kept only for it. */
   async function releaseTurnSession(live: ActiveSession) {
     if (live !== state.active) await live.dispose()
@@ -326,6 +340,8 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   async function endActiveSession() {
     const { active } = state
     state.active = undefined
+    deps.tracing?.setAgentTraceContext()
+    deps.tracing?.setAgentRunIdentity()
     await active?.dispose()
   }
 

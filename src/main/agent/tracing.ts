@@ -1,0 +1,91 @@
+/** What a trace tells of an agent's run. Spans ask for it when they begin and end, since it changes during a run. */
+import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
+import { enabledCapabilityIds, GAME_STUDIO_ID, GAME_STUDIO_QUICK_ID } from '../../common/lib/agentCapabilities.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import type { AgentModeModelConfig, AgentModeTurnConfig } from '../../common/types/agent.ts'
+import { contextWindowOf, outputTokenBudget } from './runtime/budgets.ts'
+import type { CallStats } from './runtime/callStats.ts'
+import type { SamplingBag } from './sessions/agentModel.ts'
+
+/** Whoever writes traces; absent while nobody does. */
+export interface AgentTracing {
+  /** Sees what the runtime does in a session, and makes spans of it. */
+  extension: ExtensionFactory
+  /** Nothing once the session has ended, here and below. */
+  setAgentRunIdentity(read?: () => AgentRunIdentity): void
+  setAgentTraceContext(read?: () => AgentTraceContext): void
+  /** Of the call whose answer has just been read to its end. */
+  recordAgentCallStats(stats: CallStats): void
+  /** The game that a folder holds. */
+  readGame(folder: string): { id: string; name: string } | undefined
+}
+
+export interface AgentRunIdentity {
+  preset?: string
+  type: 'agent' | 'game-agent' | 'quick-coder'
+  capabilities: string
+  appSession: string
+  game?: string
+  gameId?: string
+}
+
+export interface AgentTraceContext {
+  backend?: 'llamaCPP' | 'karvex' | 'cloud'
+  device?: string
+  deviceName?: string
+  cloudProvider?: string
+  thinking?: boolean
+  reasoningEffort?: string
+  sampling: { temperature?: number; topP?: number; maxTokens: number }
+}
+
+export function agentRunIdentity(
+  config: AgentModeTurnConfig,
+  readGame: AgentTracing['readGame'],
+): () => AgentRunIdentity {
+  const ids = enabledCapabilityIds(config)
+  const { presetName: preset, sessionId: appSession, workspaceDir } = config
+  const type = ids.includes(GAME_STUDIO_QUICK_ID)
+    ? 'quick-coder'
+    : ids.includes(GAME_STUDIO_ID)
+      ? 'game-agent'
+      : 'agent'
+  return () => {
+    // An agent may rename its game while it builds it.
+    const game = readGame(workspaceDir)
+    return {
+      ...(preset && { preset }),
+      type,
+      capabilities: ids.join(', '),
+      appSession,
+      ...(game && { game: game.name, gameId: game.id }),
+    }
+  }
+}
+
+export function agentTraceContext(model: AgentModeModelConfig, sampling: SamplingBag = {}): () => AgentTraceContext {
+  const maxTokens = outputTokenBudget(contextWindowOf(model), model.source)
+  return () => {
+    const kwargs = isRecord(sampling.chat_template_kwargs) ? sampling.chat_template_kwargs : {}
+    const { enable_thinking: thinking, reasoning_effort: reasoningEffort } = kwargs
+    const { temperature, top_p: topP } = sampling
+    return {
+      ...whereItRuns(model),
+      ...(typeof thinking === 'boolean' && { thinking }),
+      ...(typeof reasoningEffort === 'string' && { reasoningEffort }),
+      sampling: {
+        ...(typeof temperature === 'number' && { temperature }),
+        ...(typeof topP === 'number' && { topP }),
+        maxTokens,
+      },
+    }
+  }
+}
+
+function whereItRuns(
+  model: AgentModeModelConfig,
+): Pick<AgentTraceContext, 'backend' | 'device' | 'deviceName' | 'cloudProvider'> {
+  if (model.source === 'cloud') return { backend: 'cloud', cloudProvider: model.providerId }
+  const { backend, device, deviceName } = model
+  return { ...(backend && { backend }), ...(device && { device }), ...(deviceName && { deviceName }) }
+}
