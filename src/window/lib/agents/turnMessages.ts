@@ -1,4 +1,6 @@
 /** What an agent turn takes from the transcript, and what it leaves there. */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 
@@ -23,6 +25,15 @@ export interface TurnMetadata {
 export function promptOf(messages: readonly ZmbxUiMessage[]): string {
   const prompt = messages.findLast(({ role }) => role === 'user')
   return (prompt?.parts ?? []).flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
+}
+
+/** An answer that broke off keeps the reason. Without an answer there is nothing to tell it by. */
+export function withFailure(messages: readonly ZmbxUiMessage[], failure: unknown): ZmbxUiMessage[] {
+  const last = messages.at(-1)
+  if (last?.role !== 'assistant') return [...messages]
+  const coded = codedTextOf(failure)
+  const reason = { text: extractMessage(failure), ...(coded && { coded }) }
+  return [...messages.slice(0, -1), { ...last, metadata: { ...last.metadata, failure: reason } }]
 }
 
 export function latestTurnMetadata<Key extends keyof TurnMetadata>(

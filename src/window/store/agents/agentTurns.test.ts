@@ -89,6 +89,11 @@ test('a turn that fails on its way keeps what it said, and the session is free o
   await settled()
   expect(agent.processing).toBe(false)
   expect(shown(agent)).toEqual(['user: Sort', 'assistant: Half'])
+  // The reason stays with the answer, also when the session is opened again.
+  expect(engine.records.get(id)?.messages[1]).toMatchObject({
+    parts: [{ type: 'text', text: 'Half', state: 'done' }],
+    metadata: { failure: { text: 'The server is gone' } },
+  })
 })
 
 test('sessions work beside each other; one that ends out of sight says so until it is opened', async () => {

@@ -12,7 +12,7 @@ import type { AgentToolImagePayload, AgentTurnSnapshot, KernelEvent } from '../.
 import type { AgentTurnState, PauseReason } from '../../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
-import { promptOf } from '../../../lib/agents/turnMessages.ts'
+import { promptOf, withFailure } from '../../../lib/agents/turnMessages.ts'
 import type { ChatClient } from '../../chat/turns/chatClient.ts'
 import { createChatThread } from '../../chat/turns/chatThread.ts'
 
@@ -178,7 +178,9 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
       thread.messages = settleStreamingParts(thread.messages, Date.now())
       return { kind: 'stopped' }
     }
-    return failure ? { kind: 'error', message: extractMessage(failure) } : { kind: 'completed' }
+    if (!failure) return { kind: 'completed' }
+    thread.messages = withFailure(settleStreamingParts(thread.messages, Date.now()), failure)
+    return { kind: 'error', message: extractMessage(failure) }
   }
 
   /** Settles when the turn has ended here. */

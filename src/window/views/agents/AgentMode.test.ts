@@ -1,0 +1,90 @@
+import { enableAutoUnmount, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
+import { afterEach, expect, test, vi } from 'vitest'
+import { openAgentWindow, settled } from '../../store/agents/testing.ts'
+import { usePromptStore } from '../../store/prompt.ts'
+import { loadTranscript } from '../chat/loadTranscript.ts'
+import AgentMode from './AgentMode.vue'
+
+enableAutoUnmount(afterEach)
+
+async function open(folder = '/work') {
+  const window = await openAgentWindow({ folder })
+  await loadTranscript()
+  const view = mount(AgentMode, { global: { plugins: [getActivePinia()!] }, attachTo: document.body })
+  await settled()
+  const { agent } = window
+  return {
+    ...window,
+    view,
+    text: () => view.text().replaceAll(/\s+/g, ' '),
+    press: async (name: string) => {
+      await view
+        .findAll('button')
+        .find((button) => button.text() === name)!
+        .trigger('click')
+      await settled()
+    },
+    /** From the prompt field. */
+    async send(prompt: string) {
+      void usePromptStore().submitPrompt(prompt)
+      await settled()
+      return agent.openSessionId
+    },
+  }
+}
+
+test('a new session says what an agent does, and takes a folder', async () => {
+  const { agent, text, press } = await open('')
+  expect(text()).toContain('The agent works on files in a workspace folder')
+  vi.spyOn(agent, 'pickWorkspaceFolder').mockResolvedValue(undefined as never)
+  await press('Select a workspace folder…')
+  expect(agent.pickWorkspaceFolder).toHaveBeenCalled()
+})
+
+test('while the agent works everything shows; then it folds, and says what has changed', async () => {
+  const { engine, send, text } = await open()
+  const id = await send('Sort')
+  const call = (toolCallId: string, toolName: string, input: object) => [
+    { type: 'tool-input-available', toolCallId, toolName, input, dynamic: true } as const,
+    { type: 'tool-output-available', toolCallId, output: {}, dynamic: true } as const,
+  ]
+  engine.say(id, { type: 'start', messageId: 'a' }, ...call('1', 'read', { path: 'notes.md' }))
+  engine.say(id, call('2', 'edit', { path: 'index.html' })[0]!)
+  await settled()
+  await vi.waitFor(() => expect(text()).toContain('Editing index.html…'))
+  expect(text()).toContain('notes.md')
+  engine.say(id, call('2', 'edit', {})[1]!, { type: 'finish' })
+  engine.end(id)
+  await settled()
+  await vi.waitFor(() => expect(text()).toContain('Used 2 tools'))
+  expect(text()).toContain('Changed: index.html')
+  expect(text()).not.toContain('notes.md')
+})
+
+test('a turn that broke off says why, and one that never ran can be sent again', async () => {
+  const { engine, send, text, press } = await open()
+  const id = await send('Sort')
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 't' })
+  engine.say(id, { type: 'text-delta', id: 't', delta: 'Half' })
+  engine.end(id, 'The server is gone')
+  await settled()
+  await vi.waitFor(() => expect(text()).toContain('The server is gone'))
+
+  await send('Again')
+  engine.end(id, 'Still gone')
+  await settled()
+  await vi.waitFor(() => expect(text()).toContain('Still gone'))
+  await press('Send again')
+  expect(engine.turns.map(({ prompt }) => prompt)).toEqual(['Sort', 'Again', 'Again'])
+})
+
+test('an answer that waits for the turn to end is shown, and can be discarded', async () => {
+  const { agent, send, text, press } = await open()
+  const id = await send('Sort')
+  agent.setHeldAnswer(id, { text: 'Yes', channel: 'telegram' })
+  await settled()
+  expect(text()).toContain('Telegram')
+  await press('Discard')
+  expect(agent.heldAnswers[id]).toBeUndefined()
+})
