@@ -9,6 +9,7 @@ import type { ChannelIdentity } from '../../../common/types/homeAgent.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useHomeAgent } from './homeAgent.ts'
 import { reportSilently } from './place.ts'
+import { readySecretStorage } from './secretStorage.ts'
 
 const DETECT_POLL_INTERVAL_MS = 2000
 
@@ -102,6 +103,12 @@ export function useBotSetup(options: BotSetupOptions) {
     try {
       // What is tested is what is kept: else the next start would bring back the old credentials.
       if (Object.entries(fields).some(([name, value]) => saved.value[name] !== value)) {
+        const storage = await readySecretStorage('CHANNEL_SETUP_INSECURE_STORAGE')
+        if (storage === 'failed') return fail(t('CHANNEL_SETUP_STORAGE_FAILED'))
+        if (storage === 'declined') {
+          verification.state = 'idle'
+          return false
+        }
         const answer = await homeAgent.saveChannelConfig(kind, { kind, ...fields })
         if (!answer.success) return fail(answer.error || t(options.saveFailed))
       }

@@ -8,10 +8,10 @@ import {
   parseLocalWebPort,
 } from '../../../common/lib/channels/vocabulary.ts'
 import { t } from '../../lib/texts.ts'
-import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
 import type { Progress } from './botSetup.ts'
 import { useHomeAgent } from './homeAgent.ts'
+import { readySecretStorage } from './secretStorage.ts'
 
 const MIN_PASSWORD_LENGTH = 4
 const KIND = 'local-web'
@@ -51,7 +51,7 @@ export function useLanSetup() {
     const wrong = complaint()
     if (wrong) return fail(wrong)
     try {
-      const storage = await readySecretStorage()
+      const storage = await readySecretStorage('HOME_AGENT_LAN_INSECURE_STORAGE')
       if (storage === 'declined') {
         Object.assign(verification, { state: 'idle', text: '' })
         return false
@@ -121,12 +121,4 @@ function report(error: unknown): string[] {
     userMessage: 'Could not determine the addresses the LAN chat is reachable at.',
   })
   return []
-}
-
-/** Without a key ring the password would lie in the open, which is the user's to decide. */
-async function readySecretStorage(): Promise<'ready' | 'declined' | 'failed'> {
-  if (await hostApi.safeStorage.isEncryptionAvailable()) return 'ready'
-  const isAccepted = await useDialogStore().requestConfirmation(t('HOME_AGENT_LAN_INSECURE_STORAGE'))
-  if (!isAccepted) return 'declined'
-  return (await hostApi.safeStorage.enablePlainTextEncryption()).success ? 'ready' : 'failed'
 }
