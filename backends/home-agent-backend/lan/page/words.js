@@ -91,6 +91,8 @@ export function drawSign(place) {
   if (!found) return
   first.data = first.data.slice(found[0].length)
   first.before(icon(...SIGNS[found[1]]))
+  // Who speaks, above what is said.
+  if (found[1] === '🤖' && first.nextSibling) first.replaceWith(element('b', {}, first.data))
 }
 
 export function gauge(at) {

@@ -1,0 +1,48 @@
+/** What the computer does while its user is away: agents that ask, answered from a phone. */
+import { mkdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { startApp, type App } from './app.ts'
+import { installHomeAgent, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+
+let app: App
+let phone: Phone
+let workspace: string
+
+beforeAll(async () => {
+  app = await startApp({
+    async prepare({ resources }) {
+      await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
+      await installHomeAgent(resources)
+    },
+  })
+  workspace = join(app.folders.home, 'Scans')
+  await mkdir(workspace)
+  await app.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  // The system's own dialog for folders is out of a test's reach.
+  await app.hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
+  await app.page.reload()
+  phone = await openPhone(await setUpLanChat(app))
+  await signIn(phone)
+})
+afterAll(async () => {
+  await phone?.close()
+  await app?.stop()
+})
+
+test('an agent asks, and is answered from the phone', async () => {
+  const { page } = app
+  const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
+  await page.getByRole('button', { name: 'Chat', exact: true }).hover()
+  await page.getByRole('button', { name: 'Agent Maker', exact: true }).click()
+  await page.getByText(`Workspace: ${workspace}`).waitFor()
+  await prompt.fill('!call notify_user {"message":"Is the stamp from 2019 or 2016?"}\n!then\n!say Asked.')
+  await prompt.press('Enter')
+  await phone.hears('Is the stamp from 2019 or 2016?')
+  await phone.page.getByRole('button', { name: 'Answer' }).click()
+  await phone.page.getByText('Answer to').waitFor()
+  await phone.say('!call write {"path":"year.txt","content":"2019"}\n!then\n!say Thank you.')
+  await phone.hears('Thank you.')
+  expect(await readFile(join(workspace, 'year.txt'), 'utf8')).toBe('2019')
+})
