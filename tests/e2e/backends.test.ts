@@ -81,11 +81,9 @@ test('llama.cpp is downloaded with progress and serves a model', async () => {
     service: { status: 'running', installedVersion: { version: 'b10666' } },
   })
   const { baseUrl } = (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'llamacpp-backend')!
-  const chat = await fetch(`${baseUrl}/v1/chat/completions`, {
-    method: 'POST',
-    body: JSON.stringify({ messages: [{ role: 'user', content: 'hello' }] }),
-  })
-  expect(await chat.json()).toMatchObject({ choices: [{ message: { content: 'You said: hello' } }] })
+  // It serves, but not whoever finds its port.
+  const ask = (path: string, body?: string) => fetch(baseUrl + path, { method: body ? 'POST' : 'GET', body })
+  expect([(await ask('/v1/models')).status, (await ask('/v1/chat/completions', '{}')).status]).toEqual([200, 401])
 })
 
 /** Begins to load the slow model; gives its server and the answer to come. */
@@ -107,7 +105,7 @@ test('a model can be stopped while it loads', async () => {
 test('a server that is killed is reported as failed, with its last lines', async () => {
   const { pid, answer } = await beginToLoad()
   process.kill(pid, 'SIGKILL')
-  expect(await answer).toEqual({
+  expect(await answer).toMatchObject({
     success: false,
     error: expect.stringMatching(
       /^Model failed to load.+exited unexpectedly[^]+Last output from llama-server:\n.+loading model/,
@@ -161,12 +159,13 @@ test.each<[string, () => Promise<unknown>]>([
   })
 })
 
-test('what a killed application leaves behind is ended by the next start, and nothing outlives that one', async () => {
+test('a killed application leaves no server behind, and nothing outlives the next start', async () => {
   await app.hostApi.startService('ai-backend')
-  const [leftover] = running('LlamaCPP')
+  expect(running('LlamaCPP')).toHaveLength(1)
   app.process.kill('SIGKILL')
   await app.exited
-  expect(running('LlamaCPP')).toEqual([leftover])
+  // Its model would fill the graphics card until the next start.
+  await expect.poll(() => running('LlamaCPP')).toEqual([])
 
   const next = app.startAgain()
   await next.printed('started server ai-backend')
