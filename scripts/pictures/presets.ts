@@ -82,6 +82,19 @@ const halves = `<defs><clipPath id="right"><path d="M256 0H512V512H256z"/></clip
 ${at(256, 384, 2.1, boat('#8f9ba0'))}<path fill="url(#evening)" opacity=".85" style="mix-blend-mode:overlay" d="M256 0H512V512H256z"/><path fill="url(#evening)" opacity=".3" d="M256 0H512V512H256z"/>
 <g clip-path="url(#right)">${at(256, 384, 2.1, boat(signal))}</g><path stroke="#fff" stroke-width="5" d="M256 0V512"/>`
 
+const yellowBoat = (x: number, y: number, scale: number) =>
+  reflection(x, y + 12, 58 * scale, 44 * scale, signal) + at(x, y, scale, boat(signal))
+const poster = `<g transform="rotate(-2 256 250)"><path fill="#0b151b" opacity=".35" d="M142 92H386V424H142z"/><path fill="#f6f1e2" d="M134 84H378V416H134z"/><path fill="#4d8a94" d="M150 100H362V300H150z"/><path fill="#1f4a57" d="M150 244H362V300H150z"/>${at(256, 262, 1, boat(signal))}
+<path fill="${dark}" d="M150 322H186V374H176V332H160V374H150zM200 322H236V374H200zM210 332V364H226V332zM250 322H286V332H260V343H280V353H260V374H250zM300 322H336V332H323V374H313V332H300zM150 388H362V394H150z"/></g>`
+const drawing = `<path fill="#f4f0e4" d="M0 0H256V512H0z"/><g fill="none" stroke="#39444a" stroke-width="3" stroke-linecap="round"><path d="M18 250C80 244 160 256 244 248M30 300C70 292 90 306 130 298M150 340C180 332 210 346 240 338M24 396C60 388 90 402 128 394M150 430C180 424 210 436 244 428"/><path d="M256 108C214 196 184 284 172 350L250 356M250 104V372M158 368C204 378 230 376 256 374M158 368C168 394 180 402 196 404H256"/></g>
+<defs><clipPath id="photo"><path d="M256 0H512V512H256z"/></clipPath></defs><g clip-path="url(#photo)">${yellowBoat(256, 384, 2.1)}</g><path stroke="#fff" stroke-width="5" d="M256 0V512"/>`
+const painted = `${yellowBoat(256, 384, 2.1)}<path fill="#f00" opacity=".42" d="M262 84C222 150 176 280 166 366C180 418 330 424 356 372C386 320 320 120 262 84z"/><circle cx="356" cy="372" r="34" fill="none" stroke="#fff" stroke-width="6"/>`
+const larger = `<defs><clipPath id="frame"><path d="M146 156H366V400H146z"/></clipPath></defs><path fill="#f5f5f5" opacity=".62" d="M0 0H512V512H0z"/><path stroke="#9ca3af" stroke-width="3" opacity=".7" d="M64 0V512M128 0V512M192 0V512M256 0V512M320 0V512M384 0V512M448 0V512M0 64H512M0 128H512M0 192H512M0 256H512M0 320H512M0 384H512M0 448H512"/>
+<path fill="#4d8a94" d="M146 156H366V400H146z"/><path fill="#b9d0d0" d="M146 156H366V262H146z"/><g clip-path="url(#frame)">${yellowBoat(256, 352, 1.25)}</g><path fill="none" stroke="${signal}" stroke-width="7" d="M146 156H366V400H146z"/><path fill="#fff" stroke="${dark}" stroke-width="4" d="M354 388h24v24h-24z"/>`
+const enlarged = `${yellowBoat(310, 392, 2.5)}<path fill="#fff" d="M30 300H190V460H30z"/><path fill="#6f868f" d="M40 310H180V450H40z"/><path fill="${signal}" d="M110 330H124V344H138V372H152V400H110zM96 358H110V400H82V386H96z"/><path fill="${dark}" d="M68 400H166V414H152V428H82V414H68z"/>`
+const film = `${waves}<path fill="#0b1216" d="M0 0H512V74H0zM0 438H512V512H0z"/><path fill="#e8e4d8" d="${[0, 1, 2, 3, 4, 5].map((hole) => `M${20 + hole * 84} 22h46v30h-46zM${20 + hole * 84} 460h46v30h-46z`).join('')}"/>`
+const solid = `${reflection(256, 412, 220, 80, signal)}<g stroke="${dark}" stroke-width="4" stroke-linejoin="round"><path fill="#f7cf4e" d="M262 84L300 240L262 340z"/><path fill="${signal}" d="M300 240L372 352L262 340z"/><path fill="#c28d10" d="M262 84L300 240L372 352z"/><path fill="#e6b62a" d="M244 120L244 340L164 346z"/><path fill="#a5751a" d="M244 120L204 236L164 346z"/><path fill="#33505c" d="M130 364L262 356L240 418L176 412z"/><path fill="#1c343e" d="M262 356L400 362L340 416L240 418z"/><path fill="#4a6b78" d="M130 364L262 356L400 362L262 376z"/></g>`
+
 const pictures: Record<string, Sea> = {
   'base/presets/assistant': { ...dawn, seed: 8, glow: { x: 300, y: 190, colour: '#fff4cf', radius: 210 } },
   'base/presets/agent': { ...night, seed: 5, thing: lighthouse },
@@ -96,6 +109,21 @@ const pictures: Record<string, Sea> = {
     thing: reflection(256, 396, 120, 90, signal) + at(256, 384, 2.1, boat(signal)),
   },
   'base/presets/edit-by-prompt': { ...grey, seed: 17, thing: halves },
+  'base/presets/hd-image': { ...noon, seed: 12, thing: yellowBoat(256, 392, 2.5) },
+  'base/presets/pro-image': {
+    ...dusk,
+    seed: 9,
+    glow: { x: 150, y: 210, colour: '#ffe0ac', radius: 190 },
+    thing: yellowBoat(300, 396, 2.2) + at(116, 300, 0.6, boat('#f4f1e6')),
+  },
+  'base/presets/pro-2-image': { ...dawn, seed: 23, thing: poster },
+  'base/presets/edit-by-prompt-2': { ...dusk, seed: 6, thing: halves },
+  'base/presets/sketch-to-photo': { ...noon, seed: 15, thing: drawing },
+  'base/presets/inpaint': { ...grey, seed: 31, thing: painted },
+  'base/presets/outpaint': { ...noon, seed: 19, thing: larger },
+  'base/presets/upscale': { ...grey, seed: 27, thing: enlarged },
+  'base/presets/picture-to-video': { ...dusk, seed: 38, thing: film },
+  'base/presets/picture-to-3d': { ...dawn, seed: 44, thing: solid },
   'base/presets/wan-video': {
     ...dusk,
     seed: 33,

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import { MODEL_SCAN_TARGETS } from '../../common/lib/models/modelLibrary.ts'
+import { TRADE_SHOW_PRESETS } from '../../common/lib/sharedUse/options.ts'
 import { ModelSchema } from '../../common/types/models.ts'
 import { PresetSchema, type ChatPreset, type ComfyUiPreset } from '../../common/types/preset.ts'
 import { productModes as modeNames } from '../../common/types/settings.ts'
@@ -49,8 +50,20 @@ test('every mode has its presets with pictures, and what other code names is the
   expect(workflows.map(({ name, category }) => [name, category]).sort()).toEqual([
     ['Draft Image', 'create-images'],
     ['Edit By Prompt', 'edit-images'],
+    ['Edit by Prompt 2', 'edit-images'],
+    ['HD Image', 'create-images'],
+    ['Inpaint', 'edit-images'],
+    ['Outpaint', 'edit-images'],
+    ['Picture To 3D', 'edit-images'],
+    ['Picture To Video', 'create-videos'],
+    ['Pro 2 Image', 'create-images'],
+    ['Pro Image', 'create-images'],
+    ['Sketch to Photo', 'edit-images'],
+    ['Upscale', 'edit-images'],
     ['Wan Video', 'create-videos'],
   ])
+  const names = new Set([...studio.chat.keys(), ...studio.comfy.keys()])
+  expect(TRADE_SHOW_PRESETS.filter((name) => !names.has(name))).toEqual([])
 })
 
 test('two presets speak and listen, and nothing else is in their mode', () => {

@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { extraModelPaths } from '../../../src/main/adapters/backends/comfyUi/configure.ts'
 import { writeTree } from '../tree.ts'
 import { installFakeUv } from '../uv/install.ts'
 
@@ -63,8 +64,7 @@ export function installFakeComfyUi(resources: string): void {
     '.venv/synced': '',
     'zmbx-variant.json': '{"variant":"cpu"}',
     '.zmbx-comfyui-deps.json': '{"mode":"locked","revision":"v0.17.0"}',
-    'extra_model_paths.yaml':
-      'zmbx:\n  base_path: ../models/ComfyUI\n  checkpoints: checkpoints\n  vae: vae\n  loras: loras\n  text_encoders: text_encoders\n  diffusion_models: diffusion_models\n',
+    'extra_model_paths.yaml': extraModelPaths(),
   })
   installFakeUv(resources).behave({ python: { ComfyUI: fakePython } })
 }

@@ -2,11 +2,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
 
-const table = (file) => {
-  const url = new URL(file, import.meta.url)
-  return existsSync(url) ? JSON.parse(readFileSync(url, 'utf8')) : {}
-}
-
+const table = (name) => JSON.parse(readFileSync(new URL(name, import.meta.url), 'utf8'))
 export const classes = { ...table('nodes.json'), ...table('safetyCheckerNode.json') }
 
 const weights = /\.(safetensors|sft|ckpt|pt2?|pth|bin|pkl)$/

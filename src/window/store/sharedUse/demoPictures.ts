@@ -38,7 +38,7 @@ export async function populateImageEditHistory(images: ImageInputs, presetName?:
   )
 }
 
-function pictureFor(presetName: string | undefined): string {
+export function pictureFor(presetName: string | undefined): string {
   if (presetName === 'Sketch to Photo') return getDemoModeSketchInputImage()
   return presetName === 'Upscale' ? getDemoModeUpscaleInputImage() : getDemoModeInputImage()
 }
