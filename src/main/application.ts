@@ -23,7 +23,7 @@ import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
-import { removeLeftovers } from './persist/leftovers.ts'
+import { removeLeftovers, removeSmallPicturesWithoutOriginal } from './persist/leftovers.ts'
 import { readPreferenceSection } from './persist/preferencesFile.ts'
 import { createUserFolders, wireStores } from './persist/userData.ts'
 import { demoWipeSteps, finishUserDataWrites } from './persist/userDataStores.ts'
@@ -144,7 +144,7 @@ export async function startApplication(
   onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')
   retrieval.worker.spawnRetrievalUtilityProcess()
-  void removeLeftovers()
+  void removeLeftovers().then(removeSmallPicturesWithoutOriginal)
   announce('ready')
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { useTestUserData } from './kit/testUserData.ts'
-import { removeLeftovers } from './leftovers.ts'
+import { removeLeftovers, removeSmallPicturesWithoutOriginal } from './leftovers.ts'
 
 const data = useTestUserData()
 
@@ -12,4 +12,16 @@ test('what a killed write has left goes a day later, and nothing else', async ()
   for (const name of [...kept, ...left]) await data.put(name, {})
   await removeLeftovers(now)
   expect(await data.names()).toEqual(['conversations', ...kept])
+})
+
+test('a small picture goes when its original has gone', async () => {
+  for (const name of ['media/a.png', 'media/small/a.png.webp', 'media/small/input/b.png.webp']) await data.put(name, {})
+  await removeSmallPicturesWithoutOriginal()
+  expect(await data.names()).toEqual([
+    'media',
+    'media/a.png',
+    'media/small',
+    'media/small/a.png.webp',
+    'media/small/input',
+  ])
 })

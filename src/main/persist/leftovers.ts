@@ -1,10 +1,11 @@
 /**
  * A write that was killed leaves its temporary file beside the file it was meant for. Nobody reads those, and a list of
  * documents or a picture weighs megabytes, so they go at the next start that is a day later: until then another
- * application of this user may still be writing them.
+ * application of this user may still be writing them. Small pictures go with the originals that the user has deleted.
  */
-import { readdir, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { access, readdir, rm } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import { originalOf, SMALL_FOLDER } from '../../common/lib/media/smallPictures.ts'
 import {
   getAgentSessionsDir,
   getAudioDir,
@@ -35,5 +36,17 @@ export async function removeLeftovers(now = Date.now()): Promise<void> {
     const names = await readdir(folder).catch(() => [])
     const old = names.filter((name) => Number(TEMPORARY.exec(name)?.[1] ?? now) < now - DAY_MS)
     await Promise.allSettled(old.map((name) => rm(join(folder, name))))
+  }
+}
+
+/** Never fails. */
+export async function removeSmallPicturesWithoutOriginal(): Promise<void> {
+  const folder = join(getMediaDir(), SMALL_FOLDER)
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  for (const entry of entries) {
+    if (!entry.isFile()) continue
+    const file = join(entry.parentPath, entry.name)
+    const original = join(getMediaDir(), originalOf(relative(folder, file)))
+    await access(original).catch(() => rm(file, { force: true }).catch(() => {}))
   }
 }

@@ -103,3 +103,15 @@ test('a media address is read, or its refusal told', async () => {
     { success: false, error: 'invalid or unsafe zmbx-media URL' },
   ])
 })
+
+test('a small picture lies below its original’s name, and none is made for what isn’t there', async () => {
+  const { root, handlers } = registry({ 'media/input/a.png': 'x', 'secret.png': 'y' })
+  const small = `data:image/webp;base64,${base64('small')}`
+  const save = (path: string) => handlers.saveSmallPicture(context, `zmbx-media://${path}`, small)
+  expect([await save('input/a.png'), await save('gone.png'), await save('../secret.png')]).toEqual([
+    { success: true },
+    { success: false, error: 'no such media file' },
+    { success: false, error: 'no such media file' },
+  ])
+  expect(readTree(root)).toMatchObject({ 'media/small/input/a.png.webp': 'small' })
+})

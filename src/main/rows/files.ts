@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import { CodedError } from '../../common/lib/codedTexts.ts'
+import { smallPicturePath } from '../../common/lib/media/smallPictures.ts'
 import { pathInside } from '../kernel/files/folderPaths.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
@@ -32,6 +33,7 @@ type FilesName =
   | 'readLocalAudioAsDataUri'
   | 'deleteGeneratedAudio'
   | 'readZmbxMediaAsBase64'
+  | 'saveSmallPicture'
   | 'saveHomeAgentDocument'
   | 'existsPath'
   | 'getPlatform'
@@ -78,6 +80,13 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlerMap<FilesName>
         if (!path) throw new Error('invalid or unsafe zmbx-media URL')
         demand(existsSync(path), `file not found (${basename(path)})`)
         return { data: await readFile(path, 'base64') }
+      }),
+    saveSmallPicture: (_context, url, dataUri) =>
+      mutation(async () => {
+        const original = deps.getLocalPathFromZmbxMediaUrl(url)
+        const place = original && pathInside(deps.getMediaDir(), original)
+        if (!place || !existsSync(original)) throw new Error('no such media file')
+        await atomicWrite(join(deps.getMediaDir(), smallPicturePath(place)), readImageUri(dataUri).bytes)
       }),
     saveHomeAgentDocument: (_context, filename, base64) =>
       okWith(async () => {

@@ -48,6 +48,8 @@ export const mediaChannels = {
   readLocalAudioAsDataUri: invoke<[filePath: string], IpcOkWith<{ dataUri: string }>>(),
   deleteGeneratedAudio: invoke<[filePath: string], IpcMutationResult>(),
   readZmbxMediaAsBase64: invoke<[url: string], IpcOkWith<{ data: string }>>(),
+  /** Of a file in the media folder, as a picture in a data URI. Its address: common/lib/media/smallPictures.ts. */
+  saveSmallPicture: invoke<[url: string, dataUri: string], IpcMutationResult>(),
 
   startTranscriptionServer: invoke<[modelName: string], IpcMutationResult>(),
   stopTranscriptionServer: invoke<[], IpcMutationResult>(),

@@ -4,8 +4,10 @@
  * one resolver, so nothing outside the two folders is ever served. Older records leave the folder's name out; those
  * addresses mean the media folder.
  */
+import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, resolve } from 'node:path'
+import { SMALL_FOLDER } from '../../../common/lib/media/smallPictures.ts'
 import { fileBelow } from '../../../shell/requests/files.ts'
 import type { SchemeRequest, SchemeResponse } from '../../../shell/types.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
@@ -25,6 +27,7 @@ export interface ZmbxMedia {
 }
 
 const SCHEME = 'zmbx-media://'
+const SMALL_PICTURES = `${SCHEME}media/${SMALL_FOLDER}/`
 
 /** Types for models that take pictures and sound. Whatever else is stored counts as a picture. */
 export const MEDIA_MIME_BY_EXTENSION: Record<string, string> = {
@@ -72,6 +75,10 @@ export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
       const file = getLocalPathFromZmbxMediaUrl(url)
       // Any page may read it: nothing outside the two folders is served.
       const headers = { 'Access-Control-Allow-Origin': '*' }
+      // Not made yet, which the window mends. As a failure it would stand in the log, once a picture.
+      if (file !== undefined && url.startsWith(SMALL_PICTURES) && !existsSync(file)) {
+        return { status: 204, headers, body: new Uint8Array() }
+      }
       return file === undefined
         ? { status: 404, headers, body: new TextEncoder().encode('Not Found') }
         : { status: 200, headers, body: { file } }

@@ -1,12 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freshWindow } from '../../testing/freshWindow.ts'
-import {
-  asModelPicture,
-  downscaleDataUriTo1MP,
-  downscaleImageTo1MP,
-  imageUrlToDataUri,
-  saveImageToMediaInput,
-} from './images.ts'
+import { asModelPicture, downscaleDataUriTo1MP, downscaleImageTo1MP } from './drawing.ts'
+import { imageUrlToDataUri, saveImageToMediaInput } from './images.ts'
 
 /** Pictures and canvases as far as sizes and formats go; this test environment can't draw. */
 let picture = { width: 0, height: 0 }

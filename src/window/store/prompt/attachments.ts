@@ -9,13 +9,7 @@ import { createAppError } from '../../../common/lib/appErrors.ts'
 import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import { validFileExtensions } from '../../../common/types/rag.ts'
 import { say } from '../../lib/codedTexts.ts'
-import {
-  asModelPicture,
-  downscaleImageTo1MP,
-  fileToDataUri,
-  saveAudioToMediaInput,
-  saveImageToMediaInput,
-} from '../../lib/images/images.ts'
+import { fileToDataUri, saveAudioToMediaInput, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -29,6 +23,8 @@ import { addDocuments, addDropped, filePaths } from './documents.ts'
 import { useDownloadGroup } from './downloadGroup.ts'
 import { documentType, sortFiles, type SortedFiles } from './fileKinds.ts'
 import { useReferenceImage } from './referenceImage.ts'
+
+const drawing = () => import('../../lib/images/drawing.ts')
 
 export const usePromptAttachments = defineStore('promptAttachments', () => {
   const prompt = usePromptStore()
@@ -139,6 +135,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (images.length === 0) return
     if (isImageMode.value) return attachReference(images[0])
     newestChoice = images
+    const { downscaleImageTo1MP } = await drawing()
     const small = await Promise.all(images.map(downscaleImageTo1MP))
     const parts: FileUIPart[] = []
     for (const image of small) parts.push(await storeImage(image))
@@ -181,6 +178,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
 
 async function storeImage(image: File): Promise<FileUIPart> {
   try {
+    const { asModelPicture } = await drawing()
     const picture = await asModelPicture(image)
     const url = await saveImageToMediaInput(await fileToDataUri(picture))
     return { type: 'file', mediaType: picture.type, url, filename: image.name }

@@ -1,7 +1,6 @@
 /** Puts a picture from outside into the workflow of an image mode, and into its gallery. */
 import type { ArtifactRunMode } from '../../../common/types/media.ts'
-import { fileToDataUri, fitReferenceDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
-import { referencePixelBudget } from '../../lib/presets/referenceFit.ts'
+import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { useErrors } from '../errors.ts'
@@ -17,13 +16,17 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       const { imagePanel } = laterStores
       if (!imagePanel) return
       const preset = presets.activePresetWithVariant
-      const workflow = preset?.type === 'comfy' ? preset.comfyUiApiWorkflow : undefined
-      const budget = referencePixelBudget(preset?.category, imagePanel.width, imagePanel.height)
-      const imageUrl = await saveImageToMediaInput(
-        await fitReferenceDataUri(await fileToDataUri(file), workflow, budget),
-      )
       const input = imagePanel.comfyInputs.find(({ type }) => type === 'image')
       if (!input) return
+      const { fitReference } = await import('../../lib/media/fitReference.ts')
+      const imageUrl = await saveImageToMediaInput(
+        await fitReference(
+          await fileToDataUri(file),
+          preset?.type === 'comfy' ? preset : undefined,
+          input.nodeTitle,
+          imagePanel,
+        ),
+      )
       input.current = imageUrl
 
       const mode: ArtifactRunMode = prompt.currentMode === 'video' ? 'video' : 'imageEdit'

@@ -1,0 +1,40 @@
+/** Makes a reference picture as large as its workflow will use it, before it is stored. */
+import type { ComfyUIApiWorkflow, ComfyUiPreset } from '../../../common/types/preset.ts'
+import { resize, typeOfDataUri } from '../images/drawing.ts'
+import { fileToDataUri } from '../images/images.ts'
+import { fittedReferenceSize, type PixelSize, referencePixelBudget } from '../presets/referenceFit.ts'
+
+const SCALERS = ['FluxKontextImageScale', 'ImageScaleToTotalPixels']
+
+export async function fitReference(
+  dataUri: string,
+  preset: ComfyUiPreset | null | undefined,
+  nodeTitle: string,
+  panelSize: PixelSize,
+): Promise<string> {
+  const workflow = fittingWorkflow(preset?.comfyUiApiWorkflow, nodeTitle)
+  const budget = referencePixelBudget(preset?.category, panelSize.width, panelSize.height)
+  try {
+    const data = await resize(dataUri, typeOfDataUri(dataUri), ({ width, height }) =>
+      fittedReferenceSize(width, height, workflow, budget),
+    )
+    return data ? await fileToDataUri(data) : dataUri
+  } catch (error) {
+    console.warn('Failed to fit reference image, using original', error)
+    return dataUri
+  }
+}
+
+/**
+ * The workflow, if it is the one that decides how large the picture of that node is used. One that also takes the picture as
+ * it is, such as to paint a part of it anew, must get it whole.
+ */
+export function fittingWorkflow(workflow: ComfyUIApiWorkflow | undefined, nodeTitle: string): unknown {
+  const nodes = Object.entries(workflow ?? {})
+  const loaders = new Set(nodes.filter(([, { _meta }]) => _meta?.title === nodeTitle).map(([id]) => id))
+  const takers = nodes.filter(([, { inputs = {} }]) =>
+    Object.values(inputs).some((value) => Array.isArray(value) && loaders.has(String(value[0]))),
+  )
+  const isScaled = takers.some(([, { class_type = '' }]) => SCALERS.includes(class_type))
+  return isScaled && takers.some(([, { class_type = '' }]) => !SCALERS.includes(class_type)) ? undefined : workflow
+}

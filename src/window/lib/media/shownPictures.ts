@@ -1,0 +1,45 @@
+/** What is done with a picture that the window shows: looking whether it was blocked, and copying it. */
+import { drawn, encode, loadImage } from '../images/drawing.ts'
+
+/** The safety checker's stand-in for a blocked picture: black, and exactly this large. */
+const PLACEHOLDER_EDGE = 512
+const PLACEHOLDER_SAMPLES = [
+  [0, 0],
+  [255, 0],
+  [511, 0],
+  [0, 255],
+  [255, 255],
+  [511, 255],
+  [0, 511],
+  [255, 511],
+  [511, 511],
+  [128, 128],
+  [384, 384],
+  [64, 448],
+  [448, 64],
+]
+const ALMOST_BLACK = 5
+
+/** Copies the picture behind an address. Settles when the clipboard has it, which takes pictures only as PNG. */
+export async function copyImage(url: string): Promise<void> {
+  const image = await loadImage(url)
+  const picture = await encode(drawn(image, image), 'image/png')
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })])
+}
+
+/** Whether the picture is the safety checker's black stand-in. Never fails; what can't be read isn't blocked. */
+export async function checkIfNsfwBlocked(url: string): Promise<boolean> {
+  try {
+    const image = await loadImage(url)
+    if (image.width !== PLACEHOLDER_EDGE || image.height !== PLACEHOLDER_EDGE) return false
+    const context = drawn(image, image, { willReadFrequently: true }).getContext('2d')
+    return PLACEHOLDER_SAMPLES.every(([x, y]) =>
+      context
+        ?.getImageData(x, y, 1, 1)
+        .data.slice(0, 3)
+        .every((channel) => channel <= ALMOST_BLACK),
+    )
+  } catch {
+    return false
+  }
+}
