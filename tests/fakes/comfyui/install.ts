@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { extraModelPaths } from '../../../src/main/adapters/backends/comfyUi/configure.ts'
+import { extraModelPaths } from '../../../src/main/adapters/backends/comfyUi/modelFolders.ts'
 import { writeTree } from '../tree.ts'
 import { installFakeUv } from '../uv/install.ts'
 

@@ -54,7 +54,7 @@ test('a voice reports its phases, and a question that nobody can answer gets an 
       transcribe: async (audio) => ({ text: `${audio.type} ${audio.size}` }),
     },
   })
-  vi.spyOn(parts.media, 'load').mockResolvedValue({ part: {}, english: {} })
+  vi.spyOn(parts.media, 'load').mockResolvedValue({ part: {}, english: {} as never })
   const phase = { progress: true, phase: 'generating' }
   expect(await ask({ kind: 'speech-synthesize', text: 'Hi', voice: {} })).toEqual([phase, { result: clip }])
   expect((await ask({ kind: 'speech-synthesize', text: '', voice: {} })).slice(2)).toEqual([

@@ -1,6 +1,5 @@
 /** What the mask editor works on, and the preview of its last result, which the image panel shows after it is closed. */
 import { ref } from 'vue'
-import { drawOutpaintPreview } from '../../lib/images/outpaintPreview.ts'
 
 export type MaskEditorMode = 'inpaint' | 'outpaint'
 
@@ -10,7 +9,6 @@ export function useMaskEditorDialog() {
   const maskEditorOriginalImageUrl = ref('')
   const maskEditorPreviewImageUrl = ref('')
   const maskEditorIsModified = ref(false)
-  let previewsDrawn = 0
 
   function showMaskEditorDialog(mode: MaskEditorMode, originalImageUrl?: string): void {
     maskEditorMode.value = mode
@@ -29,23 +27,6 @@ export function useMaskEditorDialog() {
     maskEditorIsModified.value = false
   }
 
-  /** Draws the picture anew after the output size or its padding has changed. */
-  async function regenerateOutpaintPreview(
-    width: number,
-    height: number,
-    left: number,
-    top: number,
-    right: number,
-    bottom: number,
-  ): Promise<void> {
-    const original = maskEditorOriginalImageUrl.value
-    if (!maskEditorIsModified.value || maskEditorMode.value !== 'outpaint' || !original) return
-    const drawing = (previewsDrawn += 1)
-    const preview = await drawOutpaintPreview(original, { width, height, left, top, right, bottom })
-    // Only the newest one counts, and only while there is something to preview.
-    if (preview && drawing === previewsDrawn && maskEditorIsModified.value) maskEditorPreviewImageUrl.value = preview
-  }
-
   return {
     maskEditorDialogVisible,
     maskEditorMode,
@@ -61,6 +42,5 @@ export function useMaskEditorDialog() {
     },
     setMaskEditorPreview,
     clearMaskEditorPreview,
-    regenerateOutpaintPreview,
   }
 }

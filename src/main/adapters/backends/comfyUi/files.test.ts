@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
-import { configureComfyUi, extraModelPaths } from './configure.ts'
+import { configureComfyUi } from './configure.ts'
+import { extraModelPaths } from './modelFolders.ts'
 import { withSecurityLevel } from './managerSecurity.ts'
 
 const log = { info: () => {}, warn: () => {}, error: () => {} }

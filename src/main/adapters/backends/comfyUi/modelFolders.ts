@@ -1,0 +1,41 @@
+/** Where ComfyUI finds the application's models. */
+import { sep } from 'node:path'
+
+/** ComfyUI's kinds of models with their folders, where these have other names too. */
+const MODEL_FOLDERS: Record<string, string[]> = {
+  checkpoints: ['checkpoints'],
+  loras: ['loras', 'lora'],
+  vae: ['vae'],
+  text_encoders: ['text_encoders', 'clip'],
+  clip_vision: ['clip_vision'],
+  geometry_estimation: ['geometry_estimation'],
+  background_removal: ['background_removal'],
+  style_models: ['style_models'],
+  embeddings: ['embeddings'],
+  diffusers: ['diffusers'],
+  vae_approx: ['vae_approx'],
+  controlnet: ['controlnet', 't2i_adapter'],
+  gligen: ['gligen'],
+  upscale_models: ['upscale_models'],
+  latent_upscale_models: ['latent_upscale_models'],
+  hypernetworks: ['hypernetworks'],
+  photomaker: ['photomaker'],
+  classifiers: ['classifiers'],
+  model_patches: ['model_patches'],
+  audio_encoders: ['audio_encoders'],
+  diffusion_models: ['diffusion_models', 'unet'],
+  insightface: ['insightface'],
+  facerestore_models: ['facerestore_models'],
+  nsfw_detector: ['nsfw_detector'],
+  inpaint: ['inpaint'],
+}
+
+/** Relative, so that the whole installation can be moved. */
+export function extraModelPaths(): string {
+  const kinds = Object.entries(MODEL_FOLDERS).map(([kind, folders]) =>
+    folders.length === 1
+      ? `  ${kind}: ${folders[0]}`
+      : [`  ${kind}: |`, ...folders.map((name) => `    ${name}`)].join('\n'),
+  )
+  return ['zmbx:', `  base_path: ${['..', 'models', 'ComfyUI'].join(sep)}`, ...kinds, ''].join('\n')
+}

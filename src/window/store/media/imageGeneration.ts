@@ -1,0 +1,57 @@
+/**
+ * The one store behind the image, edit and video modes: what the next run is made with, the gallery, and the run that the
+ * panel shows. Each has a file of its own beside this one.
+ */
+import { defineStore } from 'pinia'
+import { setUpGallery } from './gallery.ts'
+import { showGenerationActivity } from './generationActivity.ts'
+import { setUpMaskEdits } from './maskEdits.ts'
+import { setUpPanelRuns } from './panelRuns.ts'
+import { setUpPanelSettings } from './panelSettings.ts'
+import { setUpReferenceImage } from './referenceImage.ts'
+import {
+  ensureModelsAreAvailableFor,
+  formatRequirementsForDialog,
+  getMissingModelsFor,
+  validatePresetRequirementsFor,
+} from './requirements.ts'
+import { createRunArtifact } from './runArtifact.ts'
+
+export const useImageGenerationPresets = defineStore('imageGenerationPresets', () => {
+  const gallery = setUpGallery()
+  const settings = setUpPanelSettings()
+  const edits = setUpMaskEdits(settings)
+  const runs = setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored: edits.whenStored })
+  const { syncSelectedReferenceImage, showDemoPicture } = setUpReferenceImage(gallery, settings)
+  const { activePreset } = settings.members
+  showGenerationActivity(runs)
+  let hydration: Promise<void> | undefined
+
+  return {
+    ...gallery.members,
+    ...settings.members,
+    ...runs.members,
+    ...edits.members,
+    syncSelectedReferenceImage,
+
+    /** Reads what is stored, once. Both halves clear the same place of an older version, so one goes after the other. */
+    init: () => (hydration ??= gallery.hydrate().then(settings.hydrate).then(runs.connect)),
+
+    loadSettingsForActivePreset(): void {
+      settings.loadSettingsForActivePreset()
+      syncSelectedReferenceImage()
+      void showDemoPicture()
+    },
+
+    getMissingModelsFor,
+    ensureModelsAreAvailableFor,
+    validatePresetRequirementsFor,
+    formatRequirementsForDialog,
+    getMissingModels: () => getMissingModelsFor(activePreset.value),
+    ensureModelsAreAvailable: () => ensureModelsAreAvailableFor(activePreset.value),
+    validatePresetRequirements: () => validatePresetRequirementsFor(activePreset.value),
+  }
+})
+
+/** Runs of the panel, and of everybody else in the window who has media made. */
+export const runArtifact = createRunArtifact(() => useImageGenerationPresets())

@@ -1,0 +1,168 @@
+/**
+ * Takes what the mask editors make into the workflow. Packing a large picture takes a while, so it happens a moment after the
+ * last stroke, one at a time, and only the newest counts; a run waits for it. An edit belongs to the preset that it was made
+ * for, also when another one is active by then. Part of the image panel's store.
+ */
+import { computed, watch } from 'vue'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
+import type { Mask } from '../../lib/media/masks/mask.ts'
+import {
+  constrain,
+  paddingsOf,
+  place,
+  roundedCrop,
+  scaleOf,
+  type Paddings,
+  type Placement,
+  type Size,
+} from '../../lib/media/masks/placement.ts'
+import { readPicture, workOnPicture } from '../../lib/media/pictures/pictureWork.ts'
+import type { EditedPicture } from '../../lib/media/pictures/pictureWorker.ts'
+import { t } from '../../lib/texts.ts'
+import { useDialogStore } from '../dialog.ts'
+import { useErrors } from '../errors.ts'
+import type { setUpPanelSettings } from './panelSettings.ts'
+
+/** Between two strokes; only the mask after the last one is stored. */
+const PAUSE_MS = 700
+/** Kept beside the composite's own value, so that the picture can be moved on from where it lay. */
+const PLACEMENT = '#placement'
+const DIRECTION = 'OutpaintDirection'
+const SIDES = ['left', 'top', 'right', 'bottom'] as const
+
+interface StoredPlacement {
+  url: string
+  source: Size
+  placement: Placement
+}
+
+export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) {
+  const { comfyInputs, width, height } = settings.members
+  const dialogs = useDialogStore()
+
+  const inputOfType = (type: string) => comfyInputs.value.find((input) => input.type === type)
+  const sourceUrl = computed(() => String(settings.findInput('Load Image', 'image')?.current ?? ''))
+  const canvas = computed((): Size => ({ width: width.value, height: height.value }))
+  const outpaintPaddings = computed((): Paddings => {
+    const [left, top, right, bottom] = SIDES.map((side) => Number(settings.findInput(DIRECTION, side)?.current) || 0)
+    return { left: left!, top: top!, right: right!, bottom: bottom! }
+  })
+
+  /* Storing */
+
+  let newest: (() => Promise<void>) | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let storing = Promise.resolve()
+
+  function storeSoon(type: 'inpaintMask' | 'outpaintCanvas', url: string, make: () => Promise<EditedPicture>): void {
+    const input = inputOfType(type)
+    if (!input) return
+    const key = settings.settingsKey.value
+    newest = async () => {
+      try {
+        const { image, preview } = await make()
+        settings.saveInput(input.reference, await saveImageToMediaInput(await fileToDataUri(image)), key)
+        // Another picture may have been loaded meanwhile.
+        if (dialogs.maskEditorOriginalImageUrl === url) dialogs.setMaskEditorPreview(await fileToDataUri(preview))
+      } catch (error) {
+        useErrors().report(error, {
+          category: 'generation',
+          code: 'generation/mask-not-stored',
+          userMessage: t('MASK_NOT_STORED'),
+        })
+      }
+    }
+    clearTimeout(timer)
+    timer = setTimeout(storeNow, PAUSE_MS)
+  }
+
+  function storeNow(): Promise<void> {
+    clearTimeout(timer)
+    const store = newest
+    newest = null
+    if (store) storing = storing.then(store)
+    return storing
+  }
+
+  /* The two editors */
+
+  function storeMask(mask: Mask, url: string): void {
+    storeSoon('inpaintMask', url, async () => workOnPicture('exportMask', { picture: await readPicture(url), mask }))
+  }
+
+  /** Where the source picture lies, if it has been placed before. */
+  const storedPlacement = computed((): StoredPlacement | undefined => {
+    const reference = inputOfType('outpaintCanvas')?.reference
+    const stored = parse(settings.savedInputs.value?.[reference + PLACEMENT])
+    return stored?.url === sourceUrl.value ? stored : undefined
+  })
+
+  function storePlacement(placement: Placement, source: Size, url = sourceUrl.value): void {
+    const size = canvas.value
+    const paddings = paddingsOf(placement, size)
+    for (const side of SIDES) write(DIRECTION, side, paddings[side])
+    write('ScaleImage', 'scale_by', scaleOf(placement, source))
+    for (const [name, value] of Object.entries(roundedCrop(placement))) write('CropImage', name, value)
+    const composite = inputOfType('outpaintCanvas')
+    if (!composite) return
+    settings.saveInput(composite.reference + PLACEMENT, JSON.stringify({ url, source, placement }))
+    storeSoon('outpaintCanvas', url, async () =>
+      workOnPicture('exportPlacement', { picture: await readPicture(url), placement, canvas: size }),
+    )
+  }
+
+  function write(title: string, name: string, value: number): void {
+    const input = settings.findInput(title, name)
+    if (input && input.current !== value) input.current = value
+  }
+
+  /** A new size of the output: what was placed for the old one is placed anew, since a run takes what is stored. */
+  watch(canvas, ({ width: across, height: down }, before) => {
+    const stored = storedPlacement.value
+    if (!stored || dialogs.maskEditorDialogVisible || (across === before.width && down === before.height)) return
+    const { source, placement } = stored
+    const isWhole = placement.crop.width === placement.width && placement.crop.height === placement.height
+    const fits = placement.width <= across && placement.height <= down
+    storePlacement(isWhole && !fits ? place(source, canvas.value) : constrain(placement, canvas.value), source)
+  })
+
+  /** A mask fits the picture that it was painted on, and no other. */
+  watch([settings.settingsKey, sourceUrl], ([key, url], [keyBefore, urlBefore]) => {
+    if (key !== keyBefore || url === urlBefore || !urlBefore) return
+    newest = null
+    for (const type of ['inpaintMask', 'outpaintCanvas']) {
+      const input = inputOfType(type)
+      if (input?.current) input.current = undefined
+    }
+  })
+
+  return {
+    /** Also what is painted while the last one is being stored. */
+    async whenStored(): Promise<void> {
+      do await storeNow()
+      while (newest)
+    },
+    members: {
+      maskSourceUrl: sourceUrl,
+      maskedImageUrl: computed(() => String(inputOfType('inpaintMask')?.current ?? '')),
+      outpaintPaddings,
+      storedPlacement,
+      storeMask,
+      storePlacement,
+      storeEditsNow: storeNow,
+    },
+  }
+}
+
+function parse(text: unknown): StoredPlacement | undefined {
+  if (typeof text !== 'string') return undefined
+  try {
+    const stored: unknown = JSON.parse(text)
+    return isRecord(stored) && isRecord(stored.placement) && isRecord(stored.source)
+      ? (stored as unknown as StoredPlacement)
+      : undefined
+  } catch {
+    return undefined
+  }
+}
