@@ -25,7 +25,7 @@ export const sizeOf = async (picture) => {
 /** With a source the painting is that picture in another light. */
 export async function paint({ width, height, text = '', seed = 0, source }) {
   const digest = createHash('sha256').update(`${text}|${seed}`).digest()
-  const hue = (digest[0] * 360) / 256
+  const hue = Math.round((digest[0] * 360) / 256)
   if (source)
     return sharp(source).removeAlpha().resize(width, height, { fit: 'fill' }).modulate({ hue }).png().toBuffer()
   const hill = (at, light) => {
