@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { configureComfyUi } from './configure.ts'
-import { extraModelPaths } from './modelFolders.ts'
 import { withSecurityLevel } from './managerSecurity.ts'
+import { extraModelPaths } from './modelFolders.ts'
 
 const log = { info: () => {}, warn: () => {}, error: () => {} }
 
