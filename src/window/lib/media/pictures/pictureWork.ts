@@ -25,11 +25,25 @@ export async function workOnPicture<Kind extends keyof PictureWork>(
   return answer.promise as Promise<Result<Kind>>
 }
 
+const [PIECE, TOO_LARGE_AT_ONCE, PAST_THE_END] = [206, 413, 416]
+
 /** The bytes of a picture, wherever it lies. */
 export async function readPicture(url: string): Promise<Blob> {
   const response = await fetch(readableUrl(url))
+  if (response.status === TOO_LARGE_AT_ONCE) return readInPieces(url)
   if (!response.ok) throw new Error(`The picture can't be read (${response.status})`)
   return response.blob()
+}
+
+/** As much as the main process sends at a time. */
+async function readInPieces(url: string): Promise<Blob> {
+  const pieces: Blob[] = []
+  for (let at = 0; ; at += pieces.at(-1)!.size) {
+    const response = await fetch(readableUrl(url), { headers: { Range: `bytes=${at}-` } })
+    if (response.status === PAST_THE_END) return new Blob(pieces, { type: pieces[0]?.type })
+    if (response.status !== PIECE) throw new Error(`The picture can't be read (${response.status})`)
+    pieces.push(await response.blob())
+  }
 }
 
 function startWorker(): Worker {
