@@ -20,4 +20,12 @@ export function readAnswersAloud(): void {
     const answer = chat.messages?.at(-1)
     if (answer?.role === 'assistant') void speech.speak(getMessageTextForCopy(answer), answer.id)
   })
+  // A deleted answer has taken along the button that would stop it.
+  watch(
+    () => chat.messages,
+    (messages = []) => {
+      const id = speech.speakingMessageId
+      if (id !== undefined && !messages.some((message) => message.id === id)) speech.stopSpeaking()
+    },
+  )
 }

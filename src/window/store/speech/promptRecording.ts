@@ -2,7 +2,7 @@
  * The microphone as the prompt uses it: in a chat, what is said becomes the prompt; with the preset that writes down speech,
  * it becomes an exchange of its own.
  */
-import { computed, watch } from 'vue'
+import { watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { t } from '../../lib/texts.ts'
 import { useConversations } from '../chat/conversations.ts'
@@ -32,11 +32,12 @@ export async function toggleRecording(): Promise<void> {
   if (recorder.isRecording) return recorder.stopRecording()
   if (!speech.transcriptionAvailable) return
   conversationKey = useConversations().activeKey
+  const began = placeOfButton()
   try {
     const { downloadPrompted } = await speech.readyTranscriptionForInput()
     // The user has answered a question meanwhile, and isn't speaking.
     if (downloadPrompted) toast.success(t('SPEECH_STT_DOWNLOADED'))
-    else await recorder.startRecording({ manualStopOnly: isTranscriptionPreset() })
+    else if (placeOfButton() === began) await recorder.startRecording({ manualStopOnly: isTranscriptionPreset() })
   } catch (failure) {
     useErrors().report(failure, {
       category: 'inference',
@@ -70,7 +71,10 @@ export function followRecorder(): void {
       }
     },
   )
-  // The button that would end it has gone.
-  const place = computed(() => `${prompt.currentMode} ${isTranscriptionPreset()}`)
-  watch(place, () => recorder.discardRecording())
+  watch(placeOfButton, () => recorder.discardRecording())
+}
+
+/** Once it has changed, the button that would end a recording is gone. */
+function placeOfButton(): string {
+  return `${usePromptStore().currentMode} ${isTranscriptionPreset()}`
 }

@@ -1,0 +1,103 @@
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { CLASSROOM_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
+import type { ChatPreset } from '../../../common/types/preset.ts'
+import { chatPreset } from '../../testing/presets.ts'
+import { pretend } from '../../testing/standIns.ts'
+import { openChatWindow } from '../chat/testing.ts'
+import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { useErrors } from '../errors.ts'
+import { usePromptStore } from '../prompt.ts'
+import { useAudioRecorder } from './audioRecorder.ts'
+import { followRecorder, toggleRecording } from './promptRecording.ts'
+import { useSpeechIO } from './speechIO.ts'
+
+beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}))
+
+interface Receivers {
+  text(text: string): void
+  clip(wav: Blob): Promise<void>
+}
+
+/** A microphone that only notes how it is started, and hands on what the test says. */
+async function openWindow(fields: Partial<ChatPreset> = {}) {
+  const { conversations } = await openChatWindow({ presets: [chatPreset('Preset', fields)] })
+  const [speech, recorder, prompt] = [useSpeechIO(), useAudioRecorder(), usePromptStore()]
+  const starts: unknown[] = []
+  const receivers = {} as Receivers
+  pretend(speech, {
+    transcriptionAvailable: true,
+    readyTranscriptionForInput: async () => ({ downloadPrompted: false }),
+    transcribe: async () => ({ text: 'Remind me' }),
+  })
+  pretend(recorder, {
+    startRecording: async (options) => void starts.push(options),
+    registerTranscriptionCallback: (take) => void (receivers.text = take),
+    registerRecordingCompleteHandler: (take) => void (receivers.clip = take),
+  })
+  followRecorder()
+  return { speech, recorder, prompt, conversations, starts, receivers }
+}
+
+test('what is said becomes the prompt, whose answer may be read aloud', async () => {
+  const { speech, prompt, starts, receivers } = await openWindow()
+  await toggleRecording()
+  receivers.text('Hello')
+  expect([starts, prompt.injectedPromptText, speech.pendingVoiceTurn]).toEqual([
+    [{ manualStopOnly: false }],
+    'Hello',
+    true,
+  ])
+})
+
+test('nothing is recorded when a model was asked for, without an engine, or when the user has gone elsewhere', async () => {
+  const { speech, starts, prompt } = await openWindow()
+  pretend(speech, { readyTranscriptionForInput: async () => ({ downloadPrompted: true }) })
+  await toggleRecording()
+  expect(document.body.textContent).toContain('Press the microphone to start recording.')
+  pretend(speech, {
+    readyTranscriptionForInput: () => Promise.reject(new Error('Whisper model download was cancelled')),
+  })
+  await toggleRecording()
+  pretend(speech, {
+    async readyTranscriptionForInput() {
+      prompt.setModeOnly('audio')
+      return { downloadPrompted: false }
+    },
+  })
+  await toggleRecording()
+  expect([starts, useErrors().recentErrors]).toMatchObject([
+    [],
+    [{ code: 'inference/stt-unavailable', userMessage: 'Whisper model download was cancelled' }],
+  ])
+})
+
+test('with the preset that writes down speech, a clip stays with the conversation in which it began', async () => {
+  const { conversations, starts, receivers, prompt } = await openWindow({ sttPreset: true })
+  const key = conversations.activeKey
+  await toggleRecording()
+  conversations.addNewConversation()
+  receivers.text('Not a prompt')
+  await receivers.clip(new Blob(['RIFF....WAVE']))
+  await flushPromises()
+  const said = useOpenAiCompatibleChat()
+    .getMessagesForKey(key)
+    ?.map(({ parts }) => parts[0])
+  expect([starts, prompt.injectedPromptText, said]).toMatchObject([
+    [{ manualStopOnly: true }],
+    null,
+    [{ text: '🎤 Recording' }, { text: 'Remind me' }],
+  ])
+})
+
+test('a prompt that a station locks stays as it is, and a failed recording is told', async () => {
+  const { recorder, prompt, receivers } = await openWindow()
+  globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS, demoModePromptDisabled: true }
+  receivers.text('Hello')
+  recorder.error = 'The microphone is in use'
+  await flushPromises()
+  expect([prompt.injectedPromptText, useErrors().recentErrors]).toMatchObject([
+    null,
+    [{ code: 'inference/audio-record-failed', surface: 'toast', userMessage: 'The microphone is in use' }],
+  ])
+})
