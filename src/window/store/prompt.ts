@@ -53,7 +53,7 @@ export const usePromptStore = defineStore('prompt', () => {
     }
     if (!switching.isSwitching) {
       const name = presets.firstPresetOf(mode)
-      if (name !== undefined) void switching.switchPreset(name)
+      if (name !== undefined) void switchOrStay(name)
       return
     }
     const isWatching = postponedMode !== null
@@ -67,6 +67,13 @@ export const usePromptStore = defineStore('prompt', () => {
         if (newest) setCurrentMode(newest)
       },
     )
+  }
+
+  /** What a declined or impossible switch leaves is a preset of another mode, which goes on in its own. */
+  async function switchOrStay(name: string): Promise<void> {
+    const { success } = await switching.switchPreset(name)
+    const { activePreset } = presets
+    if (!success && activePreset && activePreset.name !== name) setModeOnly(presetToMode(activePreset))
   }
 
   /** Once the catalogue and an active preset are there: a chat or audio preset opens its own mode. */

@@ -74,6 +74,16 @@ test('an unknown preset is told once, and a second switch waits for nobody', asy
   expect([useErrors().lastError?.code, switching.isSwitching]).toEqual(['preset/switch-failed', false])
 })
 
+test('a mode whose preset lacks its backend gives way to the one that works', async () => {
+  const { host, prompt, switching, now } = await open()
+  await switching.switchPreset('Speech')
+  host.answer({ getServices: () => [service('llamacpp-backend', { isSetUp: false })] })
+  await useBackendServices().hydrateFromMain()
+  prompt.setCurrentMode('chat')
+  await flushPromises()
+  expect([now(), useDialogStore().warningDialogVisible]).toEqual([['audio', 'Speech'], true])
+})
+
 test('a declined memory warning changes nothing', async () => {
   const { host, switching, now } = await open()
   const confirmMemoryUse = vi.fn((_request: VramWarningRequest) => ({ success: true as const, confirmed: false }))
