@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { fakeAgentEngine } from '../../testing/agentEngine.ts'
 import { useErrors } from '../errors.ts'
+import { usePromptStore } from '../prompt.ts'
+import { useAgentTasks } from './agentTasks.ts'
 import { openAgentWindow, settled, shown } from './testing.ts'
 
 const text = (delta: string) => ({ type: 'text-delta', id: 'text', delta }) as const
@@ -202,6 +204,18 @@ test('the agent gets its answers from the window, or the reason why not', async 
     ['1', { status: 'ready' }, undefined],
     ['2', undefined, 'Unknown agent tool: constructor'],
   ])
+})
+
+test('a prompt that is refused comes back to its field', async () => {
+  const { agent } = await openAgentWindow({
+    preset: 'Dodo Rurid',
+    answers: { 'games:create': () => Promise.reject(new Error('The disk is full')) },
+  })
+  const tasks = useAgentTasks()
+  await tasks.submitPrompt('A duck that catches bread')
+  expect(usePromptStore().injectedPromptText).toBe('A duck that catches bread')
+  expect(useErrors().recentErrors[0]).toMatchObject({ userMessage: 'The disk is full' })
+  expect(agent.processing).toBe(false)
 })
 
 test('leaving a session writes it only when something of it has changed', async () => {

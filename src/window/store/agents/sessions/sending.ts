@@ -247,6 +247,9 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
         return false
       }
       text = prompt + (await importAttachments(context.workspaceDir, takeAttachments()))
+    } catch (error) {
+      useErrors().report(error, { category: 'backend', code: 'agent/not-prepared' })
+      return false
     } finally {
       preparing.delete(id)
     }

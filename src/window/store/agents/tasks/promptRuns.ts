@@ -4,6 +4,7 @@ import { createAppError } from '../../../../common/lib/appErrors.ts'
 import { firstStepTurn, stepPrompts, stepTurn } from '../../../lib/agents/steps.ts'
 import { t } from '../../../lib/texts.ts'
 import { useErrors } from '../../errors.ts'
+import { usePromptStore } from '../../prompt.ts'
 import { useAgentMode, type TurnOutcome } from '../agentMode.ts'
 
 export interface PromptRun {
@@ -37,9 +38,15 @@ export function setUpPromptRuns({ isLockedByTask, openAgentName }: PromptRunDeps
     contexts.delete(sessionId)
   }
 
+  /** What was refused comes back to the field, which was emptied for it. */
+  function giveBack(sessionId: string, prompt: string): void {
+    if (prompt && agent.openSessionId === sessionId) usePromptStore().injectPromptText(prompt)
+  }
+
   /** Without the steps. */
   async function submitPrompt(prompt: string): Promise<void> {
-    if (!isHeld(agent.openSessionId)) await agent.generate(prompt)
+    const sessionId = agent.openSessionId
+    if (isHeld(sessionId) || !(await agent.generate(prompt))) giveBack(sessionId, prompt)
   }
 
   /** On the typed prompt, which may be empty. */
@@ -58,6 +65,7 @@ export function setUpPromptRuns({ isLockedByTask, openAgentName }: PromptRunDeps
       if (!hasBegun) {
         endRun(sessionId)
         agent.releaseHeldAnswer(sessionId)
+        giveBack(sessionId, prompt)
       }
     }
   }
