@@ -1,5 +1,4 @@
 /** Agent mode as the application has it: with its capabilities, its notifier, its window, its log and its folders. */
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChatAskBody, ChatAskResults, MediaRequestBody, MediaRequestResults } from '../../common/types/asks.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
@@ -20,6 +19,7 @@ import { homeAgentNotificationChannel, type HomeAgentSend } from './notifier/cha
 import { createNotifier, type NotifierDeps } from './notifier/notifier.ts'
 import { createWindowTools } from './tools/windowTools.ts'
 import { createTurnEnds } from './turns/turnEnds.ts'
+import { createVisitorFolder } from './visitorFolder.ts'
 
 export interface AgentsOptions
   extends
@@ -46,7 +46,7 @@ export interface AgentsOptions
 export type Agents = ReturnType<typeof createAgents>
 
 export function createAgents({ llmServerMtpArmed, userWaits, ...options }: AgentsOptions) {
-  const visitorFolder = join(appDataFolder(), 'visitor')
+  const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))
   const generatedMedia = createGeneratedMedia()
   const turnEnds = createTurnEnds(log)
   const windowTools = createWindowTools({
@@ -75,7 +75,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     ...options,
     ...turnEnds,
     ...windowTools,
-    dataFolder: () => (options.isVisitorSession() ? visitorFolder : appDataFolder()),
+    dataFolder: () => (options.isVisitorSession() ? visitor.folder() : appDataFolder()),
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
     isPackaged: isPackaged(),
     isDeveloperMode,
@@ -105,7 +105,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     /** For the application's end, and for the next visitor. */
     async endAll() {
       await agentMode.shutdownAgentMode()
-      await rm(visitorFolder, { recursive: true, force: true })
+      await visitor.forget()
     },
     importAttachment,
     sessionWorkspaceDir,
