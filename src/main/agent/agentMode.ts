@@ -17,6 +17,8 @@ import { createTurns, type TurnsDeps } from './turns/turns.ts'
 export interface AgentModeDeps
   extends Omit<SessionsDeps, 'resolveCapabilities'>, Omit<TurnsDeps, 'verboseLogging'>, CapabilityRegistryDeps {
   isPackaged: boolean
+  /** The session's file is gone; what else knows of it shall follow. */
+  forgetDeletedSessions(agentDir: string): Promise<void>
 }
 
 export type AgentMode = ReturnType<typeof createAgentMode>
@@ -71,6 +73,7 @@ export function createAgentMode(deps: AgentModeDeps) {
       const stored = pointers.read()
       const file = Object.hasOwn(stored, sessionId) ? stored[sessionId].sessionFilePath : ''
       if (file) await rm(file, { force: true })
+      await deps.forgetDeletedSessions(agentFolder(dataFolder()))
       pointers.clear(sessionId)
       await deps.preview.closeBrowser(sessionId)
       log.info(`deleted agent session ${sessionId}`, LOG_SOURCE)

@@ -12,6 +12,7 @@ import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createAgentMode, type AgentModeDeps } from './agentMode.ts'
 import { createCatalog, type CatalogDeps } from './capabilities/catalog.ts'
 import { createMcpCapability, type McpCapabilityDeps } from './capabilities/mcp.ts'
+import { forgetDeletedSessions } from './capabilities/memory/sessionIndex.ts'
 import { importAttachment } from './files/attachments.ts'
 import { createGeneratedMedia } from './files/generatedMedia.ts'
 import { createMediaFileActions, type MediaFileActionDeps } from './files/mediaFileActions.ts'
@@ -78,6 +79,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     dataFolder: () => (options.isVisitorSession() ? visitor.folder() : appDataFolder()),
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
     isPackaged: isPackaged(),
+    forgetDeletedSessions,
     isDeveloperMode,
     isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
     preview: { urlOf: async () => undefined, closeServer: async () => {}, closeBrowser: async () => {} },

@@ -1,10 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
 import { answers, call, createAgentWorld, temporaryFolder } from '../../testing/agentWorld.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
 import { createMemoryCapability } from './memory.ts'
+import { forgetDeletedSessions } from './sessionIndex.ts'
 
 let server: RunningLlamaServer
 
@@ -19,6 +20,7 @@ const open = (appData?: string) =>
   createAgentWorld({
     server: () => server.baseUrl,
     builtIn: [createMemoryCapability(log)],
+    forgetDeletedSessions,
     ...(appData && { appData }),
   })
 const systemPrompt = async () =>
@@ -47,6 +49,22 @@ test('what one session remembers, the next one knows', async () => {
   const told = await next.run('/memory-insights', { capabilities })
   expect(told).toMatchObject({ answer: { success: true }, text: expect.stringContaining('Likes tabs.') })
   await next.shutdownAgentMode()
+})
+
+test('of a deleted session nothing is found, and nothing is left', async () => {
+  const first = open()
+  await first.run('!say The heron flies.', { capabilities })
+  const other = { capabilities, sessionId: 'zmbx-agent-2' }
+  const search = answers(call('search_sessions', { query: 'heron' }), '!say ok')
+  expect((await first.run(search, other)).results).toEqual([expect.stringContaining('heron')])
+  await first.deleteAgentSession('zmbx-agent-1')
+  await first.deleteAgentSession('zmbx-agent-2')
+  const again = await first.run(search.replace('heron', 'flies'), { capabilities, sessionId: 'zmbx-agent-3' })
+  expect(again.results).toEqual(['Nothing was found.'])
+  await first.shutdownAgentMode()
+  const folder = join(first.appData, 'pi/agent/memory')
+  const left = readdirSync(folder).filter((name) => readFileSync(join(folder, name)).includes('heron'))
+  expect(left).toEqual([])
 })
 
 test('a longer session is read once more at its end', async () => {

@@ -3,7 +3,7 @@
  * procedures written down as skills. It acts before and after turns, not only when the model calls a tool.
  */
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { ExtensionAPI, ExtensionContext } from '@mariozechner/pi-coding-agent'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
@@ -14,7 +14,7 @@ import type { AgentCapability, CapabilityHost } from '../capability.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
 import { createMemoryNotes, noteSubjects, type MemoryNotes, type NoteSubject } from './notes.ts'
 import { createReviewer } from './review.ts'
-import { openSessionIndex, type SessionIndex } from './sessionIndex.ts'
+import { openSessionIndex, type SessionHit, type SessionIndex } from './sessionIndex.ts'
 
 type Messages = Parameters<AgentRuntime['convertToLlm']>[0]
 
@@ -69,9 +69,10 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
   let sessionIndex: Promise<SessionIndex> | undefined
   let unread: Messages = []
   let isCorrected = false
+  let ownFile = ''
 
-  async function earlierSessions(): Promise<SessionIndex> {
-    sessionIndex ??= openSessionIndex(join(notes.memoryDir, 'sessions.db'), join(host.agentDir, '..', 'sessions'))
+  async function sessions(): Promise<SessionIndex> {
+    sessionIndex ??= openSessionIndex(host.agentDir)
     const index = await sessionIndex
     await index.update()
     return index
@@ -95,7 +96,8 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
 
   const answersIn = (messages: Messages) => messages.filter(({ role }) => role === 'assistant').length
 
-  api.on('before_agent_start', ({ prompt, systemPrompt }) => {
+  api.on('before_agent_start', ({ prompt, systemPrompt }, { sessionManager }) => {
+    ownFile = basename(sessionManager.getSessionFile() ?? '')
     isCorrected ||= SETTINGS.correctionDetection && CORRECTION.test(prompt.trim())
     return { systemPrompt: `${systemPrompt}\n\n${remembered}` }
   })
@@ -115,7 +117,7 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
   })
 
   api.registerTool(rememberTool(notes))
-  api.registerTool(searchTool(earlierSessions))
+  api.registerTool(searchTool(async (query) => (await sessions()).search(query, ownFile)))
 
   const answers: Record<string, (context: ExtensionContext) => Promise<string>> = {
     '/memory-insights': async () => describe(notes),
@@ -130,7 +132,7 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
       return count > 0 ? `Memory is tidy: ${count} note(s) fewer.` : 'Memory is tidy already.'
     },
     async '/memory-index-sessions'() {
-      await earlierSessions()
+      await sessions()
       return 'Past sessions can be searched now.'
     },
   }
@@ -175,7 +177,7 @@ function rememberTool(notes: MemoryNotes): AgentTool {
   }
 }
 
-function searchTool(earlierSessions: () => Promise<SessionIndex>): AgentTool {
+function searchTool(search: (query: string) => Promise<SessionHit[]>): AgentTool {
   return {
     name: 'search_sessions',
     label: 'search_sessions',
@@ -188,7 +190,7 @@ function searchTool(earlierSessions: () => Promise<SessionIndex>): AgentTool {
       properties: { query: { type: 'string', description: 'Words to look for.' } },
     },
     async execute(_id, { query }: { query: string }) {
-      const hits = (await earlierSessions()).search(query)
+      const hits = await search(query)
       return textResult(
         hits.map(({ date, role, excerpt }) => `${date} ${role}: ${excerpt}`).join('\n\n') || 'Nothing was found.',
       )

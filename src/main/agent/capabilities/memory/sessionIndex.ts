@@ -1,4 +1,5 @@
 /** Finds what was said in earlier sessions: their texts in a database with an index of words. */
+import { existsSync } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
@@ -15,26 +16,53 @@ export type SessionIndex = Awaited<ReturnType<typeof openSessionIndex>>
 
 const MOST_HITS = 10
 
-export async function openSessionIndex(file: string, sessionsDir: string) {
+/** Deleted means deleted: nothing of a session that is gone stays behind in the index. */
+export async function forgetDeletedSessions(agentDir: string) {
+  if (!existsSync(fileOf(agentDir))) return
+  const index = await openSessionIndex(agentDir)
+  try {
+    await index.forgetDeleted()
+  } finally {
+    index.close()
+  }
+}
+
+export async function openSessionIndex(agentDir: string) {
+  const sessionsDir = join(agentDir, '..', 'sessions')
   const { DatabaseSync: Database } = await import('node:sqlite')
-  const database: DatabaseSync = new Database(file)
+  const database: DatabaseSync = new Database(fileOf(agentDir))
   database.exec(`
     PRAGMA journal_mode = WAL;
+    PRAGMA secure_delete = ON;
     CREATE TABLE IF NOT EXISTS files (name TEXT PRIMARY KEY, modified REAL NOT NULL);
-    CREATE VIRTUAL TABLE IF NOT EXISTS said USING fts5(text, file UNINDEXED, date UNINDEXED, role UNINDEXED);`)
+    CREATE VIRTUAL TABLE IF NOT EXISTS said USING fts5(text, file UNINDEXED, date UNINDEXED, role UNINDEXED);
+    INSERT INTO said (said, rank) VALUES ('secure-delete', 1);`)
 
   /** Takes in the sessions that are new or have grown; answers how many. */
   async function update(): Promise<number> {
+    await forgetDeleted()
     const known = database.prepare('SELECT modified FROM files WHERE name = ?')
     let updated = 0
-    for (const name of await readdir(sessionsDir).catch(() => [])) {
-      if (!name.endsWith('.jsonl')) continue
+    for (const name of await sessionFiles()) {
       const { mtimeMs } = await stat(join(sessionsDir, name))
       if (known.get(name)?.modified === mtimeMs) continue
       store(name, mtimeMs, messagesIn(await readFile(join(sessionsDir, name), 'utf8')))
       updated += 1
     }
     return updated
+  }
+
+  async function forgetDeleted() {
+    const present = new Set(await sessionFiles())
+    for (const { name } of database.prepare('SELECT name FROM files').all()) {
+      if (present.has(String(name))) continue
+      database.prepare('DELETE FROM said WHERE file = ?').run(name)
+      database.prepare('DELETE FROM files WHERE name = ?').run(name)
+    }
+  }
+
+  async function sessionFiles(): Promise<string[]> {
+    return (await readdir(sessionsDir).catch(() => [])).filter((name) => name.endsWith('.jsonl'))
   }
 
   function store(name: string, modified: number, messages: { date: string; role: string; text: string }[]) {
@@ -51,19 +79,24 @@ export async function openSessionIndex(file: string, sessionsDir: string) {
     }
   }
 
-  function search(query: string): SessionHit[] {
+  /** `current`: the session that asks, and knows itself. */
+  function search(query: string, current = ''): SessionHit[] {
     // Each word in quotation marks: whatever the model writes is looked for, and never read as a query.
     const words = query.match(/[\p{L}\p{N}]+/gu)?.map((word) => `"${word}"`) ?? []
     if (words.length === 0) return []
     return database
       .prepare(
-        `SELECT date, role, snippet(said, 0, '', '', '…', 40) AS excerpt FROM said WHERE said MATCH ? ORDER BY rank LIMIT ${MOST_HITS}`,
+        `SELECT date, role, snippet(said, 0, '', '', '…', 40) AS excerpt FROM said WHERE said MATCH ? AND file != ? ORDER BY rank LIMIT ${MOST_HITS}`,
       )
-      .all(words.join(' OR '))
+      .all(words.join(' OR '), current)
       .map(({ date, role, excerpt }) => ({ date: String(date), role: String(role), excerpt: String(excerpt) }))
   }
 
-  return { update, search, close: () => database.close() }
+  return { update, forgetDeleted, search, close: () => database.close() }
+}
+
+function fileOf(agentDir: string): string {
+  return join(agentDir, 'memory', 'sessions.db')
 }
 
 /** Of one of the runtime's session files: a message on each line. */
