@@ -16,6 +16,7 @@ import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
+import { gatherWrittenCalls } from './writtenCalls.ts'
 
 export interface ModelRequest {
   method?: string
@@ -114,7 +115,7 @@ function withFetch<Result>(send: SendModelRequest, start: () => Result): Result 
   globalThis.fetch = async (_address, init) => {
     const { method, headers, signal, body } = init ?? {}
     if (typeof body !== 'string') throw new TypeError('A model request is text')
-    return send({ method, headers, signal, body })
+    return gatherWrittenCalls(await send({ method, headers, signal, body }))
   }
   try {
     return start()
