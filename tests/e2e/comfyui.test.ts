@@ -1,4 +1,4 @@
-import { chmod } from 'node:fs/promises'
+import { chmod, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -30,6 +30,8 @@ beforeAll(async () => {
       await chmod(join(programs, 'dpkg-query'), 0o755)
       env.PATH = `${programs}:${process.env.PATH}`
       placeComfyModels(resources, [SAMPLER_MODEL])
+      // Its workflows for developers show.
+      await writeFile(join(resources, 'settings.json'), JSON.stringify({ showDebugSettingsInUI: true }))
     },
   })
   page = app.page
@@ -91,21 +93,21 @@ test('ComfyUI is installed from nothing, and says how it gets on', async () => {
 })
 
 test('the first workflow for developers makes a picture that can be looked at', async () => {
-  const { state, items } = await app.hostApi.artifact.run(mediaRequest('first'))
-  expect(state).toBe('completed')
-  const colour = await page.evaluate(
-    async (url) => {
-      const picture = new Image()
-      picture.crossOrigin = 'anonymous'
-      picture.src = url.replace('zmbx-media://media/', 'https://media.zembrix.localhost/media/')
-      await picture.decode()
-      const canvas = new OffscreenCanvas(1, 1).getContext('2d')!
-      canvas.drawImage(picture, 0, 0)
-      return [picture.width, picture.height, ...canvas.getImageData(0, 0, 1, 1).data]
-    },
-    (items[0] as { imageUrl: string }).imageUrl,
-  )
-  expect(colour).toEqual([96, 64, 0x21, 0x96, 0xf3, 255])
+  await page.getByRole('button', { name: 'Image Gen' }).hover()
+  await page.getByRole('button', { name: 'Dummy Image (test)' }).click()
+  await field().fill('A lighthouse at dusk')
+  await field().press('Enter')
+  const colour = await page.getByRole('img', { name: 'Generated result' }).evaluate(async (shown: HTMLImageElement) => {
+    const picture = new Image()
+    picture.crossOrigin = 'anonymous'
+    picture.src = shown.src.replace('zmbx-media://media/', 'https://media.zembrix.localhost/media/')
+    await picture.decode()
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d')!
+    canvas.drawImage(picture, 0, 0)
+    return [picture.width, picture.height, ...canvas.getImageData(0, 0, 1, 1).data]
+  })
+  expect(colour).toEqual([512, 512, 0x21, 0x96, 0xf3, 255])
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
 })
 
 test.each<[ArtifactPhase, ComfyUiPreset]>([
