@@ -19,11 +19,14 @@ import {
 import { createSecrets } from '../shell/system/secrets.ts'
 import { createBackends } from './adapters/backends/backends.ts'
 import { COMFYUI_DEFAULT_PARAMETERS } from './adapters/backends/comfyUi/launchFlags.ts'
+import { GitService, NO_ENDLESS_WAIT } from './adapters/backends/gitService.ts'
 import { createHomeAgentChannels } from './adapters/backends/homeAgent/homeAgentChannels.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parameters.ts'
 import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
 import { createHardware } from './adapters/hardware/hardware.ts'
 import { classifyDetectedDevices, detectGpuHardwareDevices } from './adapters/hardware/hardwareDiscovery.ts'
+import { codeHost } from './adapters/install/outsideAddresses.ts'
+import { createPresetUpdates } from './adapters/install/presetUpdates.ts'
 import { uvPath } from './adapters/install/python/uv.ts'
 import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapters/install/versionCatalog.ts'
 import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
@@ -279,6 +282,15 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     getPresetLoadConfig: productModes.getPresetLoadConfig,
     getDemoProfile: () => sharedUse.getDemoProfile(),
   })
+  const git = new GitService({ installRoot: packagedResourcesRoot(), toolsDir: packagedResourcesRoot(), log })
+  const presetUpdates = createPresetUpdates({
+    git: (args, folder) => git.run(args, NO_ENDLESS_WAIT, folder),
+    repositoryUrl: (repository) => `${codeHost()}/${repository}`,
+    version: buildInfo().productVersion,
+    checkoutFolder: join(modesDir(), '..', 'presets_dravix'),
+    isPackaged: isPackaged(),
+    log,
+  })
   const artifact: Artifact = createArtifact({
     ...orchestrator,
     ...backends,
@@ -353,6 +365,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     closeAsk,
     work,
     presets,
+    presetUpdates,
     artifact,
     sharedUse,
   }
@@ -421,9 +434,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildPresetsRegistry({
         ...presets,
         settings,
-        filterPartnerPresets: async () => {},
-        // Nothing fetches them yet, and `noUpdate` would say that somebody had looked.
-        updateDravixPresets: async () => ({ result: 'error' }),
+        ...subsystems.presetUpdates,
         log,
       }),
       ...buildDemoModeRegistry({ ...sharedUse, ...quit, listPresets: presets.listSharedUsePresets }),
