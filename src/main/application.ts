@@ -46,6 +46,7 @@ export async function startApplication(
   const subsystems = buildSubsystems(zmbxMedia)
   const { machineSettings, sharedUse, secrets, hardware, backends, retrieval, chat, work } = subsystems
   const settings = machineSettings.loadSettings()
+  const tracingStarted = subsystems.tracing.start()
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
   setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
 
@@ -79,6 +80,7 @@ export async function startApplication(
     { name: 'backend services', run: backends.stop },
     { name: 'retrievalWorker', run: retrieval.worker.kill },
     ...demoWipeSteps,
+    { name: 'tracing', run: subsystems.tracing.stop },
     { name: 'camera capture shortcut', run: hardware.camera.unregisterCameraCaptureShortcut },
     { name: 'helper windows', run: () => closeWindows(shell) },
     { name: 'user data', run: finishUserDataWrites },
@@ -96,6 +98,8 @@ export async function startApplication(
   })
   registerRows(shell, subsystems, { requestClose, relaunchApp: quit.relaunchApp })
 
+  // Nothing runs yet that could be traced.
+  await tracingStarted
   announce('initializing service registry')
   await backendsStarted
   // A key ring may ask the user for its password first. Only plain text has to be chosen before anything reads secrets.

@@ -22,9 +22,10 @@ import { COMFYUI_DEFAULT_PARAMETERS } from './adapters/backends/comfyUi/launchFl
 import { GitService, NO_ENDLESS_WAIT } from './adapters/backends/gitService.ts'
 import { createHomeAgentChannels } from './adapters/backends/homeAgent/homeAgentChannels.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parameters.ts'
-import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
+import { llmServerBaseUrl, llmServerMtpArmed, llmServerSnapshot } from './adapters/backends/llmServerSnapshot.ts'
 import { createHardware } from './adapters/hardware/hardware.ts'
 import { classifyDetectedDevices, detectGpuHardwareDevices } from './adapters/hardware/hardwareDiscovery.ts'
+import { computeAttributes, computeMetadata } from './adapters/hardware/metrics/traceFigures.ts'
 import { codeHost } from './adapters/install/outsideAddresses.ts'
 import { createPresetUpdates } from './adapters/install/presetUpdates.ts'
 import { uvPath } from './adapters/install/python/uv.ts'
@@ -71,6 +72,7 @@ import { ipcErrorText, typedSend } from './kernel/wire/ipc.ts'
 import { registerAll } from './kernel/wire/registerAll.ts'
 import { getSharedModelDir, openModelFolders } from './models/modelFolders.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
+import { createTracing } from './observability/tracing/tracing.ts'
 import { createPermissions } from './permissions/permissions.ts'
 import { createPermissionPrompts } from './permissions/prompts.ts'
 import * as agentSessionFiles from './persist/agentSessionFiles.ts'
@@ -116,6 +118,7 @@ import { buildRetrievalRegistry } from './rows/retrieval.ts'
 import { buildSafeStorageRegistry } from './rows/safeStorage.ts'
 import { buildServicesRegistry } from './rows/services.ts'
 import { buildSettingsRegistry } from './rows/settings.ts'
+import { buildTracingRegistry, buildTracingSendRegistry } from './rows/tracing.ts'
 import { buildWebBrowserRegistry } from './rows/webBrowser.ts'
 import { buildWindowRegistry, buildWindowSendRegistry } from './rows/window.ts'
 import { createSharedUse } from './sharedUse/sharedUse.ts'
@@ -159,6 +162,15 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     slackApi: process.env.ZMBX_SLACK_API,
   })
 
+  const tracing = createTracing({
+    configFolder: externalResourcesDir,
+    serverFacts: llmServerSnapshot,
+    computeWindowSince: hardware.computeWindowSince,
+    computeAttributes,
+    computeMetadata,
+    log,
+  })
+
   const orchestrator = createOrchestrator({
     gpu: {
       stopChatForMedia: backends.stopChatServicesForMedia,
@@ -169,7 +181,16 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     },
     // It decides when a run has the GPU, and the runs of tools are submitted to it.
     runner: {
-      startArtifactRun: (run) => artifact.startArtifactRun(run),
+      startArtifactRun: (run) =>
+        tracing.during(
+          'media.run',
+          {
+            toolCallId: run.owner?.kind === 'tool' ? run.owner.toolCallId : '',
+            attributes: { 'zmbx.workflow': run.preset.name },
+            failureOf: ({ state, error }) => (state === 'completed' ? undefined : (error ?? state)),
+          },
+          () => artifact.startArtifactRun(run),
+        ),
       cancelActiveArtifactRun: () => artifact.cancelActiveArtifactRun(),
       artifactRunTag,
       prepareRunModels: (run, options) => artifact.prepareRunModels(run, options),
@@ -219,6 +240,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     // Its runs queue with the turns of this chat.
     runMediaTool: (request) => artifact.runMediaTool(request),
     saveGeneratedAudioFile,
+    tracing: { chatRun: (start) => tracing.traces()?.chatRun(start) },
     figures: hardware,
   })
 
@@ -306,7 +328,12 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     readMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
     isDeveloperMode,
     platform: process.platform,
-    requestDownloadConsent: permissions.requestDownloadConsent,
+    requestDownloadConsent: (models, options) =>
+      tracing.during(
+        'models.download',
+        { attributes: { 'zmbx.models': models.map(({ repo_id }) => repo_id).join(', ') } },
+        () => permissions.requestDownloadConsent(models, options),
+      ),
     pushRequest(request) {
       const window = getKernelEventWindow()
       if (!window || window.destroyed) throw new Error('No renderer window available for the request')
@@ -341,6 +368,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   return {
     startFailures,
     machineSettings,
+    tracing,
     secrets,
     productModes,
     zmbxMedia,
@@ -489,6 +517,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildPermissionsRegistry(subsystems.permissions),
       ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),
       ...buildWebBrowserRegistry(subsystems.webBrowser),
+      ...buildTracingRegistry(subsystems.tracing),
       ...buildNotificationsRegistry({ channelMessageOwner, warn: log.warn.bind(log) }),
     },
     sends: {
@@ -502,6 +531,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildAgentModeSendRegistry(subsystems.agents),
       ...buildNotificationsSendRegistry(subsystems.agents),
       ...buildScreenshotSendRegistry(hardware.screenshots),
+      ...buildTracingSendRegistry(subsystems.tracing),
       ...buildMcpSendRegistry({
         getMcpConfigPath: subsystems.mcpConfig.getMcpConfigPath,
         revealFileInFolder: waysOut.revealFileInFolder,

@@ -29,7 +29,7 @@ import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
 export interface ChatOptions
   extends
-    Pick<ChatTurnCollaborators, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation'>,
+    Pick<ChatTurnCollaborators, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation' | 'tracing'>,
     Pick<ChatModelCollaborators, 'llmApiBase' | 'llmServerMtpArmed'>,
     Pick<ScreenshotCollaborators, 'captureWindow'>,
     Pick<MediaToolCollaborators, 'runMediaTool'>,
@@ -93,6 +93,7 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     models,
     activities,
     runMediaTool: options.runMediaTool,
+    tracing: options.tracing,
     events: eventBus,
     warn: (message) => log.warn(message, 'chat'),
   })

@@ -1,12 +1,18 @@
 /** What a chat turn needs of the rest of the application. */
-import type { ChatModelConfig, ChatRagRequest, ConversationSaveRequest } from '../../common/types/chat.ts'
+import type { ChatRagRequest, ChatTraceContext, ConversationSaveRequest } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
-import type { LlamaCppTimings, ZmbxUiMessageChunk } from '../../common/types/message.ts'
+import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+import type { ChatRunTrace } from '../observability/tracing/runTraces.ts'
 import type { ComputeFigures } from './answerMetadata.ts'
 import type { ChatModels } from './model/chatModels.ts'
 import type { ChatReadiness } from './readiness.ts'
 import type { ChatToolBodies } from './tools/toolSet.ts'
+
+/** Nothing while nobody traces. */
+export interface ChatTracing {
+  chatRun(start: { context?: ChatTraceContext; withinToolCall?: string }): ChatRunTrace | undefined
+}
 
 export interface ChatTurnCollaborators {
   models: ChatModels
@@ -38,11 +44,7 @@ export interface ChatTurnCollaborators {
   /** What the running MCP servers want the model to know; may be empty. */
   mcpInstructionsPrompt(): Promise<string>
   figures: ComputeFigures
-  tracing?: {
-    noteTraceContext(trace: ChatModelConfig['trace']): void
-    /** Called before the end of the model call is reported. */
-    noteTimings(timings: LlamaCppTimings | undefined): void
-  }
+  tracing?: ChatTracing
 }
 
 /** What retrieval makes of a turn's prompt. */

@@ -6,7 +6,6 @@ import { isStepCount, streamText, type ModelMessage } from 'ai'
 import { attachGeneratedImageFollowUps } from '../../common/lib/chat/generatedImages.ts'
 import { fillToolResultOutput } from '../../common/lib/chat/tools/toolOutputs.ts'
 import type { TextCode } from '../../common/lib/codedTexts.ts'
-import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatTurnRequest } from '../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../common/types/message.ts'
 import { createAnswerMetadata, readTimings } from './answerMetadata.ts'
@@ -45,11 +44,14 @@ export async function runModelLoop(
   const tools = buildChatTools(bodies, { request, turnId, abortSignal, readMedia }, pending)
   const metadata = createAnswerMetadata({ ...figures, model, timings: () => timings, now: Date.now })
 
+  const trace = tracing?.chatRun({ context: model.trace })
+
   const { stream } = streamText({
+    ...(trace && { telemetry: { integrations: trace.telemetry } }),
     model: models.createMainChatModel(model, {
       onServerEvent(event) {
         timings = readTimings(event) ?? timings
-        if (isRecord(event) && event.usage) tracing?.noteTimings(timings)
+        trace?.noteTimings(timings)
       },
       onFailure(code) {
         failure = code

@@ -17,7 +17,7 @@ import { runModelLoop } from './modelLoop.ts'
 const KEPT_EVERY_MS = 4000
 
 export function createTurnRunner(collaborators: ChatTurnCollaborators) {
-  const { models, readiness, queue, events, tracing, readMediaAsDataUri: readMedia } = collaborators
+  const { models, readiness, queue, events, readMediaAsDataUri: readMedia } = collaborators
 
   /** Never rejects. */
   return async function runChatTurn(turn: RunningTurn, submitted: ChatTurnRequest): Promise<void> {
@@ -63,7 +63,6 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
       events.emitChatChunk(conversationKey, turnId, chunk)
     }
     try {
-      tracing?.noteTraceContext(model.trace)
       await queue.submitTextRequest(occupancyOf(turn, request), signal)
       diagnose('admitted')
       const history = await prepareChatMessages(messages, { supportsVision: model.supportsVision === true, readMedia })

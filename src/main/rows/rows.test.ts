@@ -33,6 +33,7 @@ import { buildRetrievalRegistry } from './retrieval.ts'
 import { buildSafeStorageRegistry } from './safeStorage.ts'
 import { buildServicesRegistry } from './services.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
+import { buildTracingRegistry, buildTracingSendRegistry } from './tracing.ts'
 import { buildWebBrowserRegistry } from './webBrowser.ts'
 import { buildWindowSendRegistry, buildWindowRegistry } from './window.ts'
 
@@ -94,6 +95,7 @@ test('each channel has one answer', () => {
         ...buildDemoModeRegistry(deps),
         ...buildHomeAgentRegistry(deps),
         ...buildMcpRegistry(deps),
+        ...buildTracingRegistry(deps),
         ...buildWebBrowserRegistry(deps),
         ...buildArtifactRegistry(deps),
         ...buildComfyuiRegistry(deps),
@@ -106,6 +108,7 @@ test('each channel has one answer', () => {
         ...buildWindowSendRegistry(deps),
         ...buildScreenshotSendRegistry(deps),
         ...buildMcpSendRegistry(deps),
+        ...buildTracingSendRegistry(deps),
       },
     },
   )

@@ -79,7 +79,9 @@ export function buildWindowRegistry({ dialogs, log }: WindowDeps): InvokeHandler
 
 export function buildWindowSendRegistry(
   deps: WindowSendDeps,
-): SendHandlerMap<Exclude<CoreSendName, keyof typeof pendingSends | 'setVerboseAgentLogging'>> {
+): SendHandlerMap<
+  Exclude<CoreSendName, keyof typeof pendingSends | 'setVerboseAgentLogging' | 'laminarTelemetryEvent'>
+> {
   const { getWin, log } = deps
   const withFile = (url: string, use: (path: string) => void) => {
     const path = getAssetPathFromUrl(url, deps)

@@ -11,6 +11,8 @@ import type { ChatTurnRequest, MediaAgentRunRequest, MediaAgentRunResult } from 
 import type { ArtifactRunOrigin, MediaAgentEvent } from '../../../common/types/kernel.ts'
 import type { ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
 import type { ComfyToolOutput, MediaToolOutput } from '../../../common/types/message.ts'
+import { readTimings } from '../answerMetadata.ts'
+import type { ChatTracing } from '../collaborators.ts'
 import type { ChatModels } from '../model/chatModels.ts'
 import type { ChatToolActivities } from './activities.ts'
 import { findTurnSourceImage } from './sourceImage.ts'
@@ -45,8 +47,7 @@ export interface MediaToolCollaborators {
     endMediaAgentRun(runKey: string): void
   }
   activities: ChatToolActivities
-  /** Told before the specialist's first model call. */
-  noteDelegation?(request: MediaAgentRunRequest): void
+  tracing?: ChatTracing
   warn(message: string): void
 }
 
@@ -73,7 +74,7 @@ const NO_SOURCE: ComfyToolOutput = {
 }
 
 export function createMediaTools(collaborators: MediaToolCollaborators) {
-  const { models, runMediaTool, runMediaRequest, reclaimTurnPlace, events, activities, warn } = collaborators
+  const { models, runMediaTool, runMediaRequest, reclaimTurnPlace, events, activities, tracing, warn } = collaborators
   const runs = new Map<string, AbortController>()
 
   async function runWorkflow(
@@ -126,7 +127,7 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
     { readMedia, abortSignal, beforeModelCall }: MediaAgentRunOptions & { abortSignal: AbortSignal },
   ): Promise<MediaAgentRunResult> {
     const { runKey, conversationKey, sourceImage, model } = request
-    collaborators.noteDelegation?.(request)
+    const trace = tracing?.chatRun({ context: { ...model.trace, delegated: true }, withinToolCall: runKey })
     const context = {
       ...request,
       origin: request.origin ?? (conversationKey === undefined ? 'agent' : 'renderer'),
@@ -139,7 +140,11 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
     }
     const vision = model.supportsVision === true
     return runToolAgent({
-      model: models.createMainChatModel(model, { beforeRequest: beforeModelCall }),
+      model: models.createMainChatModel(model, {
+        beforeRequest: beforeModelCall,
+        onServerEvent: (event) => trace?.noteTimings(readTimings(event)),
+      }),
+      telemetry: trace?.telemetry,
       system: request.system,
       buildTools: (pending) => buildToolSet(request.toolSpecs, { abortSignal, pending }, () => runInner),
       request: request.request,

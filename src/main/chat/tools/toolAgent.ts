@@ -7,6 +7,7 @@ import {
   streamText,
   type LanguageModel,
   type ModelMessage,
+  type Telemetry,
   type ToolCallRepairFunction,
   type ToolSet,
 } from 'ai'
@@ -30,6 +31,7 @@ export interface ToolAgentRun {
   /** Lets the model look at what its tools have made. */
   presentGeneratedImages?: { read: GeneratedImageReader; vision: boolean }
   maxSteps?: number
+  telemetry?: Telemetry
   onEvent?(event: MediaAgentEvent): void
 }
 
@@ -43,6 +45,7 @@ export async function runToolAgent(run: ToolAgentRun): Promise<MediaAgentRunResu
   let failure: unknown
 
   const result = streamText({
+    ...(run.telemetry && { telemetry: { integrations: run.telemetry } }),
     model: run.model,
     instructions: run.system,
     messages: [...(run.priorMessages ?? []), { role: 'user', content: run.request }],

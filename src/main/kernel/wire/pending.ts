@@ -27,9 +27,6 @@ export const pendingInvokes = {
   ...unavailable('warmupKVCacheForDocument'),
   cancelKmWarmup: () => ({ success: true }),
 
-  /* files, window and dialogs */
-  getLaminarConfig: () => null,
-
   /* agents, tools and games */
   'games:list': () => [],
   'games:read': () => null,
@@ -43,7 +40,6 @@ export const pendingInvokes = {
 } satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
 
 export const pendingSends = {
-  laminarTelemetryEvent: nothing,
 } satisfies Partial<SendHandlerMap<MainSendChannelName>>
 
 /** Counted by the lint step: the number may only fall. */

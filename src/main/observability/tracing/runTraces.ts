@@ -1,0 +1,284 @@
+/**
+ * Turns what chats, agents, tools and the window do into spans: one trace for each run, with its tools below it, and below
+ * them whatever they have set off. Nothing here may fail or hold up the work that it describes.
+ */
+import { hostname } from 'node:os'
+import type { Telemetry } from 'ai'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { ChatTraceContext } from '../../../common/types/chat.ts'
+import type { ComputeWindowStats } from '../../../common/types/compute.ts'
+import type { LlamaCppTimings } from '../../../common/types/message.ts'
+import type { SpanExport, TraceSpan } from './spanExport.ts'
+import {
+  callFacts,
+  callStats,
+  createRunSpeeds,
+  metadata,
+  rootFacts,
+  type AgentRunIdentity,
+  type Attributes,
+  type InferenceCallStats,
+  type MeasuredCall,
+  type RunSpeeds,
+  type ServerFacts,
+} from './traceFacts.ts'
+
+export interface TraceSources {
+  serverFacts(backend: 'llamaCPP' | 'karvex'): ServerFacts
+  /** Figures of the computer since then; those of the GPU by its name. */
+  computeWindowSince(sinceMs: number, deviceName?: string): ComputeWindowStats | undefined
+  computeAttributes(stats: ComputeWindowStats, includeGpu: boolean): Attributes
+  computeMetadata(stats: ComputeWindowStats, includeGpu: boolean): Attributes
+  warn(message: string): void
+}
+
+export interface RunStart {
+  context?: ChatTraceContext
+  identity?: AgentRunIdentity
+  input?: unknown
+  /** The tool call that this run serves. Its trace goes on then. */
+  withinToolCall?: string
+}
+
+/** One run of a model with its tools. */
+export interface RunTrace {
+  modelCall(call: { name: string; model?: string; input?: unknown }): ModelCallTrace
+  toolStarted(call: { toolCallId: string; spanName: string; toolName: string; input: unknown }): void
+  toolEnded(toolCallId: string, outcome: { output?: unknown; error?: string }): void
+  end(outcome?: { output?: unknown; error?: string }): void
+}
+
+export interface ModelCallTrace {
+  end(outcome: {
+    stats: InferenceCallStats
+    inputTokens?: number
+    outputTokens?: number
+    output?: unknown
+    error?: string
+  }): void
+}
+
+/** A chat's run, told by its model client. */
+export interface ChatRunTrace {
+  telemetry: Telemetry
+  /** The server's own figures of the call that is ending. */
+  noteTimings(timings: LlamaCppTimings | undefined): void
+}
+
+interface OpenTool {
+  span: TraceSpan
+  speeds: RunSpeeds
+  isMedia: boolean
+}
+
+const MEDIA_TOOLS = new Set(['media', 'generateImage', 'editImage', 'comfyUI', 'comfyUiImageEdit'])
+const MOST_WINDOW_SPANS = 64
+
+export type RunTraces = ReturnType<typeof createRunTraces>
+
+export function createRunTraces(spans: SpanExport, sources: TraceSources) {
+  /** By the ids of their calls, in the order in which they began. */
+  const tools = new Map<string, OpenTool>()
+  const windowSpans = new Map<string, TraceSpan>()
+
+  function startRun(name: string, { context = {}, identity, input, withinToolCall }: RunStart): RunTrace {
+    const startedAt = Date.now()
+    const above = withinToolCall === undefined ? undefined : tools.get(withinToolCall)
+    const speeds = above?.speeds ?? createRunSpeeds()
+    const local = context.backend === 'llamaCPP' || context.backend === 'karvex' ? context.backend : undefined
+    const hasGpu = context.backend !== 'cloud'
+    const own = new Set<string>()
+    const run = spans.startSpan(name, {
+      parent: above?.span,
+      input,
+      attributes: above
+        ? {}
+        : {
+            ...metadata({ hostname: hostname() }),
+            ...rootFacts(context, local && sources.serverFacts(local), identity),
+          },
+    })
+    const figures = (since: number) => sources.computeWindowSince(since, context.deviceName)
+
+    return {
+      modelCall({ name: callName, model, input: prompt }) {
+        const calledAt = Date.now()
+        const span = spans.startSpan(callName, {
+          parent: run,
+          type: 'LLM',
+          input: prompt,
+          attributes: { 'gen_ai.system': context.backend, 'gen_ai.request.model': model },
+        })
+        return {
+          end({ stats, inputTokens, outputTokens, output, error }) {
+            const compute = figures(calledAt)
+            span.set({
+              ...callFacts(context, stats),
+              'gen_ai.usage.input_tokens': inputTokens,
+              'gen_ai.usage.output_tokens': outputTokens,
+              ...(compute && sources.computeAttributes(compute, hasGpu)),
+            })
+            if (output !== undefined) span.setOutput(output)
+            span.end(error)
+            speeds.add(stats)
+          },
+        }
+      },
+      toolStarted({ toolCallId, spanName, toolName, input: args }) {
+        const span = spans.startSpan(spanName, { parent: run, type: 'TOOL', input: args })
+        tools.set(toolCallId, { span, speeds, isMedia: MEDIA_TOOLS.has(toolName) })
+        own.add(toolCallId)
+      },
+      toolEnded(toolCallId, { output, error }) {
+        const tool = tools.get(toolCallId)
+        if (!tool) return
+        if (output !== undefined) tool.span.setOutput(output)
+        tool.span.end(error)
+        tools.delete(toolCallId)
+        own.delete(toolCallId)
+      },
+      end({ output, error } = {}) {
+        // A run that was stopped may leave tools behind.
+        for (const toolCallId of own) this.toolEnded(toolCallId, {})
+        const compute = figures(startedAt)
+        if (compute) run.set(sources.computeAttributes(compute, hasGpu))
+        if (!above) run.set({ ...(compute && metadata(sources.computeMetadata(compute, hasGpu))), ...speeds.facts() })
+        if (output !== undefined) run.setOutput(output)
+        run.end(error)
+      },
+    }
+  }
+
+  /** For one call of the model client, which tells everything by itself. */
+  function chatRun(start: Omit<RunStart, 'input'>): ChatRunTrace {
+    let run: RunTrace | undefined
+    let call: ModelCallTrace | undefined
+    let timings: LlamaCppTimings | undefined
+
+    /** A callback that throws, or answers a promise, would hold up the turn. */
+    function quietly<Event>(name: string, work: (event: Event) => void) {
+      return (event: Event): void => {
+        try {
+          work(event)
+        } catch (error) {
+          sources.warn(`chat telemetry event '${name}' failed: ${extractMessage(error)}`)
+        }
+      }
+    }
+    function end(outcome: Parameters<RunTrace['end']>[0]) {
+      call?.end({ stats: {}, error: outcome?.error })
+      call = undefined
+      run?.end(outcome)
+      run = undefined
+    }
+
+    const telemetry: Telemetry = {
+      onStart: quietly('onStart', (event) => {
+        run = startRun(event.operationId, { ...start, input: 'messages' in event ? event.messages : undefined })
+      }),
+      onLanguageModelCallStart: quietly('onLanguageModelCallStart', ({ modelId, instructions, messages }) => {
+        const input = instructions ? [{ role: 'system', content: instructions }, ...messages] : messages
+        call = run?.modelCall({ name: 'ai.streamText.doStream', model: modelId, input })
+      }),
+      onLanguageModelCallEnd: quietly('onLanguageModelCallEnd', ({ performance, usage, content }) => {
+        const measured: MeasuredCall = performance
+        const { inputTokens, outputTokens } = usage
+        call?.end({ stats: callStats(timings, measured), inputTokens, outputTokens, output: content })
+        call = undefined
+        timings = undefined
+      }),
+      onToolExecutionStart: quietly('onToolExecutionStart', ({ toolCall: { toolCallId, toolName, input } }) => {
+        run?.toolStarted({ toolCallId, toolName, spanName: `ai.tool ${toolName}`, input })
+      }),
+      onToolExecutionEnd: quietly('onToolExecutionEnd', ({ toolCall: { toolCallId }, toolOutput }) => {
+        const failed = toolOutput.type === 'tool-error'
+        run?.toolEnded(
+          toolCallId,
+          failed
+            ? { error: extractMessage(toolOutput.error) }
+            : { output: 'output' in toolOutput ? toolOutput.output : null },
+        )
+      }),
+      onEnd: quietly('onEnd', (event) => end('text' in event ? { output: event.text } : {})),
+      onAbort: quietly('onAbort', () => end({ error: 'Stopped' })),
+      onError: quietly('onError', (event: unknown) => {
+        const cause = typeof event === 'object' && event !== null && 'error' in event ? event.error : event
+        end({ error: extractMessage(cause) })
+      }),
+    }
+    return { telemetry, noteTimings: (latest) => void (timings = latest ?? timings) }
+  }
+
+  /** Media work is done one after another in the order of the calls, so the oldest is the one that is served now. */
+  function openMediaTool(): TraceSpan | undefined {
+    return tools.values().find(({ isMedia }) => isMedia)?.span
+  }
+
+  /** Describes a stretch of work below the tool call that it serves. */
+  async function during<Result>(
+    name: string,
+    { toolCallId, attributes, failureOf = () => undefined }: TracedWork<Result>,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const parent = toolCallId === undefined ? openMediaTool() : tools.get(toolCallId)?.span
+    const span = spans.startSpan(name, { parent, attributes })
+    try {
+      const result = await work()
+      span.end(failureOf(result))
+      return result
+    } catch (error) {
+      span.end(extractMessage(error))
+      throw error
+    }
+  }
+
+  /** What the window has done, told as it begins and as it ends. */
+  function windowSpanStarted({ id, name, attributes, input, parentId }: WindowSpanStart) {
+    windowSpans.get(id)?.end()
+    windowSpans.delete(id)
+    const parent = (parentId !== undefined && windowSpans.get(parentId)) || openMediaTool()
+    windowSpans.set(id, spans.startSpan(name, { parent, attributes, input }))
+    // A page that was reloaded doesn't end what it had begun.
+    const [oldest] = windowSpans
+    if (windowSpans.size <= MOST_WINDOW_SPANS || !oldest) return
+    windowSpans.delete(oldest[0])
+    oldest[1].end()
+  }
+
+  function windowSpanEnded({ id, attributes, input, output, error }: WindowSpanEnd) {
+    const span = windowSpans.get(id)
+    if (!span) return
+    windowSpans.delete(id)
+    if (attributes) span.set(attributes)
+    if (input !== undefined) span.setInput(input)
+    if (output !== undefined) span.setOutput(output)
+    span.end(error)
+  }
+
+  return { startRun, chatRun, during, windowSpanStarted, windowSpanEnded }
+}
+
+export interface TracedWork<Result> {
+  /** Left out: whichever media tool is served now. Empty: none. */
+  toolCallId?: string
+  attributes?: Attributes
+  /** For work that doesn't reject. */
+  failureOf?(result: Result): string | undefined
+}
+
+export interface WindowSpanStart {
+  id: string
+  name: string
+  attributes?: Attributes
+  input?: unknown
+  /** Of another span of the window. */
+  parentId?: string
+}
+
+export interface WindowSpanEnd {
+  id: string
+  attributes?: Attributes
+  input?: unknown
+  output?: unknown
+  error?: string
+}

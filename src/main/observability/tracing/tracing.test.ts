@@ -1,0 +1,206 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
+import { startTraceCollector, type TraceCollector } from '../../../../tests/fakes/traceCollector.ts'
+import { createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
+import { createChatToolActivities } from '../../chat/tools/activities.ts'
+import { createMediaTools } from '../../chat/tools/mediaTools.ts'
+import { callStats, createRunSpeeds } from './traceFacts.ts'
+import { createTracing } from './tracing.ts'
+
+let folder: string
+let collector: TraceCollector
+let server: RunningLlamaServer
+const warn = vi.fn()
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tracing-'))
+  warn.mockClear()
+  ;[collector, server] = await Promise.all([startTraceCollector(), startLlamaServer()])
+})
+afterEach(() => Promise.all([collector.stop(), server.stop()]))
+
+const put = (name: string, content: unknown) =>
+  writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content))
+
+const open = () =>
+  createTracing({
+    configFolder: () => folder,
+    serverFacts: () => ({ backendVersion: 'b10666' }),
+    computeWindowSince: () => undefined,
+    computeAttributes: () => ({}),
+    computeMetadata: () => ({}),
+    log: { info() {}, warn },
+  })
+
+test('without a valid file there is no tracing', async () => {
+  const tracing = open()
+  await tracing.start()
+  expect([tracing.laminarConfig(), tracing.traces(), warn.mock.calls]).toEqual([null, undefined, []])
+  put('laminar.localhost.json', { projectApiKey: 'k' })
+  expect(tracing.laminarConfig()).toBeNull()
+})
+
+test('the first file that can be used counts, and no warning tells a key', () => {
+  put('laminar.dev.json', '{"projectApiKey": "secret-key",,')
+  put('laminar.localhost.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1//' })
+  expect(open().laminarConfig()).toEqual({
+    projectApiKey: 'k',
+    baseUrl: 'http://127.0.0.1',
+    httpPort: 8000,
+    grpcPort: 8001,
+    maxChars: 1_000_000,
+  })
+  put('laminar.localhost.json', { projectApiKey: 'other-secret', httpPort: 0.5 })
+  expect(open().laminarConfig()).toBeNull()
+  const warnings = warn.mock.calls.map(([message]) => message as string)
+  expect(warnings.map((message) => message.slice(0, 30))).toEqual([
+    'ignoring laminar.dev.json: not',
+    'ignoring laminar.dev.json: not',
+    'ignoring laminar.localhost.jso',
+  ])
+  expect(warnings.join()).not.toMatch(/secret/)
+})
+
+test('one trace holds a whole turn: calls with their speeds, tools, and what they set off', async () => {
+  put('laminar.dev.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1', httpPort: collector.port })
+  const tracing = open()
+  await tracing.start()
+  const traced = { chatRun: (start: object) => tracing.traces()?.chatRun(start) }
+  const tools = () =>
+    createMediaTools({
+      ...world.queue,
+      models: world.models,
+      runMediaTool: ({ owner }) =>
+        tracing.during('media.run', { toolCallId: owner?.kind === 'tool' ? owner.toolCallId : '' }, async () => {
+          await tracing.during('models.download', {}, async () => {})
+          return { images: [{ id: 'a', type: 'image', imageUrl: 'zmbx-media://a.png' }] }
+        }),
+      tracing: traced,
+      activities: createChatToolActivities(() => {}),
+      events: { emitMediaAgentEvent() {}, endMediaAgentRun() {} },
+      warn() {},
+    })
+  const world = createChatWorld({
+    localServer: () => server.baseUrl,
+    tracing: traced,
+    tools: { byName: { media: (...call) => tools().byName.media(...call) } },
+  })
+  const wish = JSON.stringify({ request: '!call comfyUI {"prompt":"a cat"}\n!then\n!say One cat.' })
+  const spec = (name: string) => ({ name, description: name, inputSchema: { type: 'object' } })
+  const model = localModel({ trace: { preset: 'Assistant', backend: 'llamaCPP', thinking: true } })
+  await world.run(
+    turnRequest(`!call media ${wish}\n!then\n!say There it is.`, model, {
+      tools: [spec('media')],
+      mediaAgent: { system: 'Make media.', toolSpecs: [spec('comfyUI')] },
+    }),
+  )
+  await tracing.stop()
+
+  expect(collector.tree()).toEqual([
+    'ai.streamText',
+    '  ai.streamText.doStream',
+    '  ai.tool media',
+    '    ai.streamText',
+    '      ai.streamText.doStream',
+    '      ai.tool comfyUI',
+    '        media.run',
+    '      ai.streamText.doStream',
+    '    models.download',
+    '  ai.streamText.doStream',
+  ])
+  expect(collector.keys).toEqual(new Set(['Bearer k']))
+  const [root] = collector.spans.filter(({ parentId }) => parentId === '')
+  expect(root.attributes).toMatchObject({
+    'lmnr.association.properties.metadata.preset': 'Assistant',
+    'lmnr.association.properties.metadata.backendVersion': 'b10666',
+    'lmnr.association.properties.metadata.llmCalls': 4,
+    'lmnr.association.properties.metadata.genTps': expect.any(Number),
+  })
+  const call = collector.spans.find(({ name }) => name.endsWith('doStream'))
+  expect(call?.attributes).toMatchObject({
+    'lmnr.span.type': 'LLM',
+    'zmbx.thinking': true,
+    'zmbx.generation_tokens_per_second': expect.any(Number),
+    'lmnr.span.input': expect.stringContaining('!call media'),
+  })
+})
+
+test('a turn that is stopped or fails ends its trace, and a reloaded window leaves nothing open', async () => {
+  put('laminar.dev.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1', httpPort: collector.port })
+  const tracing = open()
+  await tracing.start()
+  const world = createChatWorld({
+    localServer: () => server.baseUrl,
+    tracing: { chatRun: (start) => tracing.traces()?.chatRun(start) },
+  })
+  await world.run(turnRequest('!status 500 overloaded', localModel()))
+  const stopped = turnRequest('!say Well\n!hang', localModel())
+  const { turnId } = await world.submitChatTurn(stopped)
+  await world.waitFor((event) => event.type === 'chat-chunk' && event.chunk.type === 'text-delta')
+  world.cancelChatTurn(stopped.conversationKey, turnId)
+  await world.ended(turnId)
+
+  tracing.handleWindowEvent('zmbxSpanStart', '{"id":"r1","name":"models.download","attributes":{"a":1,"b":{}}}')
+  tracing.handleWindowEvent('zmbxSpanStart', '{"id":"r1","name":"after the reload"}')
+  tracing.handleWindowEvent('zmbxSpanEnd', '{"id":"r1","output":{"images":2},"error":"Offline"}')
+  tracing.handleWindowEvent('zmbxSpanEnd', '{"id":"r1"}')
+  tracing.handleWindowEvent('zmbxSpanStart', '{')
+  await tracing.stop()
+  expect(collector.tree()).toEqual([
+    expect.stringMatching(/^ai.streamText \(.*overloaded/),
+    expect.stringMatching(/^ {2}ai.streamText.doStream \(/),
+    'ai.streamText (Stopped)',
+    '  ai.streamText.doStream (Stopped)',
+    'models.download',
+    'after the reload (Offline)',
+  ])
+  expect(collector.spans.find(({ name }) => name === 'models.download')?.attributes).toEqual({ a: 1 })
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^dropped span event 'zmbxSpanStart'/), 'laminar')
+})
+
+test('a service that never answers costs no turn any time, and the end of the application little', async () => {
+  const silent = createServer(() => {})
+  await new Promise<void>((resolve) => void silent.listen(0, '127.0.0.1', resolve))
+  const { port } = silent.address() as AddressInfo
+  put('laminar.dev.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1', httpPort: port })
+  const tracing = open()
+  await tracing.start()
+  const timeTurns = async (traced: boolean) => {
+    const chatRun = (start: object) => (traced ? tracing.traces()?.chatRun(start) : undefined)
+    const world = createChatWorld({ localServer: () => server.baseUrl, tracing: { chatRun } })
+    const startedAt = performance.now()
+    for (let turn = 0; turn < 100; turn += 1) await world.run(turnRequest('Hello', localModel()))
+    world.stopListening()
+    return performance.now() - startedAt
+  }
+  const without = await timeTurns(false)
+  expect(await timeTurns(true)).toBeLessThan(3 * without)
+  const startedAt = performance.now()
+  await tracing.stop()
+  expect(performance.now() - startedAt).toBeLessThan(5000)
+  silent.close()
+})
+
+test('the speed of a run is its tokens over its time, not the mean of its calls', () => {
+  const speeds = createRunSpeeds()
+  expect(speeds.facts()).toEqual({})
+  speeds.add({ generationTokensPerSecond: 10, predictedMs: 1000, prefillTokensPerSecond: 100, promptMs: 500 })
+  speeds.add({ generationTokensPerSecond: 20, predictedMs: 3000, prefillTokensPerSecond: 300, promptMs: 1500 })
+  expect(speeds.facts()).toEqual({
+    'lmnr.association.properties.metadata.llmCalls': 2,
+    'lmnr.association.properties.metadata.genTps': 17.5,
+    'lmnr.association.properties.metadata.prefillTps': 250,
+  })
+})
+
+test('without figures of the server a call is measured from outside', () => {
+  expect(callStats(undefined, { timeToFirstOutputMs: 200, responseTimeMs: 1200, outputTokensPerSecond: 30 })).toEqual({
+    prefillTokensPerSecond: undefined,
+    generationTokensPerSecond: 30,
+    promptMs: 200,
+    predictedMs: 1000,
+  })
+})
