@@ -89,6 +89,7 @@ import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './pers
 import { noteVisitorFile } from './persist/visitorFiles.ts'
 import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
 import { createPresets } from './presets/presets.ts'
+import { createReadAhead } from './rag/readAhead.ts'
 import { createRetrieval } from './rag/retrieval.ts'
 import { buildAgentModeRegistry, buildAgentModeSendRegistry } from './rows/agentMode.ts'
 import { buildAgentStoresRegistry } from './rows/agentStores.ts'
@@ -244,6 +245,14 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     figures: hardware,
   })
 
+  const readAhead = createReadAhead({
+    ...retrieval.documentIndex,
+    queue: orchestrator,
+    ensureChatBackendReady: chat.ensureChatBackendReady,
+    languageServerUrl: () => llmServerBaseUrl('llamaCPP'),
+    onKernelEvent: eventBus.onKernelEvent,
+    warn,
+  })
   const agents = createAgents({
     ...chat,
     ...retrieval.documentIndex,
@@ -388,6 +397,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       ),
     webBrowser,
     chat,
+    readAhead,
     agents,
     inFlightWork,
     closeAsk,
@@ -489,7 +499,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         updateSettings,
         warn: (message) => log.warn(message, SOURCE, true),
       }),
-      ...buildRetrievalRegistry(subsystems.retrieval.documentIndex),
+      ...buildRetrievalRegistry({ ...subsystems.retrieval.documentIndex, ...subsystems.readAhead }),
       ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, noteVisitorFile, log }),
       ...buildWindowRegistry({ dialogs, log }),
       ...buildHomeAgentRegistry(subsystems.homeAgent),

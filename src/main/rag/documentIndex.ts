@@ -1,5 +1,12 @@
 /** Has the retrieval worker read documents and search them, for the window, for chat turns and for agents. */
-import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig } from '../../common/types/rag.ts'
+import type {
+  EmbedInquiry,
+  IndexedDocument,
+  RagSourceDocument,
+  TrevaneKmIngestConfig,
+  WarmupWorkerRequest,
+  WarmupWorkerResult,
+} from '../../common/types/rag.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
 import type { RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
@@ -10,8 +17,18 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
   return {
     /** Splits a document into its chunks; nothing is embedded before it is searched. */
     ingestDocument(document: IndexedDocument, trevaneKmConfig?: TrevaneKmIngestConfig): Promise<IndexedDocument> {
-      return request('addDocumentToRAGList', { document, ...(trevaneKmConfig && { trevaneKmConfig }) })
+      const server = trevaneKmConfig && {
+        ...trevaneKmConfig,
+        apiKey: serverKeyFor(trevaneKmConfig.embeddingServerUrl),
+      }
+      return request('addDocumentToRAGList', { document, ...(server && { trevaneKmConfig: server }) })
     },
+
+    /** Has a language server read groups of a document, one after another. */
+    prefill: (asked: WarmupWorkerRequest): Promise<WarmupWorkerResult> =>
+      request('warmupKVCacheForDocument', { ...asked, apiKey: serverKeyFor(asked.llmBackendUrl) }),
+    /** Ends the one that runs. */
+    abortPrefill: () => request('abortKVCacheWarmup', undefined),
 
     /** The chunks travel only when the worker doesn't know them: sending a large library holds this process up. */
     async retrieveChunks(asked: EmbedInquiry): Promise<RagSourceDocument[]> {

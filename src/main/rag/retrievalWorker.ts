@@ -16,13 +16,18 @@ import {
 } from '../../common/types/rag.ts'
 import type { Log } from '../observability/log.ts'
 
+/** The server's key, which the main process adds. */
+interface WithKey {
+  apiKey?: string
+}
+
 export interface RetrievalRequests {
   addDocumentToRAGList: {
-    args: { document: IndexedDocument; trevaneKmConfig?: TrevaneKmIngestConfig }
+    args: { document: IndexedDocument; trevaneKmConfig?: TrevaneKmIngestConfig & WithKey }
     answer: IndexedDocument
   }
   embedInputUsingRag: { args: EmbedInquiry; answer: RagSourceDocument[] }
-  warmupKVCacheForDocument: { args: WarmupWorkerRequest; answer: WarmupWorkerResult }
+  warmupKVCacheForDocument: { args: WarmupWorkerRequest & WithKey; answer: WarmupWorkerResult }
   abortKVCacheWarmup: { args: undefined; answer: void }
 }
 

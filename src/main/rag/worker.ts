@@ -7,6 +7,7 @@ import { isMainThread, parentPort, workerData } from 'node:worker_threads'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { createDocumentReader, type ReadingResult } from './reading/documentReader.ts'
 import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from './retrievalWorker.ts'
+import { buildMergedGroups, createPrefill } from './search/mergedGroups.ts'
 import { createSearch } from './search/search.ts'
 
 type Request = Exclude<RetrievalWorkerMessage, { type: 'init' }>
@@ -16,6 +17,7 @@ else await readInThisThread()
 
 function serve() {
   const readDocument = createDocumentReader(import.meta.filename)
+  const { warmupKVCache, abortKVCacheWarmup } = createPrefill()
   let search: ReturnType<typeof createSearch>
 
   process.on('message', async (message: RetrievalWorkerMessage) => {
@@ -39,14 +41,16 @@ function serve() {
     switch (type) {
       case 'addDocumentToRAGList': {
         const { filename, filepath, type } = args.document
-        return { ...args.document, ...(await readDocument({ filename, filepath, type })) }
+        const document = { ...args.document, ...(await readDocument({ filename, filepath, type })) }
+        const { trevaneKmConfig: server } = args
+        return server?.embeddingServerUrl ? { ...document, ...(await buildMergedGroups(document, server)) } : document
       }
       case 'embedInputUsingRag':
         return search(args)
       case 'warmupKVCacheForDocument':
-        return { success: false, error: "Documents can't be read ahead yet." }
+        return warmupKVCache(args)
       case 'abortKVCacheWarmup':
-        return undefined
+        return abortKVCacheWarmup()
     }
   }
 }

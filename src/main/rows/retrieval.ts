@@ -1,13 +1,20 @@
 /** Documents that the window has indexed or searches by itself. What a chat turn finds, it finds without the window. */
 import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 import type { DocumentIndex } from '../rag/documentIndex.ts'
+import type { ReadAhead } from '../rag/readAhead.ts'
 
 export function buildRetrievalRegistry({
   ingestDocument,
   retrieveChunks,
-}: DocumentIndex): InvokeHandlerMap<'addDocumentToRAGList' | 'embedInputUsingRag'> {
+  warmupKmDocument,
+  cancelKmDocumentWarmup,
+}: Pick<DocumentIndex, 'ingestDocument' | 'retrieveChunks'> & ReadAhead): InvokeHandlerMap<
+  'addDocumentToRAGList' | 'embedInputUsingRag' | 'warmupKVCacheForDocument' | 'cancelKmWarmup'
+> {
   return {
     addDocumentToRAGList: (_context, document, trevaneKmConfig) => ingestDocument(document, trevaneKmConfig),
     embedInputUsingRag: (_context, inquiry) => retrieveChunks(inquiry),
+    warmupKVCacheForDocument: (_context, request) => warmupKmDocument(request),
+    cancelKmWarmup: () => cancelKmDocumentWarmup(),
   }
 }

@@ -23,10 +23,6 @@ function unavailable<Name extends InvokeChannelName>(...channels: Name[]): Recor
 function nothing(): void {}
 
 export const pendingInvokes = {
-  /* reading documents ahead */
-  ...unavailable('warmupKVCacheForDocument'),
-  cancelKmWarmup: () => ({ success: true }),
-
   /* agents, tools and games */
   'games:list': () => [],
   'games:read': () => null,
@@ -39,8 +35,7 @@ export const pendingInvokes = {
   'games:setArcadeShown': () => notYet,
 } satisfies Partial<InvokeHandlerMap<InvokeChannelName>>
 
-export const pendingSends = {
-} satisfies Partial<SendHandlerMap<MainSendChannelName>>
+export const pendingSends = {} satisfies Partial<SendHandlerMap<MainSendChannelName>>
 
 /** Counted by the lint step: the number may only fall. */
 export const pendingChannels: string[] = [...Object.keys(pendingInvokes), ...Object.keys(pendingSends)]

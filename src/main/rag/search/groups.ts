@@ -2,7 +2,7 @@
 import type { IndexedDocument, MergedGroup } from '../../../common/types/rag.ts'
 import { CHUNK_OVERLAP, CHUNK_SIZE } from '../reading/splitText.ts'
 
-const MAX_TOKENS_PER_GROUP = 13_000
+export const MAX_TOKENS_PER_GROUP = 13_000
 
 /** Nothing as well when the groups were built from other chunks than the document has now. */
 export function findGroup(document: IndexedDocument, chunk: number): MergedGroup | undefined {

@@ -115,6 +115,6 @@ test('the line above the prompt counts down once a speed is known', () => {
   ]).toEqual([
     'Analyzing the documents · 1:05 so far',
     'Reading document 2 of 3 · 0:59 left',
-    'Reading document 1 of 1 · 0:00 left',
+    'Reading document 1 of 1 · 0:30 so far',
   ])
 })

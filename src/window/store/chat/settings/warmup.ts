@@ -180,8 +180,9 @@ export function kmWarmupLabel(
 ): string {
   const step = phase === 'analyzing' ? t('KM_WARMUP_ANALYZING') : t('KM_WARMUP_WARMING', { current, total })
   const elapsed = now - since
+  // An estimate can run out: a turn of somebody else's goes first.
   const time =
-    estimateMs === undefined
+    estimateMs === undefined || elapsed > estimateMs
       ? t('KM_WARMUP_ELAPSED', { time: clock(elapsed) })
       : t('KM_WARMUP_REMAINING', { time: clock(estimateMs - elapsed) })
   return `${step} · ${time}`

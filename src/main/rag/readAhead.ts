@@ -1,0 +1,110 @@
+/**
+ * Has a document read ahead by the language server, for the partner's retrieval mode. That uses the GPU like a turn, so it
+ * queues with the turns; but nobody asked for it, so it gives its place away as soon as somebody else wants one, and goes on
+ * when they are done. What the server has read of a group by then it still knows.
+ */
+import { randomUUID } from 'node:crypto'
+import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { ChatReadinessArgs } from '../../common/types/chat.ts'
+import type { KernelEvent } from '../../common/types/kernel.ts'
+import type { WarmupRequest, WarmupWorkerRequest, WarmupWorkerResult } from '../../common/types/rag.ts'
+import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+
+export interface ReadAheadCollaborators {
+  queue: {
+    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
+    finishTextRequest(runId: string): void
+    turnQueueHolder(): string | null
+  }
+  ensureChatBackendReady(
+    load: ChatReadinessArgs,
+    options: { skipGpuAdmission: true; abortSignal: AbortSignal },
+  ): Promise<void>
+  /** Where the llama.cpp server listens now. */
+  languageServerUrl(): string | undefined
+  prefill(request: WarmupWorkerRequest): Promise<WarmupWorkerResult>
+  /** Ends the prefill that runs. */
+  abortPrefill(): Promise<void>
+  onKernelEvent(listener: (event: KernelEvent) => void): () => void
+  warn(message: string): void
+}
+
+export type ReadAhead = ReturnType<typeof createReadAhead>
+
+const CONVERSATION = 'trevane-km-warmup'
+const CANCELLED = 'Warmup cancelled'
+
+export function createReadAhead(collaborators: ReadAheadCollaborators) {
+  const { queue, ensureChatBackendReady, languageServerUrl, prefill, abortPrefill, onKernelEvent, warn } = collaborators
+  /** The one started last: that is what a cancel means. */
+  let current: AbortController | undefined
+
+  async function endPrefill() {
+    await abortPrefill().catch((error) => warn(`The reading ahead could not be stopped: ${extractMessage(error)}`))
+  }
+
+  async function warmupKmDocument({ readiness, groups, ...request }: WarmupRequest): Promise<{ success: true }> {
+    const cancel = new AbortController()
+    current = cancel
+    const left = [...groups]
+    try {
+      while (left.length > 0) {
+        await duringOnePlace(readiness !== undefined, cancel.signal, async (isWanted) => {
+          if (readiness) {
+            await ensureChatBackendReady(readiness, { skipGpuAdmission: true, abortSignal: cancel.signal })
+          }
+          while (left.length > 0 && !isWanted()) {
+            cancel.signal.throwIfAborted()
+            const llmBackendUrl = languageServerUrl()
+            if (!llmBackendUrl) throw new Error('The llama.cpp LLM server is not running')
+            const result = await prefill({ ...request, groups: left.slice(0, 1), llmBackendUrl })
+            if (result.success) left.shift()
+            else if (!isWanted()) throw new Error(result.error)
+          }
+        })
+      }
+      return { success: true }
+    } catch (error) {
+      throw cancel.signal.aborted ? new Error(CANCELLED) : error
+    } finally {
+      if (current === cancel) current = undefined
+    }
+  }
+
+  /** `isWanted`: somebody else waits for the place. The prefill that ran then has been ended. */
+  async function duringOnePlace(
+    needsGpu: boolean,
+    signal: AbortSignal,
+    work: (isWanted: () => boolean) => Promise<void>,
+  ) {
+    const runId = `${CONVERSATION}-${randomUUID()}`
+    let wanted = false
+    const stopListening = onKernelEvent((event) => {
+      if (wanted || event.type !== 'queue-event' || queue.turnQueueHolder() !== runId) return
+      const waits = event.kind === 'text' ? event.position !== undefined : event.action === 'enqueued'
+      if (!waits || event.conversationKey === CONVERSATION) return
+      wanted = true
+      void endPrefill()
+    })
+    try {
+      await queue.submitTextRequest({ runId, conversationKey: CONVERSATION, needsGpu, joinsTurnQueue: true }, signal)
+      signal.throwIfAborted()
+      await work(() => wanted)
+    } finally {
+      stopListening()
+      queue.finishTextRequest(runId)
+    }
+  }
+
+  return {
+    warmupKmDocument,
+    /** Also one that still waits. */
+    async cancelKmDocumentWarmup(): Promise<{ success: true }> {
+      if (current) {
+        current.abort()
+        await endPrefill()
+      }
+      return { success: true }
+    },
+  }
+}
