@@ -238,8 +238,8 @@ describe('serving models', () => {
   })
 
   test('a server that says that it still loads is waited for, however long it takes', async () => {
-    const service = await installed({ delayMs: 50, maxAttempts: 4 })
-    await placeModel(chatModel, { loadMs: 1000 })
+    const service = await installed({ delayMs: 50, maxAttempts: 40 })
+    await placeModel(chatModel, { loadMs: 2500 })
     await expect(service.ensureBackendReadiness(chatModel)).resolves.toBeUndefined()
   })
 
