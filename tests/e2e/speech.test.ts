@@ -187,12 +187,51 @@ speechTest('a voice is made from words, and speaks after a restart', async () =>
   await page.getByText('Synthesized voice_clone speech (Auto, Night porter).').waitFor()
 })
 
+const upload = (name: string) =>
+  page
+    .locator('#stt-file-upload')
+    .setInputFiles({ name, mimeType: 'audio/wav', buffer: Buffer.from(hum({ seconds: 2 })) })
+
 speechTest('an uploaded recording is written down beside its name', async () => {
   await page.locator('#mode-button-audio').hover()
   await page.getByText('Speech To Text').last().click()
-  const file = { name: 'beekeeper.wav', mimeType: 'audio/wav', buffer: Buffer.from(hum({ seconds: 2 })) }
-  await page.locator('#stt-file-upload').setInputFiles(file)
+  await upload('beekeeper.wav')
   await page.getByText('beekeeper.wav').waitFor()
   await page.getByText('What can you see from the lighthouse?').last().waitFor()
   expect(await button('Send').count()).toBe(0)
+})
+
+speechTest("an endpoint of one's own may answer in any form, and what is no transcript says so", async () => {
+  await button('App Settings').click()
+  await page.getByLabel('Speech to Text endpoint').check()
+  await page.getByRole('complementary', { name: 'App Settings' }).getByRole('button', { name: 'Close' }).click()
+  await button('Audio Settings').click()
+  await page.locator('#stt-engine').click()
+  await page.getByRole('menuitemradio', { name: 'External endpoint' }).click()
+  await page.getByLabel('Base URL').fill(server.url)
+  await page.getByRole('complementary', { name: 'Audio Settings' }).getByRole('button', { name: 'Close' }).click()
+
+  const transcripts = () => page.getByText('What can you see from the lighthouse?', { exact: true }).count()
+  const before = await transcripts()
+  for (const [index, form] of (['verbose', 'plain'] as const).entries()) {
+    server.next(form)
+    await upload(`${form}.wav`)
+    await expect.poll(transcripts).toBe(before + index + 1)
+  }
+  const failures = {
+    refuse: 'Transcription failed (503): The model is loading',
+    html: 'Transcription response was not JSON: <html><body>Sign in to continue</body></html>',
+    'no-text': 'Transcription response carried no text: {"segments":[]}',
+  } as const
+  for (const [form, message] of Object.entries(failures)) {
+    server.next(form as keyof typeof failures)
+    await upload('other.wav')
+    await page.getByText(`Speech To Text failed: ${message}`).waitFor()
+  }
+  server.next('stall')
+  await upload('slow.wav')
+  await button('Transcribing…').waitFor()
+  server.release()
+  await button('Record').waitFor()
+  expect(await transcripts()).toBe(before + 3)
 })

@@ -1,6 +1,6 @@
 /**
  * One speech server that speaks as all of them do: it answers `/audio/speech` with a hum and `/audio/transcriptions` in
- * every form that such servers have. It needs a question from the browser for every header of ours, and doesn't answer it.
+ * every form that such servers have. As many of them it allows no header of the application's own when the browser asks.
  */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -21,8 +21,6 @@ export type SpeechBehaviour =
   | 'no-text'
   /** Refuses once, with a reason. */
   | 'refuse'
-  /** Refuses every format but WAV. */
-  | 'wav-only'
   /** Answers only when `release` is called. */
   | 'stall'
 
@@ -43,6 +41,7 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
   let stalled: (() => void)[] = []
 
   const server = createServer(async (request, response) => {
+    if (request.method === 'OPTIONS') return response.writeHead(405).end()
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
     const body = Buffer.concat(chunks)
@@ -53,7 +52,7 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
       : await readForm(body, request.headers['content-type'])
     requests.push({ path, authorization: request.headers.authorization, fields })
     const how = behaviour
-    if (how !== 'wav-only') behaviour = undefined
+    behaviour = undefined
     const answer = (status: number, type: string, content: string | Uint8Array) =>
       response.writeHead(status, { 'Content-Type': type }).end(content)
     const json = (content: unknown, status = 200) => answer(status, 'application/json', JSON.stringify(content))
@@ -61,7 +60,6 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
     if (how === 'stall') await new Promise<void>((resolve) => stalled.push(resolve))
     if (how === 'refuse') json({ error: { message: 'The model is loading' } }, 503)
     else if (how === 'html') answer(200, 'text/html', '<html><body>Sign in to continue</body></html>')
-    else if (how === 'wav-only' && fields.response_format !== 'wav') json({ error: 'Only WAV is supported' }, 400)
     else if (isSpeech) answer(200, 'audio/wav', hum({ seconds }))
     else if (how === 'plain') answer(200, 'text/plain; charset=utf-8', `${TRANSCRIPT}\n`)
     else if (how === 'no-text') json({ segments: [] })
