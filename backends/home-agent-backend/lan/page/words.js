@@ -19,6 +19,7 @@ const SIGNS = {
   '⚠': ['triangle-alert', 'wait'],
   '⏸': ['hand', 'wait'],
   '⏳': ['clock'],
+  '🤔': ['clock'],
   '⌛': ['clock'],
   '⬇': ['download'],
   '⏹': ['square'],
