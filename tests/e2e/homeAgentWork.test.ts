@@ -1,10 +1,17 @@
-/** What the computer does while its user is away: agents that ask, answered from a phone. */
+/** What the computer does while its user is away: it makes pictures, and its agents ask. */
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
 import { installHomeAgent, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+
+/** Of the shipped preset "Draft Image". */
+const MODELS = [
+  'checkpoints/stabilityai---sdxl-turbo/sd_xl_turbo_1.0_fp16.safetensors',
+  'nsfw_detector/Falconsai---nsfw_image_detection/model.safetensors',
+]
 
 let app: App
 let phone: Phone
@@ -14,6 +21,8 @@ beforeAll(async () => {
   app = await startApp({
     async prepare({ resources }) {
       await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
+      installFakeComfyUi(resources)
+      placeComfyModels(resources, MODELS)
       await installHomeAgent(resources)
     },
   })
@@ -29,6 +38,14 @@ beforeAll(async () => {
 afterAll(async () => {
   await phone?.close()
   await app?.stop()
+})
+
+test('a picture is made on the computer and shown on the phone', async () => {
+  await phone.say('/imggen a red fox')
+  await phone.page.getByRole('button', { name: 'Draft Image' }).click()
+  await phone.hears('Generated using preset Draft Image')
+  const picture = phone.page.getByRole('img', { name: 'a red fox' })
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(1)
 })
 
 test('an agent asks, and is answered from the phone', async () => {

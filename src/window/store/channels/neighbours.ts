@@ -5,6 +5,8 @@ import type { RemoteSpeechOptions } from '../../lib/channels/remoteSpeech.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
+import { runArtifact, useImageGenerationPresets } from '../media/imageGeneration.ts'
+import { artifactKindForMedia } from '../media/runArtifact.ts'
 import { requestDownloadConsent } from '../models/consent.ts'
 import { answerDownloadKey } from '../models/prompts/ports.ts'
 import { NO_TRANSCRIPTION_ENDPOINT, useSpeechIO } from '../speech/speechIO.ts'
@@ -19,7 +21,16 @@ export const renderThumbnail: RenderThumbnail = async (url) => {
   return models3d.render3dThumbnail(url)
 }
 
-export const mediaRunner = (): MediaRunner | undefined => undefined
+/** Nothing until the image panel has read what it keeps. */
+export function mediaRunner(): MediaRunner | undefined {
+  if (!laterStores.imagePanel) return undefined
+  const panel = useImageGenerationPresets()
+  return {
+    run: ({ mediaType, ...request }) =>
+      runArtifact({ ...request, kind: artifactKindForMedia(mediaType, false), mode: 'imageGen' }),
+    phase: () => ({ state: panel.currentState, step: panel.stepText }),
+  }
+}
 
 export function speechOptions(turns: RemoteTurns): RemoteSpeechOptions {
   const speech = useSpeechIO()
