@@ -1,0 +1,100 @@
+/** The image workbench with the small ComfyUI of the tests: what a user does there, and what is left of it afterwards. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterEach, expect, test } from 'vitest'
+import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
+import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
+import { startApp, type App } from './app.ts'
+
+let app: App
+afterEach(() => app.stop())
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const field = () => app.page.getByRole('textbox', { name: 'Prompt', exact: true })
+const history = () => app.page.getByRole('complementary', { name: 'History' })
+const result = () => app.page.getByRole('img', { name: 'Generated result' })
+const picturesIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.png'))
+
+const FOLDERS: Record<string, string> = { nsfwdetector: 'nsfw_detector' }
+
+/** With the models of one shipped preset. */
+async function start(preset: string, behaviour = {}): Promise<void> {
+  const file = join(import.meta.dirname, '../../modes/base/presets', `${preset}.json`)
+  const { requiredModels = [] } = JSON.parse(readFileSync(file, 'utf8')) as ComfyUiPreset
+  app = await startApp({
+    env: { FAKE_COMFYUI: JSON.stringify(behaviour) },
+    prepare({ resources }) {
+      installFakeComfyUi(resources)
+      placeComfyModels(
+        resources,
+        requiredModels.map(({ type, model }) => `${FOLDERS[type] ?? type}/${model.replace('/', '---')}`),
+      )
+    },
+  })
+  await field().waitFor()
+}
+
+async function ask(text: string): Promise<void> {
+  await field().fill(text)
+  await field().press('Enter')
+}
+
+test('a sentence becomes a picture; a killed application has kept it, and a deleted one stays away', async () => {
+  await start('draft-image', { stepMs: 700 })
+  await button('Image Gen').click()
+  await ask('A small boat')
+  await app.page.getByRole('status').getByText('Generating 2/4').waitFor()
+  await expect.poll(() => result().getAttribute('src')).toMatch(/^data:image\/jpeg/)
+  await expect.poll(() => result().getAttribute('src'), { interval: 10, timeout: 10_000 }).toMatch(/^zmbx-media:/)
+  app.process.kill('SIGKILL')
+  await app.exited
+
+  app = await app.restart()
+  await button('Image Gen').click()
+  await button('History').click()
+  await history().getByText('A small boat').click()
+  await expect.poll(() => result().evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(512)
+  expect(picturesIn(app.folders.media)).toHaveLength(1)
+
+  await button('Delete').click()
+  await history().getByText('A small boat').waitFor({ state: 'hidden' })
+  app = await app.restart()
+  await button('Image Gen').click()
+  await button('History').click()
+  await history().getByText('New Image').waitFor()
+  expect(await history().getByText('A small boat').count()).toBe(0)
+})
+
+test('what is painted over is what ComfyUI paints anew', async () => {
+  await start('inpaint')
+  await button('Image Edit').hover()
+  await button('Inpaint').click()
+  await button('Image Edit Settings').click()
+  const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#2196f3' } })
+    .png()
+    .toBuffer()
+  await app.page.locator('input[type=file]').last().setInputFiles({ name: 'sea.png', mimeType: 'image/png', buffer })
+  await button('Open Mask Editor').click()
+  // The whole stroke by keyboard: from the middle 20 steps of a pixel to the right.
+  const canvas = app.page.getByRole('application')
+  await canvas.focus()
+  await app.page.keyboard.down(' ')
+  for (let step = 0; step < 20; step += 1) await app.page.keyboard.press('Shift+ArrowRight')
+  await app.page.keyboard.up(' ')
+  await button('Done').click()
+  await ask('A lighthouse')
+  const input = join(app.folders.resources, 'ComfyUI', 'input')
+  await expect.poll(() => transparentPart(input), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
+})
+
+/** The middle row of the only uploaded picture that lets something through. */
+async function transparentPart(folder: string) {
+  for (const name of picturesIn(folder).filter((file) => file !== 'example.png')) {
+    const { data, info } = await sharp(join(folder, name)).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+    const start = (info.height / 2) * info.width
+    const row = Array.from({ length: info.width }, (_, x) => data[(start + x) * 4 + 3])
+    if (row.includes(0)) return { left: row.indexOf(0), right: row.lastIndexOf(0) + 1, of: info.width }
+  }
+  return undefined
+}
