@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { fakeAiBackend, type FakeAiBackend } from '../testing/aiBackend.ts'
 import { fakeHostApi, type FakeHostApi } from '../testing/hostApi.ts'
-import { invalidateBackendAuthToken, qwen3TtsFetch, zmbxFetch } from './loopbackFetch.ts'
+import { comfyFetch, invalidateBackendAuthToken, qwen3TtsFetch, zmbxFetch } from './loopbackFetch.ts'
 
 let host: FakeHostApi
 let service: FakeAiBackend
@@ -61,4 +61,9 @@ test.for([
   known = token
   expect((await ask(path)).status).toBe(status)
   expect(sent()).toEqual([['Bearer hf_mine', token || undefined]])
+})
+
+test('ComfyUI gets its token in the form that it knows', async () => {
+  await comfyFetch('http://127.0.0.1:1/api/x', { method: 'POST' })
+  expect(sent()).toContainEqual(['Bearer first', undefined])
 })

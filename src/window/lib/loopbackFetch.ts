@@ -6,16 +6,32 @@ import type { BackendServiceName } from '../../common/types/services.ts'
 
 const tokens = new Map<BackendServiceName, string>()
 
+type PutToken = (headers: Headers, token: string) => void
+
+const beside: PutToken = (headers, token) => {
+  if (token) headers.set('X-ZMBX-Auth', token)
+  else headers.delete('X-ZMBX-Auth')
+}
+const asBearer: PutToken = (headers, token) => {
+  if (token) headers.set('Authorization', `Bearer ${token}`)
+}
+
 /** Takes and answers what `fetch` does. The body must be one that can be sent again. */
 export const zmbxFetch = fetchFrom('ai-backend')
 export const qwen3TtsFetch = fetchFrom('qwen3-tts-backend')
+export const comfyFetch = fetchFrom('comfyui-backend', asBearer)
 
 /** Before a service is started again: saves its next request the detour. */
 export function invalidateBackendAuthToken(service: BackendServiceName): void {
   tokens.delete(service)
 }
 
-function fetchFrom(service: BackendServiceName) {
+function fetchFrom(service: BackendServiceName, put = beside) {
+  const withToken = (options: RequestInit, token: string): RequestInit => {
+    const headers = new Headers(options.headers)
+    put(headers, token)
+    return { ...options, headers }
+  }
   return async (address: string | URL, options: RequestInit = {}): Promise<Response> => {
     const response = await fetch(address, withToken(options, await loadToken(service)))
     if (response.status !== 401) return response
@@ -32,11 +48,4 @@ async function loadToken(service: BackendServiceName): Promise<string> {
   const token = await hostApi.getBackendAuthToken(service)
   if (token) tokens.set(service, token)
   return token
-}
-
-function withToken(options: RequestInit, token: string): RequestInit {
-  const headers = new Headers(options.headers)
-  if (token) headers.set('X-ZMBX-Auth', token)
-  else headers.delete('X-ZMBX-Auth')
-  return { ...options, headers }
 }

@@ -11,6 +11,7 @@ import { setUpPanelSettings } from './panelSettings.ts'
 import { setUpReferenceImage } from './referenceImage.ts'
 import {
   ensureModelsAreAvailableFor,
+  freeComfyMemory,
   formatRequirementsForDialog,
   getMissingModelsFor,
   validatePresetRequirementsFor,
@@ -43,6 +44,7 @@ export const useImageGenerationPresets = defineStore('imageGenerationPresets', (
       void showDemoPicture()
     },
 
+    free: freeComfyMemory,
     getMissingModelsFor,
     ensureModelsAreAvailableFor,
     validatePresetRequirementsFor,

@@ -5,6 +5,7 @@
 import { parseCustomNodeSpec } from '../../../common/lib/media/customNodeSpecs.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { Preset, RequiredModel } from '../../../common/types/preset.ts'
+import { comfyFetch } from '../../lib/loopbackFetch.ts'
 import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { requestDownload } from '../models/consent.ts'
@@ -42,6 +43,16 @@ export async function getMissingComfyuiBackendModels(required: RequiredModel[]):
     throw new Error(message)
   }
   return missing
+}
+
+/** Empties the graphics card of ComfyUI's models. */
+export async function freeComfyMemory(): Promise<void> {
+  const service = useBackendServices().info.find(({ serviceName }) => serviceName === 'comfyui-backend')
+  await comfyFetch(`${service?.baseUrl}/free`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ free_memory: true, unload_models: true }),
+  })
 }
 
 export function getMissingModelsFor(preset: Preset | null): Promise<DownloadModelParam[]> {

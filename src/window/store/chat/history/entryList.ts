@@ -4,7 +4,9 @@
  */
 import { computed, shallowRef } from 'vue'
 import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/media/mediaItems.ts'
+import type { MediaItem } from '../../../../common/types/media.ts'
 import { isTranscriptMode, presetToMode } from '../../../lib/presets/modes.ts'
+import { t } from '../../../lib/texts.ts'
 import { laterStores, type AgentSession } from '../../../parts/laterStores.ts'
 import { turnDownload } from '../../models/downloads/modelDownloads.ts'
 import { usePresets } from '../../presets.ts'
@@ -100,23 +102,31 @@ export function setUpEntryList() {
     return before?.size === urls.size && urls.values().every((url) => before.has(url)) ? before : urls
   })
 
+  /** Each preview of a run changes the gallery: whatever is finished keeps its entry, and its row isn't drawn again. */
+  const finished = computed(() => {
+    // One without a name is called so in the user's language.
+    void t('HISTORY_UNTITLED')
+    return new WeakMap<MediaItem, MediaEntry>()
+  })
   const mediaEntries = computed(() => {
     const now = Date.now()
     return (laterStores.gallery?.generatedImages ?? []).flatMap((media): MediaEntry[] => {
       if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
       const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
-      return [
-        {
-          kind: 'media',
-          id: media.id,
-          title: mediaTitle(media),
-          presetName: mediaSettings(media).preset,
-          mode: media.mode,
-          origin,
-          media,
-          ...mediaTimes(media, now),
-        },
-      ]
+      const known = finished.value.get(media)
+      if (known?.origin === origin) return [known]
+      const entry: MediaEntry = {
+        kind: 'media',
+        id: media.id,
+        title: mediaTitle(media),
+        presetName: mediaSettings(media).preset,
+        mode: media.mode,
+        origin,
+        media,
+        ...mediaTimes(media, now),
+      }
+      if (media.state === 'done') finished.value.set(media, entry)
+      return [entry]
     })
   })
 
