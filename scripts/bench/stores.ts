@@ -21,10 +21,10 @@ export function bench(): Promise<BenchRow[]> {
 async function benchStores(): Promise<BenchRow[]> {
   writeConversations(CONVERSATIONS / 4)
   const bareQuarter = await fastest(readBare)
-  const quarter = await fastest(bootstrapConversations)
+  const quarter = await fastest(readThreads)
   writeConversations(CONVERSATIONS)
   const bare = await fastest(readBare)
-  const whole = await fastest(bootstrapConversations)
+  const whole = await fastest(readThreads)
   const gap = await longestGap(tellWindow)
   const idleGap = await longestGap(pause)
   const save = await fastest(() => saveTurn('one', 1))
@@ -61,9 +61,17 @@ async function benchStores(): Promise<BenchRow[]> {
   ]
 }
 
+/** As the window asks for them: those that it opens with, then all before them. */
+async function readThreads() {
+  const shares = [await bootstrapConversations()]
+  for (let last = shares[0]; last?.status === 'ok' && last.earlier;)
+    shares.push((last = await bootstrapConversations(last.earlier)))
+  return shares
+}
+
 /** As the shell does: others have their turn between the parts. */
 async function tellWindow() {
-  for (const _part of encodeWireInSteps(await bootstrapConversations())) await setImmediate()
+  for (const _part of encodeWireInSteps(await readThreads())) await setImmediate()
 }
 
 /** Twenty questions and answers each, some 15 KB. */

@@ -136,6 +136,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   requestIdleCallback(
     () => void Promise.allSettled([import('./assets/letters.css'), loadChatClient(), loadTranscript()]),
   )
+  void useConversations().loadEarlier()
   const wentWrong = new Set(useErrors().recentErrors)
   await useTextInference().loadDocuments()
   tellWhatWentWrong(

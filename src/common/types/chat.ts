@@ -145,7 +145,14 @@ export type ConversationHydratedThread = z.infer<typeof ConversationHydratedThre
 /** `empty`: nothing was ever written. */
 export type ConversationBootstrap =
   | { status: 'empty' }
-  | { status: 'ok'; lastMainKey: string | null; threads: ConversationHydratedThread[] }
+  | {
+      status: 'ok'
+      lastMainKey: string | null
+      /** The most recently saved last. */
+      threads: ConversationHydratedThread[]
+      /** There are older ones: asked with this, the store gives those before it. */
+      earlier?: string
+    }
 
 /* The turn */
 

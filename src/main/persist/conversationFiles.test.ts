@@ -367,3 +367,22 @@ test('a deleted conversation takes its attached pictures along, but for those th
   const pictures = async () => (await data.names()).filter((name) => name.endsWith('.png'))
   await expect.poll(pictures).toEqual(['media/input/kept.png', 'media/input/shared.png'])
 })
+
+test('the newest conversations come first, the others in shares, and each of them once', async () => {
+  const ids = Array.from({ length: 250 }, (_, index) => String(1000 + index))
+  const meta = (kind: 'main' | 'homeAgent') => ({ presetName: '', variant: null, kind })
+  for (const id of ids) {
+    const thread = { schemaVersion: 1, meta: meta(id === '1003' ? 'homeAgent' : 'main'), ragHashes: [], messages: [] }
+    await data.put(`conversations/${id}.json`, JSON.stringify({ ...thread, updatedAt: Number(id) }))
+  }
+  const shares: string[][] = []
+  let next: string | undefined
+  do {
+    const answer = await bootstrapConversations(next)
+    if (answer.status !== 'ok') throw new Error(answer.status)
+    shares.push(answer.threads.map(({ id }) => id))
+    next = answer.earlier
+  } while (next)
+  expect(shares[0]).toEqual(['1003', ...ids.slice(-20)])
+  expect([shares.length, new Set(shares.flat()).size]).toEqual([3, 250])
+})

@@ -86,6 +86,11 @@ const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>(
   },
 })
 
+const FIRST_THREADS = 20
+const LATER_THREADS = 200
+/** Older versions kept all that came through channels in one thread. */
+const HOME_AGENT_THREAD = '__zmbx_home_agent__'
+
 const noTurns = () => {}
 let cancelConversationTurn: ConversationFileDeps['cancelConversationTurn'] = noTurns
 /** Paths, because a conversation of the same id may live on the other side. */
@@ -102,12 +107,30 @@ export function setConversationFileDeps({
   cancelConversationTurn = cancel ?? noTurns
 }
 
-export async function bootstrapConversations(): Promise<ConversationBootstrap> {
+/** The newest threads, with which the window opens, or with a thread's id a larger share of those before it. */
+export async function bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap> {
   const folder = side.placeToRead()
   return threads.holdIndex(folder, async () => {
     const index = await threads.readWholeIndex(folder)
-    return index ? hydrate(folder, index) : { status: 'empty' }
+    if (!index) return { status: 'empty' }
+    const end = earlierThan === undefined ? index.threads.length : positionOf(earlierThan, index)
+    const start = Math.max(0, end - (earlierThan === undefined ? FIRST_THREADS : LATER_THREADS))
+    // The window looks these up by themselves, and would begin them anew.
+    const special =
+      earlierThan === undefined ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
+    const share = await hydrate(folder, { ...index, threads: [...special, ...index.threads.slice(start, end)] })
+    return start > 0 ? { ...share, earlier: index.threads[start]!.id } : share
   })
+}
+
+/** One that was saved or deleted meanwhile is no mark any more; asked again, a thread does no harm. */
+function positionOf(id: string, { threads: entries }: ConversationIndexFile): number {
+  const position = entries.findIndex((entry) => entry.id === id)
+  return position < 0 ? entries.length : position
+}
+
+function isSpecial({ id, kind }: ConversationIndexEntry, { lastMainKey }: ConversationIndexFile): boolean {
+  return kind === 'homeAgent' || id === HOME_AGENT_THREAD || id === lastMainKey
 }
 
 /**
@@ -245,12 +268,12 @@ function makeMainKeyChange(key: string | null | undefined): (index: Conversation
   }
 }
 
-async function hydrate(folder: Place, index: ConversationIndexFile): Promise<ConversationBootstrap> {
+async function hydrate(folder: Place, index: ConversationIndexFile) {
   // A page that reloads may be quicker than the index, which names a deleted thread for a moment longer.
   const ids = index.threads.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
   const found = await threads.readAll(folder, ids)
   return {
-    status: 'ok',
+    status: 'ok' as const,
     lastMainKey: index.lastMainKey,
     // A thread whose file is lost stays listed, so that the user sees that something is missing.
     threads: ids.map((id, position) => {

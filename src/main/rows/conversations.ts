@@ -10,7 +10,7 @@ import { demand, mutation, parseArgument, wholeStore } from '../kernel/wire/answ
 import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 
 export interface ConversationsDeps {
-  bootstrapConversations(): Promise<ConversationBootstrap>
+  bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap>
   migrateLegacyConversations(legacy: ConversationLegacyState): Promise<ConversationBootstrap>
   saveConversation(request: ConversationSaveRequest): Promise<void>
   deleteConversation(id: string): Promise<void>
@@ -21,7 +21,7 @@ export function buildConversationsRegistry(
   deps: ConversationsDeps,
 ): InvokeHandlerMap<DomainInvokeName<'conversations'>> {
   return {
-    'conversations:bootstrap': () => wholeStore(() => deps.bootstrapConversations()),
+    'conversations:bootstrap': (_context, earlierThan) => wholeStore(() => deps.bootstrapConversations(earlierThan)),
     'conversations:migrate': (_context, payload) =>
       wholeStore(async () => deps.migrateLegacyConversations(parseArgument(ConversationLegacyStateSchema, payload))),
     'conversations:save': (_context, request) =>

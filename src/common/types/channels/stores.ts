@@ -8,7 +8,7 @@ import type { RagDocumentSection } from '../rag.ts'
 import { invoke, type IpcMutationResult, type IpcOkWith, type IpcRow, type IpcStatusError } from '../rows.ts'
 
 export const storesChannels = {
-  'conversations:bootstrap': invoke<[], ConversationBootstrap | IpcStatusError>(),
+  'conversations:bootstrap': invoke<[earlierThan?: string], ConversationBootstrap | IpcStatusError>(),
   'conversations:migrate': invoke<[payload: unknown], ConversationBootstrap | IpcStatusError>(),
   'conversations:save': invoke<[request: ConversationSaveRequest], IpcMutationResult>(),
   'conversations:delete': invoke<[id: string], IpcMutationResult>(),

@@ -52,9 +52,21 @@ async function saveUntilKilled(firstValue: number): Promise<Map<string, number>>
   return saved
 }
 
+async function readThreads() {
+  const threads = new Map<string, unknown[]>()
+  let next: string | undefined
+  do {
+    const share = await bootstrapConversations(next)
+    if (share.status === 'empty') break
+    for (const { id, messages } of share.threads) threads.set(id, messages)
+    next = share.earlier
+  } while (next)
+  return Array.from(threads, ([id, messages]) => ({ id, messages }))
+}
+
 /** Opens every store as a start does, and answers all places with their values. Fails on anything that isn't whole. */
 async function readStores(): Promise<Map<string, number>> {
-  const conversations = await bootstrapConversations()
+  const threads = await readThreads()
   const sessions = await bootstrapAgentSessions()
   const gallery = await bootstrapMediaItems()
   const workspace = await readAgentWorkspaceState()
@@ -64,7 +76,7 @@ async function readStores(): Promise<Map<string, number>> {
   const owners = await Promise.all(refs.map((ref) => channelMessageOwner('telegram', ref)))
   const clips = (await data.names('audio')).filter((name) => name.endsWith('.wav'))
   const texts: [place: string, text: unknown][] = [
-    ...(conversations.status === 'ok' ? conversations.threads : []).flatMap(({ id, messages }): [string, unknown][] => {
+    ...threads.flatMap(({ id, messages }): [string, unknown][] => {
       const [first] = messages as { text: string }[]
       // A thread that was being deleted may still be listed, but then nothing of it is left.
       return first ? [[`conversation ${id}`, first.text]] : []

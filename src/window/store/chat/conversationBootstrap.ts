@@ -9,8 +9,11 @@ import { captureLegacyFields } from '../preferences/legacyFields.ts'
 
 export interface StoredConversations {
   lastMainKey: string | null
-  threads: (Omit<ConversationHydratedThread, 'messages'> & { messages: ZmbxUiMessage[] })[]
+  threads: StoredThread[]
+  earlier?: string
 }
+
+export type StoredThread = Omit<ConversationHydratedThread, 'messages'> & { messages: ZmbxUiMessage[] }
 
 /** Absent: nothing is stored, or it can't be read, which has been reported. */
 export async function readConversations(): Promise<StoredConversations | undefined> {
@@ -23,8 +26,23 @@ export async function readConversations(): Promise<StoredConversations | undefin
   }
   if (answer.status === 'error') report(new Error(answer.error), 'the file store rejected the boot hydration')
   if (answer.status !== 'ok') return undefined
-  const threads = answer.threads.map((thread) => ({ ...thread, messages: thread.messages.map(readStoredMessage) }))
-  return { ...answer, threads }
+  return { ...answer, threads: answer.threads.map(readThread) }
+}
+
+/** Share by share, the newest first. */
+export async function* readEarlierConversations(from: string | undefined): AsyncGenerator<StoredThread[]> {
+  const asked = new Set<string>()
+  for (let next = from; next !== undefined && !asked.has(next);) {
+    asked.add(next)
+    const answer = await hostApi.conversations.bootstrap(next)
+    if (answer.status !== 'ok') return report(new Error(JSON.stringify(answer)), 'the older threads could not be read')
+    yield answer.threads.map(readThread)
+    next = answer.earlier
+  }
+}
+
+function readThread(thread: ConversationHydratedThread): StoredThread {
+  return { ...thread, messages: thread.messages.map(readStoredMessage) }
 }
 
 async function ask(): Promise<ConversationBootstrap | IpcStatusError> {

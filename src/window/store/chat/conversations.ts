@@ -16,7 +16,7 @@ import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
 import { modelDownloads } from '../models/downloads/modelDownloads.ts'
 import { makeForwardPersist } from '../preferences/forwardPersist.ts'
-import { readConversations } from './conversationBootstrap.ts'
+import { readConversations, readEarlierConversations, type StoredThread } from './conversationBootstrap.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, HOME_AGENT_CONVERSATION_KEY, withTitle } from './conversationNames.ts'
 import { useOpenChats } from './openChats.ts'
 
@@ -46,6 +46,8 @@ export const useConversations = defineStore('conversations', () => {
   /** A turn that outlives its thread must not bring it back. */
   const deletedKeys = new Set<string>()
   let initialising: Promise<void> | undefined
+  /** Older threads are stored before this one. */
+  let earlier: string | undefined
 
   const forward = makeForwardPersist({
     code: 'conversations/persist-failed',
@@ -184,16 +186,8 @@ export const useConversations = defineStore('conversations', () => {
   async function hydrate(): Promise<void> {
     const stored = await readConversations()
     if (stored) {
-      const { threads } = stored
-      conversationThreadMeta.value = Object.fromEntries(
-        threads.flatMap(({ id, meta }) =>
-          meta ? [[id, { ...meta, presetName: currentPresetName(meta.presetName) }]] : [],
-        ),
-      )
-      conversationRagSelection.value = Object.fromEntries(
-        threads.flatMap(({ id, ragHashes }) => (ragHashes.length > 0 ? [[id, ragHashes]] : [])),
-      )
-      conversationList.value = Object.fromEntries(threads.map(({ id, messages }) => [id, messages]))
+      addStored(stored.threads)
+      earlier = stored.earlier
       if (stored.lastMainKey) lastMainKey.value = stored.lastMainKey
     }
     if (hasThread(HOME_AGENT_CONVERSATION_KEY) && getThreadKind(HOME_AGENT_CONVERSATION_KEY) === 'main') {
@@ -205,6 +199,45 @@ export const useConversations = defineStore('conversations', () => {
     }
     hydrated.value = true
     addNewConversation()
+  }
+
+  /** In front of those that are here already, which may have gone on since they were stored. */
+  function addStored(threads: StoredThread[]): void {
+    const added = threads.filter(({ id }) => !deletedKeys.has(id) && !hasThread(id))
+    const [metas, hashes] = [conversationThreadMeta.value, conversationRagSelection.value]
+    conversationThreadMeta.value = {
+      ...Object.fromEntries(
+        added.flatMap(({ id, meta }) =>
+          meta ? [[id, { ...meta, presetName: currentPresetName(meta.presetName) }]] : [],
+        ),
+      ),
+      ...metas,
+    }
+    conversationRagSelection.value = {
+      ...Object.fromEntries(added.flatMap(({ id, ragHashes }) => (ragHashes.length > 0 ? [[id, ragHashes]] : []))),
+      ...hashes,
+    }
+    conversationList.value = {
+      ...Object.fromEntries(added.map(({ id, messages }) => [id, messages])),
+      ...conversationList.value,
+    }
+  }
+
+  /** Once the window is open: the chats of years would hold it up. */
+  async function loadEarlier(): Promise<void> {
+    try {
+      for await (const threads of readEarlierConversations(earlier)) {
+        addStored(threads)
+        await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 200 }))
+      }
+    } catch (failure) {
+      useErrors().report(failure, {
+        code: 'conversations/bootstrap-failed',
+        category: 'backend',
+        severity: 'warning',
+        userMessage: t('WINDOW_READ_FAILED', { what: t('COM_HISTORY') }),
+      })
+    }
   }
 
   /** Before the window mounts, once. Never fails: a window whose file store is down starts with an empty history. */
@@ -238,6 +271,7 @@ export const useConversations = defineStore('conversations', () => {
     lastMainKey,
     hydrated,
     init,
+    loadEarlier,
     applyConversationMessages,
     updateConversation,
     deleteConversation,
