@@ -17,6 +17,7 @@ import type { ArtifactProgress } from '../../common/types/kernel.ts'
 import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../common/types/lifecycle.ts'
 import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
+import type { ModelRef } from '../lib/agents/modelNeeds.ts'
 import type { WorkflowModeType } from '../lib/presets/modes.ts'
 import type { OpenChat } from '../store/chat/turns/openChat.ts'
 
@@ -130,6 +131,8 @@ export interface LaterStores {
     }): Promise<SpeechClipPayload>
     readyTranscriptionForInput(): Promise<unknown>
     transcribe(audio: Blob): Promise<{ text: string }>
+    /** The model that each speech tool would ask for at its first use. */
+    speechToolModels(): Partial<Record<'synthesizeTextToSpeech' | 'transcribeAudio', ModelRef>>
   }
   speechSetup: {
     /** An endpoint outside this computer is set up for speech to text. */

@@ -177,6 +177,7 @@ export function quietStores(): LaterStores {
       synthesizeClip: () => Promise.reject(new Error('No voice')),
       readyTranscriptionForInput: async () => {},
       transcribe: async () => ({ text: '' }),
+      speechToolModels: () => ({}),
     },
     speechSetup: {
       hasExternalTranscription: false,

@@ -11,7 +11,12 @@ import { useAgentMode } from './agentMode.ts'
 
 export const agentPresets: Preset[] = [
   chatPreset('Assistant'),
-  chatPreset('Agent', { agentPreset: true, agentWorkspace: 'pick', systemPrompt: 'Work in the folder.' }),
+  chatPreset('Agent', {
+    agentPreset: true,
+    agentWorkspace: 'pick',
+    systemPrompt: 'Work in the folder.',
+    preferredModels: { llamaCPP: 'own/small/small.gguf' },
+  }),
   chatPreset('Dodo Rurid', { agentPreset: true, agentWorkspace: 'games', agentCapabilities: ['game-studio'] }),
   chatPreset('Rudiv Uzovo', { agentPreset: true, agentWorkspace: 'games', agentCapabilities: ['game-studio-quick'] }),
 ]

@@ -220,14 +220,19 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     return game.dir
   }
 
-  function reportNoFolder(): void {
+  const isThere = (folder: string) => hostApi.existsPath(folder).catch(() => false)
+
+  /** A folder that was moved or unplugged isn't made anew: the agent would work beside the user's files. */
+  async function hasFolder(folder: string): Promise<boolean> {
+    if (folder && (await isThere(folder))) return true
     useErrors().report(
       createAppError({
         category: 'validation',
         code: 'agent/no-workspace',
-        userMessage: t('AGENT_NO_WORKSPACE'),
+        userMessage: folder ? t('AGENT_WORKSPACE_FOLDER_MISSING', { path: folder }) : t('AGENT_NO_WORKSPACE'),
       }),
     )
+    return false
   }
 
   /** Into the open session. Answers when the turn has ended, and whether there was one. */
@@ -242,10 +247,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
       if (await areSettingsUnusable()) return false
       context = liveContext()
       if (isGame) context.workspaceDir = await prepareGameFolder(id, context, prompt)
-      if (!context.workspaceDir) {
-        reportNoFolder()
-        return false
-      }
+      if (!(await hasFolder(context.workspaceDir))) return false
       text = prompt + (await importAttachments(context.workspaceDir, takeAttachments()))
     } catch (error) {
       useErrors().report(error, { category: 'backend', code: 'agent/not-prepared' })
@@ -263,7 +265,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     const id = openSessionId.value
     if (isBusy(id) || (await areSettingsUnusable()) || isBusy(id)) return
     const context = liveContext()
-    if (!context.workspaceDir) return reportNoFolder()
+    if (!(await hasFolder(context.workspaceDir)) || isBusy(id)) return
     await runTurn(id, context, (runtime) => runtime.resend())
   }
 
@@ -292,7 +294,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     const unusable = isLive ? await refuseLiveSettings() : await refuseStoredSettings(context)
     if (unusable) return unusable
     const folder = context.workspaceDir
-    if (!folder || !(await hostApi.existsPath(folder).catch(() => false))) {
+    if (!folder || !(await isThere(folder))) {
       return refuse('missing-folder', t('AGENT_WORKSPACE_FOLDER_MISSING', { path: folder }))
     }
     // All of that took a while.

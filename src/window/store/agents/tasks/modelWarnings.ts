@@ -14,11 +14,13 @@ import {
 } from '../../../lib/agents/modelNeeds.ts'
 import { AGENT_PRESET } from '../../../lib/agents/sessionRecord.ts'
 import { t } from '../../../lib/texts.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
 import { requestDownload } from '../../models/consent.ts'
 import { useModels } from '../../models/models.ts'
 import { usePresets } from '../../presets.ts'
+import { dummyWorkflowsOnly } from '../../presets/devPresets.ts'
 
 export type ModelWarnings = ReturnType<typeof useModelWarnings>
 type CheckedModel = Awaited<ReturnType<ReturnType<typeof useModels>['checkModelAlreadyLoaded']>>[number]
@@ -49,8 +51,8 @@ export function useModelWarnings(
       template,
       chat: backend === 'cloud' || !activeModel ? [] : chat.llmModelRefs(backend, activeModel, { needsVision }),
       embedding: activeEmbeddingModel ? { backend: embeddingBackend, model: activeEmbeddingModel } : undefined,
-      workflows: presets.presets.filter((preset) => !presets.isPresetHidden(preset)),
-      speech: {},
+      workflows: dummyWorkflowsOnly() ? [] : presets.presets.filter((preset) => !presets.isPresetHidden(preset)),
+      speech: laterStores.speech?.speechToolModels() ?? {},
     })
   }
 

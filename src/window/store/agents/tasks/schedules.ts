@@ -85,9 +85,9 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
       const slot = isBeingDeleted(id) ? undefined : takeDueSlot(task, now)
       if (slot === undefined) continue
       const { running } = runs.members.taskState(id)
-      if (running?.paused) runs.countSkippedSlot(id)
       if (now - slot >= FRESH_SLOT_MS) tellMissed(id, slot)
-      else if (!running) void runOnSchedule(id)
+      else if (running?.paused) runs.countSkippedSlot(id)
+      else if (!running) void runOnSchedule(id, slot)
     }
   }
 
@@ -96,12 +96,14 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
     return isWanted && !runs.runs.value.has(id) && !runs.starting.has(id)
   }
 
-  async function runOnSchedule(id: string): Promise<void> {
+  async function runOnSchedule(id: string, slot: number): Promise<void> {
     const task = list.find(id)
     if (!task || !isFree(id)) return
     tellMissed(id, undefined)
     await agent.loadMcpServersFor(task.settingsTemplate.capabilities ?? [])
     const hasFolder = (await hostApi.existsPath(task.workspaceDir).catch(() => false)) === true
+    // Somebody may be quitting by now.
+    if (dialogs.schedulesHeld) tellMissed(id, slot)
     if (!isFree(id)) return
     const message = refusalOf(task, hasFolder)
     if (message === undefined) return runs.startRun(list.find(id) ?? task, true)

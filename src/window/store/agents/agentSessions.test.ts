@@ -1,0 +1,233 @@
+import { expect, test, vi } from 'vitest'
+import type { Answers } from '../../testing/hostApi.ts'
+import { useTextInference } from '../chat/textInference.ts'
+import { useConfirmations } from '../confirmations.ts'
+import { useErrors } from '../errors.ts'
+import { isAgentSessionTurn, whenSessionInView } from '../models/prompts/ports.ts'
+import { usePresetSwitching } from '../presets/presetSwitching.ts'
+import { toast } from '../toast.ts'
+import { openAgentWindow, settled, shown, type AgentWindowOptions } from './testing.ts'
+
+async function open(options: AgentWindowOptions = {}) {
+  const window = await openAgentWindow(options)
+  const { agent, engine } = window
+  return {
+    ...window,
+    /** Gives the session's id. */
+    async ask(prompt: string, answer?: string) {
+      void agent.generate(prompt)
+      await settled()
+      const id = agent.openSessionId
+      if (answer !== undefined) engine.reply(id, answer)
+      await settled()
+      return id
+    },
+    async usePreset(name: string) {
+      await usePresetSwitching().switchPreset(name)
+      await settled()
+    },
+  }
+}
+
+const games: Answers = { 'games:create': (name = '') => ({ id: 'duck', name, dir: '/games/duck' }) as never }
+
+test('each session keeps its own settings, and new ones take the defaults', async () => {
+  const { agent, engine, ask } = await open()
+  const chat = useTextInference()
+  const first = await ask('Sort', 'Sorted.')
+  chat.selectModel('llamaCPP', 'own/eyes/eyes.gguf')
+  agent.setCapabilities(['web'])
+  agent.setPlanningThinkingOnly(false)
+  await settled()
+
+  agent.newSession()
+  await settled()
+  expect([chat.activeModel, agent.capabilities.length, agent.effectivePlanningThinkingOnly]).toEqual([
+    'own/small/small.gguf',
+    5,
+    true,
+  ])
+  await ask('Rename', 'Renamed.')
+  await agent.switchSession(first)
+  expect([chat.activeModel, agent.capabilities]).toEqual(['own/eyes/eyes.gguf', ['web']])
+  void ask('Go on')
+  await settled()
+  expect(engine.turns.at(-1)?.config).toMatchObject({
+    sessionId: first,
+    capabilities: ['web'],
+    modelConfig: { model: 'own---eyes---eyes.gguf' },
+  })
+})
+
+test('the defaults are what the user makes of them, and one session can go back to them', async () => {
+  const { agent, ask } = await open()
+  const first = await ask('Sort', 'Sorted.')
+  agent.setCapabilities(['web'])
+  agent.saveAsDefault()
+  agent.newSession()
+  expect(agent.capabilities).toEqual(['web'])
+  agent.setCapabilities([])
+  await ask('Rename', 'Renamed.')
+  agent.resetToDefault()
+  expect(agent.capabilities).toEqual(['web'])
+  expect(agent.sessions[first]?.settings?.capabilities).toEqual(['web'])
+})
+
+test('a chosen folder opens its newest session; without one, what was prepared comes along', async () => {
+  let folder = '/work'
+  const { agent, ask } = await open({ answers: { showOpenDialog: () => ({ canceled: false, filePaths: [folder] }) } })
+  const first = await ask('Sort', 'Sorted.')
+  agent.newSession()
+  agent.setOpenSteps([{ id: 'a', prompt: 'Read' }])
+  folder = '/other'
+  await agent.pickWorkspaceFolder()
+  expect([agent.workspaceDir, agent.messages.length, agent.openSteps.length]).toEqual(['/other', 0, 1])
+  folder = '/work'
+  await agent.pickWorkspaceFolder()
+  expect([agent.openSessionId, shown(agent)]).toEqual([first, ['user: Sort', 'assistant: Sorted.']])
+})
+
+test('a game has a folder made from the first prompt, and one turn at a time', async () => {
+  const { agent, engine, ask, usePreset } = await open({ answers: games })
+  await usePreset('Dodo Rurid')
+  expect([agent.workspaceDir, agent.messages]).toEqual(['', []])
+  const first = await ask('A duck')
+  expect(engine.turns[0]?.config).toMatchObject({ workspaceDir: '/games/duck', presetName: 'Dodo Rurid' })
+  expect(engine.records.get(first)?.settings).toBeUndefined()
+  agent.newGame()
+  await settled()
+  expect([engine.cancelled, agent.workspaceDir, agent.unseenTurns[first]]).toEqual([[first], '', undefined])
+
+  await usePreset('Agent')
+  expect(agent.workspaceDir).toBe('/work')
+  await agent.openSession(first)
+  expect([agent.agentPresetName, agent.workspaceDir]).toEqual(['Dodo Rurid', '/games/duck'])
+})
+
+test('a folder that is gone is told, and not made anew', async () => {
+  const { agent, engine } = await open({ answers: { existsPath: () => false } })
+  expect(await agent.generate('Sort')).toBe(false)
+  expect(useErrors().recentErrors[0]?.userMessage).toBe('The workspace folder is missing: /work')
+  expect(engine.turns).toEqual([])
+})
+
+test('a prompt goes where it was sent, whatever is opened meanwhile', async () => {
+  const folder = Promise.withResolvers<never>()
+  const { agent, engine, usePreset } = await open({ answers: { 'games:create': () => folder.promise } })
+  await usePreset('Dodo Rurid')
+  const id = agent.openSessionId
+  void agent.generate('A duck')
+  await settled()
+  await usePreset('Agent')
+  folder.resolve({ id: 'duck', name: 'Duck', dir: '/games/duck' } as never)
+  await settled()
+  expect(engine.turns).toMatchObject([
+    { sessionId: id, config: { workspaceDir: '/games/duck', presetName: 'Dodo Rurid' } },
+  ])
+  expect([agent.openSessionId === id, agent.workspaceDir]).toEqual([false, '/work'])
+})
+
+test.each([
+  { what: 'taken up when the turn has ended', confirms: true, stops: false, turns: 2 },
+  { what: 'declined', confirms: false, stops: false, turns: 1 },
+  { what: 'dropped with a stopped turn', confirms: true, stops: true, turns: 1 },
+])('the offer to go on with the thorough game preset is $what', async ({ confirms, stops, turns }) => {
+  const { agent, engine, host, ask, usePreset } = await open({ answers: games })
+  await usePreset('Rudiv Uzovo')
+  const id = await ask('A duck')
+  const input = { reason: 'Painted birds', summary: 'It flies.' }
+  host.push('agentMode:executeTool', {
+    requestId: 'r',
+    sessionId: id,
+    toolCallId: 'c',
+    toolName: 'offerGameAgent',
+    input,
+  })
+  await settled()
+  const confirmations = useConfirmations()
+  confirmations.cancelForConversation(id, confirms)
+  await settled()
+  if (stops) await agent.stop()
+  else engine.reply(id, 'Over to the other.')
+  await vi.waitFor(async () => {
+    await settled()
+    expect(engine.turns).toHaveLength(turns)
+  })
+  if (turns === 1) return
+  expect(engine.turns[1]).toMatchObject({
+    prompt: expect.stringContaining('It flies.'),
+    config: { presetName: 'Dodo Rurid', workspaceDir: '/games/duck' },
+  })
+  expect(agent.openSessionId).not.toBe(id)
+})
+
+test('a question of a session out of sight waits until it is opened, and a toast leads there', async () => {
+  const { agent, engine, ask } = await open()
+  const say = vi.spyOn(toast, 'show')
+  agent.setViewShown(true)
+  const id = await ask('Sort')
+  agent.newSession()
+  expect(isAgentSessionTurn(id)).toBe(true)
+  const isShown = vi.fn()
+  void whenSessionInView(id).then(isShown)
+  engine.setState(id, 'paused', { kind: 'download' })
+  engine.setState(id, 'paused', { kind: 'download' })
+  await settled()
+  expect([isShown.mock.calls.length, say.mock.calls.length]).toEqual([0, 1])
+  say.mock.calls[0]![1]!.action!.run()
+  await settled()
+  expect(agent.openSessionId).toBe(id)
+  expect(isShown).toHaveBeenCalled()
+
+  agent.newSession()
+  const late = whenSessionInView(id)
+  engine.end(id)
+  await expect(late).rejects.toMatchObject({ technicalMessage: 'The turn that asked has ended.' })
+})
+
+test('a deleted session stops first; one that can’t be deleted stays listed', async () => {
+  let success = false
+  const { agent, engine, ask } = await open({
+    answers: { 'agentMode:deleteSession': () => (success ? { success } : { success, error: 'Locked' }) },
+  })
+  const ends = vi.fn()
+  agent.onHeldAnswerSettled(ends)
+  const id = await ask('Sort')
+  await agent.deleteSession(id)
+  expect([engine.cancelled, Object.keys(agent.sessions)]).toEqual([[id], [id]])
+  success = true
+  await agent.deleteSession(id)
+  expect([Object.keys(agent.sessions), agent.messages]).toEqual([[], []])
+  expect(ends.mock.calls).toEqual([
+    [id, 'stopped'],
+    [id, 'deleted'],
+  ])
+})
+
+test('attached files are copied into the folder and named to the agent', async () => {
+  const { agent, engine, ask } = await open({
+    answers: { 'agentMode:importAttachment': (_folder, name) => ({ success: true, path: `attachments/${name}` }) },
+  })
+  await agent.attachFiles([new File(['a'], 'a.txt'), new File(['b'], 'my notes.txt')])
+  await ask('Read them')
+  expect(engine.turns[0]?.prompt).toBe(
+    'Read them\n\nAttached files, saved in the workspace: @attachments/a.txt @"attachments/my notes.txt"',
+  )
+  expect(agent.attachments).toEqual([])
+})
+
+test('a session whose model is gone waits for another one', async () => {
+  const { agent, engine, ask } = await open()
+  const id = await ask('Sort', 'Sorted.')
+  const record = engine.records.get(id)!
+  engine.records.set(id, { ...record, settings: { ...record.settings, model: 'own/gone.gguf' } })
+  const { agent: later } = await openAgentWindow({ engine })
+  await later.switchSession(id)
+  await settled()
+  expect(later.settingsProblems).toEqual([{ field: 'model', value: 'own/gone.gguf' }])
+  expect(await later.generate('Go on')).toBe(false)
+  useTextInference().selectModel('llamaCPP', 'own/small/small.gguf')
+  await settled()
+  expect(later.settingsProblems).toEqual([])
+  expect(agent).not.toBe(later)
+})
