@@ -98,6 +98,8 @@ test('after media runs the last model comes back, unless it is out of use', asyn
   expect(profile()).toEqual({ ...llama('chosen'), active: false })
   setLastChatBackendLoadActive(true)
   expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
+  rememberChatBackendLoad(llama('missing'))
+  expect(await during(reloadLastChatBackend)).toEqual([])
 })
 
 test("a turn's own model comes back for as long as the turn holds its place", async () => {

@@ -15,6 +15,7 @@ import type { KernelActivity, KernelInferenceProfile } from '../../common/types/
 export interface ChatBackendHandle {
   readonly baseUrl: string
   readonly devices?: readonly { id: string; selected: boolean }[]
+  readonly isSetUp?: boolean
   ensureBackendReadiness(
     llmModelName: string,
     embeddingModelName?: string,
@@ -206,7 +207,11 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   async function reloadLastChatBackend(): Promise<void> {
     const pinned = pin && pin.holder !== null && pin.holder === turnQueueHolder() ? pin.load : undefined
     const args = pinned ?? (isActive ? lastLoad : undefined)
-    if (args) await ensureChatBackendReady(args, { skipGpuAdmission: true, activityLabel: 'Reloading chat model…' })
+    if (!args) return
+    const service = getService(args.serviceName)
+    // A choice that was never loaded. Who hasn't asked for it needn't hear that it can't be had.
+    if (service?.isSetUp === false || service?.hasModel?.(args.llmModelName) === false) return
+    await ensureChatBackendReady(args, { skipGpuAdmission: true, activityLabel: 'Reloading chat model…' })
   }
 
   return {
