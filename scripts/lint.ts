@@ -114,10 +114,25 @@ async function textProblems(): Promise<string[]> {
       }
     }
   }
-  const missing = [...askedTexts(), ...productModeTexts()]
+  const asked = [...askedTexts(), ...productModeTexts()]
+  const missing = asked
     .filter(({ key }) => !owners.has(key) && !keysWithoutText.has(key))
     .map(({ key, file }) => `${relative(root, file)}: en-US has no text for ${key}`)
-  return [...missing, ...problems]
+  const first = filesOfFirstView()
+  const late = asked
+    .filter(({ key, file }) => first.has(file) && (owners.get(key) ?? languages) !== relative(root, languages))
+    .map(({ key, file }) => `${relative(root, file)}: belongs to the first view, and ${key} comes later`)
+  return [...missing, ...late, ...problems]
+}
+
+/** Whatever the window's first script imports, whose texts have to come with it. */
+function filesOfFirstView(): Set<string> {
+  const files = new Set([join(source, 'window', 'main.ts')])
+  for (const file of files) {
+    const imports = readFileSync(file, 'utf8').matchAll(/^(?:import|export) (?!type )(?:[^'";]*? from )?'(\.[^']+)'/gm)
+    for (const [, path] of imports) if (/\.(ts|vue)$/.test(path)) files.add(join(dirname(file), path))
+  }
+  return files
 }
 
 function askedTexts(): { key: string; file: string }[] {
