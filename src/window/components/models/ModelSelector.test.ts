@@ -1,10 +1,13 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
-import { afterEach, expect, test } from 'vitest'
+import { beforeEach, afterEach, expect, test } from 'vitest'
 import type { ListedModel } from '../../store/chat/settings/models.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
+import { layOut } from '../../testing/layout.ts'
 import { chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
 import ModelSelector from './ModelSelector.vue'
+
+beforeEach(() => layOut())
 
 enableAutoUnmount(afterEach)
 

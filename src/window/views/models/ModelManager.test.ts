@@ -1,13 +1,16 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
-import { afterEach, expect, test } from 'vitest'
+import { beforeEach, afterEach, expect, test } from 'vitest'
 import type { Model, ScannedModel } from '../../../common/types/models.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useGlobalSetup } from '../../store/globalSetup.ts'
 import { useModelLibrary } from '../../store/models/library/modelLibrary.ts'
 import { useModels } from '../../store/models/models.ts'
+import { layOut } from '../../testing/layout.ts'
 import { comfyPreset } from '../../testing/presets.ts'
 import { everyService } from '../../testing/services.ts'
 import ModelManager from './ModelManager.vue'
+
+beforeEach(() => layOut())
 
 enableAutoUnmount(afterEach)
 
