@@ -3,14 +3,12 @@
  * else to do, so it neither delays the opening nor lets the first use wait.
  */
 import { defineAsyncComponent, type Component } from 'vue'
-
-/** A window that is never idle, since it opened on an answer that is being written, gets them all the same. */
-const PATIENCE_MS = 500
+import { whenIdle } from './idle.ts'
 
 /** Only for what its host has in the template from the start: the loading begins when it is mounted. */
 export function idleComponent<Loaded extends Component>(load: () => Promise<{ default: Loaded }>): Loaded {
   return defineAsyncComponent(async () => {
-    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: PATIENCE_MS }))
+    await whenIdle()
     return load()
   })
 }

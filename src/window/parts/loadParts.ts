@@ -1,14 +1,12 @@
 /** Loads the parts, each once. One that fails is reported, and tried again when somebody needs it. */
 import { shallowReactive, type Component } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
+import { whenIdle } from '../lib/idle.ts'
 import { useErrors } from '../store/errors.ts'
 import { useI18N } from '../store/i18n.ts'
 import { laterStores } from './laterStores.ts'
 import type { ModeView, Part, Place, SetupPage } from './part.ts'
 import { partNames, parts, partWithMode, type PartName } from './parts.ts'
-
-/** A window that is never idle, since it opened on an answer that is being written, gets its parts all the same. */
-const PATIENCE_MS = 500
 
 const loaded = shallowReactive(new Map<PartName, Part>())
 const loading = new Map<PartName, Promise<void>>()
@@ -16,7 +14,7 @@ const loading = new Map<PartName, Promise<void>>()
 /** One after another, whenever the window has nothing else to do. */
 export async function loadAllParts(): Promise<void> {
   for (const name of partNames) {
-    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: PATIENCE_MS }))
+    await whenIdle()
     await loadPart(name)
   }
 }
