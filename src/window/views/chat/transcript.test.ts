@@ -194,6 +194,7 @@ test('an answer that broke off isn’t announced as complete', async () => {
   engine.end(key)
   await flushPromises()
   expect([view.get('article .markdown').text(), view.get('.inner > [role=status]').text()]).toEqual(['Because', ''])
+  expect(view.get('article').text()).toContain('The answer broke off here.')
   view.unmount()
 })
 

@@ -21,3 +21,19 @@ test.each<[string, Partial<ApiServiceInformation>, boolean]>([
   const wizard = useSetupWizard()
   expect(wizard.backendRows.map((row) => backendRowView(row, wizard).showError)).toEqual([showError])
 })
+
+test.each<[string, Partial<ApiServiceInformation>, string | undefined]>([
+  [
+    'could not be installed',
+    { status: 'installationFailed', errorDetails: { stderr: 'Collecting…\nNo space left on device\n' } },
+    'Setup failed: No space left on device',
+  ],
+  ['has advice', { status: 'failed', errorDetails: { stderr: 'x', hint: 'Update the driver.' } }, 'Update the driver.'],
+  ['runs', { status: 'running', errorDetails }, undefined],
+])('a component that %s says so in its row', async (_, info, problem) => {
+  const services = [service('ai-backend', info)]
+  freshWindow({ getServices: () => services, 'kernel:getSnapshot': () => kernelSnapshot({ services }) })
+  await useBackendServices().hydrateFromMain()
+  const wizard = useSetupWizard()
+  expect(wizard.backendRows.map((row) => backendRowView(row, wizard).problem)).toEqual([problem])
+})

@@ -1,6 +1,6 @@
 /** How the components and the two features without a service of their own read as rows of the list. */
 import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
-import type { BackendServiceName, ErrorDetails } from '../../../common/types/services.ts'
+import type { BackendServiceName } from '../../../common/types/services.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import type { useCloudMode } from '../../store/cloud/cloudMode.ts'
@@ -22,7 +22,7 @@ export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProduc
   return {
     ...row,
     canStop: row.status === 'installing',
-    problem: hasFailed ? whyFailed(row.errorDetails) : undefined,
+    problem: hasFailed ? whyFailed(row) : undefined,
     infoUrl: PROJECT_PAGES[row.serviceName],
     infoTooltip: speechInfo(row.serviceName, pendingProductMode === 'voridu'),
     showRepair: hasFailed && row.availableInCurrentMode,
@@ -34,11 +34,12 @@ export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProduc
 }
 
 /** Advice where there is any, else the last words of the program that failed: that is where it says what it missed. */
-function whyFailed(details: ErrorDetails | null): string | undefined {
+function whyFailed({ status, errorDetails: details }: BackendRowViewModel): string | undefined {
   if (!details) return undefined
+  const what = t(status === 'installationFailed' ? 'SETUP_FAILED' : 'SETUP_START_FAILED')
   if (details.hint) return say(details.codedHint, details.hint)
   const lastWords = (details.stderr || details.stdout || '').trim().split('\n').at(-1)?.trim()
-  return lastWords ? `${t('SETUP_FAILED')}: ${lastWords}` : t('SETUP_FAILED')
+  return lastWords ? `${what}: ${lastWords}` : what
 }
 
 function speechInfo(service: BackendServiceName, isVoridu: boolean): string | undefined {
