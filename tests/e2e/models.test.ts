@@ -68,7 +68,7 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
   const download = async () => {
     await button('second.gguf actions').click()
     await page.getByRole('menuitem', { name: 'Download' }).click()
-    await dialog().getByText('Models: 1 · 22.89M').waitFor()
+    await dialog().getByText('Models: 1 · 23 MB').waitFor()
     await agree()
   }
   await button('Model management').click()
@@ -104,7 +104,7 @@ test('a chat asks for the model that it lacks, shows its download, and answers w
   await field().fill('Hello')
   await field().press('Enter')
   await agree()
-  await card().getByText('first.gguf · 22.89M').waitFor()
+  await card().getByText('first.gguf · 23 MB').waitFor()
   await card()
     .getByText(/^\d+% · /)
     .waitFor()

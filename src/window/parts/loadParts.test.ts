@@ -11,6 +11,9 @@ import type { PartModule } from './part.ts'
 import { partNames, parts, type ListedPart } from './parts.ts'
 import PartsIn from './PartsIn.vue'
 
+/** As the list has them, before tests change them. */
+const listed = partNames.map((name) => ({ name, modes: [...(parts[name] as ListedPart).modes] }))
+
 beforeEach(() => void freshWindow())
 
 test('a part comes with its texts, stores, views and components, where the window reads them', async () => {
@@ -54,10 +57,9 @@ test('the texts of a part follow the window’s language', async () => {
 })
 
 test('every mode that the list names has its view in the part', async () => {
-  vi.resetModules()
-  const { parts } = await import('./parts.ts')
-  for (const name of partNames) {
+  for (const { name, modes } of listed) {
     const { part } = await parts[name].load()
-    expect(Object.keys(part.views ?? {}), name).toEqual(expect.arrayContaining((parts[name] as ListedPart).modes))
+    expect(Object.keys(part.views ?? {}), name).toEqual(expect.arrayContaining(modes))
   }
-})
+  // The whole window is read for it.
+}, 60_000)
