@@ -33,7 +33,7 @@ export interface ModeView {
 export type Place =
   /** Over everything, always mounted: dialogs that show themselves. */
   | 'overlays'
-  /** The title bar's middle. */
+  /** The title bar, after the button of the model library. */
   | 'titleBar'
   /** Above the prompt's field. */
   | 'promptNotes'
