@@ -1,5 +1,5 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { computed } from 'vue'
 import { t } from '../lib/texts.ts'
 import { useErrors } from '../store/errors.ts'
@@ -15,6 +15,7 @@ import PartsIn from './PartsIn.vue'
 const listed = partNames.map((name) => ({ name, modes: [...(parts[name] as ListedPart).modes] }))
 
 beforeEach(() => void freshWindow())
+afterEach(() => void vi.restoreAllMocks())
 
 test('a part comes with its texts, stores, views and components, where the window reads them', async () => {
   const gallery = { generatedImages: [] } as unknown as NonNullable<typeof laterStores.gallery>
