@@ -254,6 +254,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     warn,
   })
   const agents = createAgents({
+    tracing: tracing.forAgents(() => undefined),
     ...chat,
     ...retrieval.documentIndex,
     ...retrieval.embeddingServers,

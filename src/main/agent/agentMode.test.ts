@@ -7,7 +7,7 @@ import type { AgentCapability } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
 import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
 import { textResult, type AgentTool } from './tools/agentTool.ts'
-import type { AgentRunIdentity, AgentTraceContext, AgentTracing } from './tracing.ts'
+import type { AgentTracing, TracedTurn } from './tracing.ts'
 
 let server: RunningLlamaServer
 
@@ -378,17 +378,16 @@ test.each<[what: string, first: SendModelRequest, told: object]>([
 
 test('a trace learns whose run it is, how the model thinks now, and how fast it was', async () => {
   const seen: object[] = []
-  let context: (() => AgentTraceContext) | undefined
-  let identity: (() => AgentRunIdentity) | undefined
+  let traced: TracedTurn | undefined
   const look = tool('look', async () => {
-    seen.push({ ...identity?.(), ...context?.() })
+    seen.push({ ...traced?.identity(), ...traced?.context() })
     return textResult('')
   })
   const tracing: AgentTracing = {
-    extension: (api) => api.on('session_start', () => void seen.push({ event: 'session_start' })),
-    setAgentRunIdentity: (read) => (identity = read),
-    setAgentTraceContext: (read) => (context = read),
-    recordAgentCallStats: (stats) => void seen.push(stats),
+    startTurn(turn) {
+      traced = turn
+      return { follow() {}, noteCallStats: (stats) => void seen.push(stats), end: (error) => void seen.push({ error }) }
+    },
     readGame: () => ({ id: 'neon', name: 'Neon' }),
   }
   const builtIn = [byName([look], { planningEnd: 'plan-file' })]
@@ -403,7 +402,6 @@ test('a trace learns whose run it is, how the model thinks now, and how fast it 
   })
   const stats = expect.objectContaining({ generationTokensPerSecond: expect.any(Number) })
   expect(seen).toEqual([
-    { event: 'session_start' },
     stats,
     stats,
     {
@@ -418,8 +416,8 @@ test('a trace learns whose run it is, how the model thinks now, and how fast it 
       sampling: { topP: 0.9, maxTokens: 16_384 },
     },
     stats,
+    { error: undefined },
   ])
   expect(await lastBody()).toMatchObject({ timings_per_token: true })
   await world.shutdownAgentMode()
-  expect([identity, context]).toEqual([undefined, undefined])
 })

@@ -4,6 +4,7 @@ import type { CapabilityHost, PlanningEnd } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
 import type { RunToEnd } from './runtime/runToEnd.ts'
 import type { SamplingBag } from './sessions/agentModel.ts'
+import type { TurnTrace } from './tracing.ts'
 import type { TranslatedEvent } from './turns/translator.ts'
 
 export interface UsageTotals {
@@ -57,6 +58,7 @@ export interface AgentTurn {
   retired?: boolean
   live?: ActiveSession
   onEvent?(event: TranslatedEvent): void
+  trace?: TurnTrace
   /** Text of the application itself for the transcript. */
   notice?(text: string): void
   /** Takes back the place that the turn gave away for a question to the user. */

@@ -1,23 +1,30 @@
 /** What a trace tells of an agent's run. Spans ask for it when they begin and end, since it changes during a run. */
-import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
 import { enabledCapabilityIds, GAME_STUDIO_ID, GAME_STUDIO_QUICK_ID } from '../../common/lib/agentCapabilities.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { AgentModeModelConfig, AgentModeTurnConfig } from '../../common/types/agent.ts'
 import { contextWindowOf, outputTokenBudget } from './runtime/budgets.ts'
 import type { CallStats } from './runtime/callStats.ts'
 import type { SamplingBag } from './sessions/agentModel.ts'
+import type { TranslatedEvent } from './turns/translator.ts'
 
 /** Whoever writes traces; absent while nobody does. */
 export interface AgentTracing {
-  /** Sees what the runtime does in a session, and makes spans of it. */
-  extension: ExtensionFactory
-  /** Nothing once the session has ended, here and below. */
-  setAgentRunIdentity(read?: () => AgentRunIdentity): void
-  setAgentTraceContext(read?: () => AgentTraceContext): void
-  /** Of the call whose answer has just been read to its end. */
-  recordAgentCallStats(stats: CallStats): void
+  startTurn(turn: TracedTurn): TurnTrace | undefined
   /** The game that a folder holds. */
   readGame(folder: string): { id: string; name: string } | undefined
+}
+
+export interface TracedTurn {
+  prompt: string
+  identity(): AgentRunIdentity
+  context(): AgentTraceContext
+}
+
+export interface TurnTrace {
+  follow(event: TranslatedEvent): void
+  /** Of the call whose answer has just been read to its end. */
+  noteCallStats(stats: CallStats): void
+  end(error?: string): void
 }
 
 export interface AgentRunIdentity {

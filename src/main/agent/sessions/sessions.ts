@@ -24,7 +24,7 @@ import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
 import { stoppable } from '../tools/agentTool.ts'
 import { buildSkillsPromptSection, writeAgentSkills } from '../tools/skills.ts'
-import { agentRunIdentity, agentTraceContext, type AgentTracing } from '../tracing.ts'
+import type { AgentTracing } from '../tracing.ts'
 import { chatModelOf, copySampling, createRuntimeModel } from './agentModel.ts'
 import { createExtensionUi } from './extensionUi.ts'
 import type { SessionPointers } from './pointers.ts'
@@ -81,7 +81,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     if (active && state.turns.get(active.sessionId)?.live === active) state.active = undefined
     await endActiveSession()
     state.active = await createSession(config, configKey, signal)
-    describeToTraces(state.active, config)
     return state.active
   }
 
@@ -147,11 +146,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         agentsFilesOverride: ({ agentsFiles }) => ({
           agentsFiles: capabilities.ownSession ? [] : ownContextFiles(agentsFiles, workspaceDir, access.cwd),
         }),
-        extensionFactories: [
-          ...capabilities.extensionFactories,
-          runOnlyWholeCalls,
-          ...(deps.tracing ? [deps.tracing.extension] : []),
-        ],
+        extensionFactories: [...capabilities.extensionFactories, runOnlyWholeCalls],
         // The runtime keeps the first tool of a name, and here the later one is to win.
         extensionsOverride: (loaded) => ({ ...loaded, extensions: loaded.extensions.toReversed() }),
       })
@@ -238,7 +233,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         await turn?.reclaim?.()
         const startedAt = Date.now()
         const response = await line.send({ ...request, signal })
-        return deps.tracing ? timeAnswer(response, startedAt, deps.tracing.recordAgentCallStats) : response
+        return turn?.trace ? timeAnswer(response, startedAt, turn.trace.noteCallStats) : response
       } catch (error) {
         if (signal.aborted) throw error
         line.failure = error
@@ -310,7 +305,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   /** What belongs to the turn and not to the session: its key, its media specialist, and where its pages are shown. */
   async function reapplySession(live: ActiveSession, config: AgentModeTurnConfig) {
     connect(live.line, config)
-    describeToTraces(live, config)
     Object.assign(live.host, mediaOf(config))
     const baseUrl = await deps.preview.urlOf(live.sessionId, live.workspaceDir)
     if (baseUrl === live.instructedBaseUrl) return
@@ -327,11 +321,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     }
   }
 
-  function describeToTraces({ sampling }: ActiveSession, config: AgentModeTurnConfig) {
-    deps.tracing?.setAgentTraceContext(agentTraceContext(config.modelConfig, sampling))
-    deps.tracing?.setAgentRunIdentity(agentRunIdentity(config, deps.tracing.readGame))
-  }
-
   /** Called when a turn has ended: nobody else ends a session that was kept only for it. */
   async function releaseTurnSession(live: ActiveSession) {
     if (live !== state.active) await live.dispose()
@@ -340,8 +329,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   async function endActiveSession() {
     const { active } = state
     state.active = undefined
-    deps.tracing?.setAgentTraceContext()
-    deps.tracing?.setAgentRunIdentity()
     await active?.dispose()
   }
 

@@ -13,6 +13,7 @@ import type { TextRequest, TurnPause } from '../../kernel/orchestrator/textReque
 import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 import type { ActiveSession, AgentState, AgentTurn } from '../agentState.ts'
 import type { Sessions } from '../sessions/sessions.ts'
+import { agentRunIdentity, agentTraceContext, type AgentTracing } from '../tracing.ts'
 import { finalReply, hasStalled, readableModelError, type AssistantMessage } from './messages.ts'
 import { downloadMissingModels, TURN_CANCELLED, type ModelCheckDeps } from './modelCheck.ts'
 import { takePlanHandoff, watchPlanning } from './planning.ts'
@@ -43,6 +44,7 @@ export interface TurnsDeps extends ModelCheckDeps {
     setTurnChatBackendLoad(load?: AgentModeTurnConfig['readiness']): void
     setLastChatBackendLoadActive(active: boolean): void
   }
+  tracing?: AgentTracing
   verboseLogging(): boolean
   reportAgentTurnEnd(end: AgentTurnEnd): void
   /** A turn that a channel message started: its result goes back there. */
@@ -148,6 +150,11 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     const live = await sessions.ensureSession(config, signal)
     assertWanted(signal)
     turn.live = live
+    turn.trace = deps.tracing?.startTurn({
+      prompt,
+      identity: agentRunIdentity(config, deps.tracing.readGame),
+      context: agentTraceContext(config.modelConfig, live.sampling),
+    })
     const hasAnswered = await runPrompt(turn, live, prompt, translator)
     translator.finish(summarize(live))
     // A slash command leaves no message, and the last one would be of an older turn.
@@ -198,6 +205,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     turn.notice = translator.notice
     turn.onEvent = (event) => {
       if (isVerbose) logEvent(event, log)
+      turn.trace?.follow(event)
       planning.handle(event)
       if (event.type === 'message_end' && event.message.role === 'assistant') newest = event.message
       translator.handle(event)
@@ -242,6 +250,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
   /** In this order, however the turn has ended. */
   async function close(turn: AgentTurn, end: AgentTurnEnd) {
     const { sessionId, turnId, live } = turn
+    turn.trace?.end(end.outcome === 'failed' ? end.error : end.outcome === 'cancelled' ? 'Stopped' : undefined)
     // Another turn may hold the place by now, and its pin is none of ours.
     if (queue.turnQueueHolder() === turnId) readiness.setTurnChatBackendLoad()
     queue.finishTextRequest(turnId)

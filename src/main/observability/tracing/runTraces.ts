@@ -8,19 +8,21 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ChatTraceContext } from '../../../common/types/chat.ts'
 import type { ComputeWindowStats } from '../../../common/types/compute.ts'
 import type { LlamaCppTimings } from '../../../common/types/message.ts'
+import type { AgentRunIdentity } from '../../agent/tracing.ts'
 import type { SpanExport, TraceSpan } from './spanExport.ts'
 import {
   callFacts,
   callStats,
   createRunSpeeds,
+  identityFacts,
   metadata,
   rootFacts,
-  type AgentRunIdentity,
   type Attributes,
   type InferenceCallStats,
   type MeasuredCall,
   type RunSpeeds,
   type ServerFacts,
+  type TraceContext,
 } from './traceFacts.ts'
 
 export interface TraceSources {
@@ -33,8 +35,8 @@ export interface TraceSources {
 }
 
 export interface RunStart {
-  context?: ChatTraceContext
-  identity?: AgentRunIdentity
+  /** Asked again whenever a span ends: an agent may think less after its plan, and rename its game. */
+  describe(): { context?: TraceContext; identity?: AgentRunIdentity }
   input?: unknown
   /** The tool call that this run serves. Its trace goes on then. */
   withinToolCall?: string
@@ -56,6 +58,11 @@ export interface ModelCallTrace {
     output?: unknown
     error?: string
   }): void
+}
+
+export interface ChatRunStart {
+  context?: ChatTraceContext
+  withinToolCall?: string
 }
 
 /** A chat's run, told by its model client. */
@@ -81,8 +88,9 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   const tools = new Map<string, OpenTool>()
   const windowSpans = new Map<string, TraceSpan>()
 
-  function startRun(name: string, { context = {}, identity, input, withinToolCall }: RunStart): RunTrace {
+  function startRun(name: string, { describe, input, withinToolCall }: RunStart): RunTrace {
     const startedAt = Date.now()
+    const { context = {}, identity } = describe()
     const above = withinToolCall === undefined ? undefined : tools.get(withinToolCall)
     const speeds = above?.speeds ?? createRunSpeeds()
     const local = context.backend === 'llamaCPP' || context.backend === 'karvex' ? context.backend : undefined
@@ -95,7 +103,8 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         ? {}
         : {
             ...metadata({ hostname: hostname() }),
-            ...rootFacts(context, local && sources.serverFacts(local), identity),
+            ...identityFacts(identity),
+            ...rootFacts(context, local && sources.serverFacts(local)),
           },
     })
     const figures = (since: number) => sources.computeWindowSince(since, context.deviceName)
@@ -113,7 +122,7 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
           end({ stats, inputTokens, outputTokens, output, error }) {
             const compute = figures(calledAt)
             span.set({
-              ...callFacts(context, stats),
+              ...callFacts(describe().context, stats),
               'gen_ai.usage.input_tokens': inputTokens,
               'gen_ai.usage.output_tokens': outputTokens,
               ...(compute && sources.computeAttributes(compute, hasGpu)),
@@ -142,7 +151,13 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         for (const toolCallId of own) this.toolEnded(toolCallId, {})
         const compute = figures(startedAt)
         if (compute) run.set(sources.computeAttributes(compute, hasGpu))
-        if (!above) run.set({ ...(compute && metadata(sources.computeMetadata(compute, hasGpu))), ...speeds.facts() })
+        if (!above) {
+          run.set({
+            ...identityFacts(describe().identity),
+            ...(compute && metadata(sources.computeMetadata(compute, hasGpu))),
+            ...speeds.facts(),
+          })
+        }
         if (output !== undefined) run.setOutput(output)
         run.end(error)
       },
@@ -150,7 +165,7 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   }
 
   /** For one call of the model client, which tells everything by itself. */
-  function chatRun(start: Omit<RunStart, 'input'>): ChatRunTrace {
+  function chatRun({ context, withinToolCall }: ChatRunStart): ChatRunTrace {
     let run: RunTrace | undefined
     let call: ModelCallTrace | undefined
     let timings: LlamaCppTimings | undefined
@@ -174,7 +189,11 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
 
     const telemetry: Telemetry = {
       onStart: quietly('onStart', (event) => {
-        run = startRun(event.operationId, { ...start, input: 'messages' in event ? event.messages : undefined })
+        run = startRun(event.operationId, {
+          describe: () => ({ context }),
+          input: 'messages' in event ? event.messages : undefined,
+          withinToolCall,
+        })
       }),
       onLanguageModelCallStart: quietly('onLanguageModelCallStart', ({ modelId, instructions, messages }) => {
         const input = instructions ? [{ role: 'system', content: instructions }, ...messages] : messages

@@ -1,20 +1,12 @@
 /** What a trace tells beside its times: which model on which device, with what settings, and how fast. */
 import type { ChatTraceContext } from '../../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../../common/types/message.ts'
+import type { AgentRunIdentity } from '../../agent/tracing.ts'
 
 export type Attributes = Record<string, string | number | boolean | undefined>
 
-/** Which agent a run belongs to. */
-export interface AgentRunIdentity {
-  preset?: string
-  type?: 'agent' | 'game-agent' | 'quick-coder'
-  /** Their ids, sorted and joined. */
-  capabilities?: string
-  appSession?: string
-  /** What the agent calls the game that it builds, at this moment. */
-  game?: string
-  gameId?: string
-}
+/** The names of efforts are the provider's own for an agent's model. */
+export type TraceContext = Omit<ChatTraceContext, 'reasoningEffort'> & { reasoningEffort?: string }
 
 /** What the local server says of itself. */
 export interface ServerFacts {
@@ -49,14 +41,15 @@ export function metadata(facts: Attributes): Attributes {
   )
 }
 
-export function rootFacts(context: ChatTraceContext = {}, server: ServerFacts = {}, identity: AgentRunIdentity = {}) {
+export function identityFacts(identity?: AgentRunIdentity): Attributes {
+  if (!identity) return {}
+  const { type: agentType, ...others } = identity
+  return metadata({ agentType, ...others })
+}
+
+export function rootFacts(context: TraceContext = {}, server: ServerFacts = {}): Attributes {
   return metadata({
-    agentType: identity.type,
-    capabilities: identity.capabilities,
-    appSession: identity.appSession,
-    game: identity.game,
-    gameId: identity.gameId,
-    preset: context.preset ?? identity.preset,
+    ...(context.preset !== undefined && { preset: context.preset }),
     backend: context.backend,
     device: context.device ?? server.device,
     deviceName: context.deviceName ?? server.deviceName,
@@ -66,7 +59,7 @@ export function rootFacts(context: ChatTraceContext = {}, server: ServerFacts = 
   })
 }
 
-export function callFacts({ thinking, reasoningEffort, sampling }: ChatTraceContext, stats: InferenceCallStats) {
+export function callFacts({ thinking, reasoningEffort, sampling }: TraceContext = {}, stats: InferenceCallStats) {
   return {
     'zmbx.thinking': thinking,
     'zmbx.reasoning_effort': reasoningEffort,

@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
 import { startTraceCollector, type TraceCollector } from '../../../../tests/fakes/traceCollector.ts'
+import { answers, call, createAgentWorld } from '../../agent/testing/agentWorld.ts'
+import { textResult, type AgentTool } from '../../agent/tools/agentTool.ts'
 import { createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
 import { createChatToolActivities } from '../../chat/tools/activities.ts'
 import { createMediaTools } from '../../chat/tools/mediaTools.ts'
@@ -159,6 +161,48 @@ test('a turn that is stopped or fails ends its trace, and a reloaded window leav
   ])
   expect(collector.spans.find(({ name }) => name === 'models.download')?.attributes).toEqual({ a: 1 })
   expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^dropped span event 'zmbxSpanStart'/), 'laminar')
+})
+
+test('the turn of an agent is a trace like any other', async () => {
+  put('laminar.dev.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1', httpPort: collector.port })
+  const tracing = open()
+  await tracing.start()
+  const paint: AgentTool = {
+    ...{ name: 'media', label: 'media', description: 'Makes media.', parameters: { type: 'object' } },
+    execute: (toolCallId) => tracing.during('media.run', { toolCallId }, async () => textResult('a cat')),
+  }
+  const world = createAgentWorld({
+    builtIn: [{ id: 'media', label: 'Media', summary: '', buildTools: () => [paint] }],
+    server: () => server.baseUrl,
+    tracing: tracing.forAgents(() => ({ id: 'neon', name: 'Neon' })),
+  })
+  const steps = [
+    call('write', { path: 'a.txt', content: 'A' }),
+    call('read', { path: 'missing.txt' }),
+    call('media', {}),
+    '!say Done.',
+  ]
+  await world.run(answers(...steps), { presetName: 'Coder', capabilities: ['media'] })
+  world.stopListening()
+  await tracing.stop()
+  expect(collector.tree()).toEqual([
+    'Coder',
+    '  agent.model_call',
+    '  write',
+    '  agent.model_call',
+    expect.stringMatching(/^ {2}read \(.*missing.txt/),
+    '  agent.model_call',
+    '  media',
+    '    media.run',
+    '  agent.model_call',
+  ])
+  const [root] = collector.spans.filter(({ parentId }) => parentId === '')
+  expect(root.attributes).toMatchObject({
+    'lmnr.association.properties.metadata.llmCalls': 4,
+    'lmnr.association.properties.metadata.genTps': expect.any(Number),
+    'lmnr.association.properties.metadata.preset': 'Coder',
+    'lmnr.association.properties.metadata.game': 'Neon',
+  })
 })
 
 test('a service that never answers costs no turn any time, and the end of the application little', async () => {

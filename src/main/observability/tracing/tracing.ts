@@ -5,6 +5,7 @@
 import { z } from 'zod'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { LaminarConfig } from '../../../common/types/tracing.ts'
+import type { AgentTracing, TracedTurn, TurnTrace } from '../../agent/tracing.ts'
 import type { Log } from '../log.ts'
 import type { RunTraces, TracedWork, TraceSources } from './runTraces.ts'
 import { readTracingConfig } from './tracingConfig.ts'
@@ -15,6 +16,12 @@ export interface TracingOptions extends Omit<TraceSources, 'warn'> {
 }
 
 export type Tracing = ReturnType<typeof createTracing>
+
+interface Running {
+  traces: RunTraces
+  traceTurn(turn: TracedTurn): TurnTrace
+  close(): Promise<void>
+}
 
 const SOURCE = 'laminar'
 
@@ -46,7 +53,7 @@ const SpanEndSchema = z.object({
 export function createTracing({ configFolder, log, ...sources }: TracingOptions) {
   const warn = (message: string) => log.warn(message, SOURCE)
   let config: LaminarConfig | null | undefined
-  let running: { traces: RunTraces; close(): Promise<void> } | undefined
+  let running: Running | undefined
 
   function laminarConfig(): LaminarConfig | null {
     if (config !== undefined) return config
@@ -67,12 +74,14 @@ export function createTracing({ configFolder, log, ...sources }: TracingOptions)
       const found = laminarConfig()
       if (!found) return
       try {
-        const [{ openSpanExport }, { createRunTraces }] = await Promise.all([
+        const [{ openSpanExport }, { createRunTraces }, { traceAgentTurn }] = await Promise.all([
           import('./spanExport.ts'),
           import('./runTraces.ts'),
+          import('./agentRun.ts'),
         ])
         const spans = openSpanExport(found)
-        running = { traces: createRunTraces(spans, { ...sources, warn }), close: spans.close }
+        const traces = createRunTraces(spans, { ...sources, warn })
+        running = { traces, traceTurn: (turn) => traceAgentTurn(traces, turn, warn), close: spans.close }
         log.info(`tracing to ${found.baseUrl}:${found.httpPort}`, SOURCE)
       } catch (error) {
         warn(`tracing disabled: ${extractMessage(error)}`)
@@ -82,6 +91,10 @@ export function createTracing({ configFolder, log, ...sources }: TracingOptions)
 
     /** Nothing while tracing is off. */
     traces: () => running?.traces,
+
+    /** Nothing when there will be no tracing. */
+    forAgents: (readGame: AgentTracing['readGame']): AgentTracing | undefined =>
+      laminarConfig() ? { readGame, startTurn: (turn) => running?.traceTurn(turn) } : undefined,
 
     /** Work that shows in a trace when there is one. */
     during: <Result>(name: string, about: TracedWork<Result>, work: () => Promise<Result>): Promise<Result> =>

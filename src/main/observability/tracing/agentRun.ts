@@ -1,0 +1,74 @@
+/** Follows the agent runtime's events of one turn, and describes them as a trace. */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { TracedTurn, TurnTrace } from '../../agent/tracing.ts'
+import type { ModelCallTrace, RunTraces } from './runTraces.ts'
+import type { InferenceCallStats } from './traceFacts.ts'
+
+type FollowedEvent = Parameters<TurnTrace['follow']>[0]
+
+export function traceAgentTurn(
+  traces: Pick<RunTraces, 'startRun'>,
+  { prompt, identity, context }: TracedTurn,
+  warn: (message: string) => void,
+): TurnTrace {
+  const run = traces.startRun(identity().preset ?? 'agent', {
+    describe: () => ({ identity: identity(), context: context() }),
+    input: prompt,
+  })
+  let call: ModelCallTrace | undefined
+  let stats: InferenceCallStats = {}
+
+  function apply(event: FollowedEvent) {
+    switch (event.type) {
+      case 'turn_start':
+        call = run.modelCall({ name: 'agent.model_call' })
+        return
+      case 'message_end':
+        return endCall(event.message)
+      case 'tool_execution_start': {
+        const { toolCallId, toolName, args } = event
+        return run.toolStarted({ toolCallId, toolName, spanName: toolName, input: args })
+      }
+      case 'tool_execution_end': {
+        const { toolCallId, result, isError } = event
+        return run.toolEnded(toolCallId, isError ? { error: textOf(result) } : { output: result })
+      }
+      default:
+    }
+  }
+
+  function endCall(message: Extract<FollowedEvent, { type: 'message_end' }>['message']) {
+    if (message.role !== 'assistant') return
+    call?.end({
+      stats,
+      inputTokens: message.usage.input,
+      outputTokens: message.usage.output,
+      output: message.content,
+      error: message.stopReason === 'error' ? (message.errorMessage ?? 'The model failed') : undefined,
+    })
+    call = undefined
+    stats = {}
+  }
+
+  return {
+    follow(event) {
+      try {
+        apply(event)
+      } catch (error) {
+        warn(`an agent event could not be traced: ${extractMessage(error)}`)
+      }
+    },
+    noteCallStats: (latest) => void (stats = latest),
+    end(error) {
+      call?.end({ stats, error })
+      call = undefined
+      run.end({ error })
+    },
+  }
+}
+
+function textOf(result: unknown): string {
+  const content = isRecord(result) && Array.isArray(result.content) ? result.content : []
+  return content.flatMap((part) => (isRecord(part) && typeof part.text === 'string' ? [part.text] : [])).join('\n')
+}
