@@ -1,8 +1,9 @@
 /** The tools of one MCP server, over the connection that chat and settings use as well. */
 import { mcpCapabilityId } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Log } from '../../observability/log.ts'
-import { jsonResult, type AgentTool } from '../tools/agentTool.ts'
+import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
 
 export interface McpTool {
@@ -48,6 +49,25 @@ function toAgentTool(serverId: string, { name, description, inputSchema, execute
     label: name,
     description: description ?? `MCP tool ${name} from ${serverId}`,
     parameters: inputSchema,
-    execute: async (_id, input, signal) => jsonResult(await execute(input, { signal })),
+    execute: async (_id, input, signal) => toResult(await execute(input, { signal })),
   }
+}
+
+/** Pictures go as pictures: written out, one would fill the model's whole context. */
+function toResult(answer: unknown): AgentToolResult {
+  if (!isRecord(answer) || !Array.isArray(answer.content)) return jsonResult(answer)
+  const parts = answer.content.filter(isRecord)
+  if (answer.isError === true) {
+    throw new Error(
+      parts.flatMap(({ text }) => (typeof text === 'string' ? [text] : [])).join('\n') || 'The tool failed',
+    )
+  }
+  const pictures = parts.filter(isPicture)
+  if (pictures.length === 0) return jsonResult(answer)
+  const { content, details } = jsonResult({ ...answer, content: parts.filter((part) => !isPicture(part)) })
+  return { content: [...content, ...pictures.map(({ type, data, mimeType }) => ({ type, data, mimeType }))], details }
+}
+
+function isPicture(part: Record<string, unknown>): part is { type: 'image'; data: string; mimeType: string } {
+  return part.type === 'image' && typeof part.data === 'string' && typeof part.mimeType === 'string'
 }
