@@ -91,7 +91,11 @@ test('the specialist chains its tools, an edit of its own picture among them, an
   const output = await byName.media({ request }, call('media'), context({ mediaAgent: catalogue }))
   expect(output).toMatchObject({
     summary: 'One knight.',
-    steps: ['comfyUI (default workflow): produced 1 image', 'comfyUiImageEdit (default workflow): produced 1 image'],
+    steps: [
+      'comfyUI (default workflow): produced 1 image',
+      'comfyUiImageEdit (default workflow): produced 1 image',
+      'dance (default workflow): failed — dance is not a media specialist tool',
+    ],
     images: [{ type: 'image' }, { type: 'image' }],
   })
   expect(runMediaTool.mock.calls.map(([{ kind, source, owner }]) => ({ kind, source, owner }))).toEqual([
@@ -136,4 +140,14 @@ test('a run that is stopped ends with what it has asked for', async () => {
   specialist.cancelMediaAgentRun('r')
   await expect(run).rejects.toMatchObject({ name: 'AbortError', message: 'Media specialist run aborted.' })
   expect([signal?.aborted, specialist.activeMediaAgentRunKeys()]).toEqual([true, []])
+})
+
+test('what was made is not lost when the model fails afterwards', async () => {
+  const wish = (...steps: string[]) =>
+    byName.media({ request: steps.join('\n!then\n') }, call('media'), context({ mediaAgent: catalogue }))
+  expect(await wish('!call comfyUI {"prompt":"a cat","batchSize":1}', '!status 400 no eyes')).toMatchObject({
+    images: [{ type: 'image' }],
+    summary: expect.stringContaining('no eyes'),
+  })
+  expect(await wish('!status 400 no eyes')).toMatchObject({ success: false, images: [] })
 })

@@ -37,11 +37,14 @@ export interface ToolAgentRun {
 
 const USUAL_STEPS = 6
 
-/** Fails when the model does. A tool that fails is something that the model can report. */
+/**
+ * Fails when the model does before anything was done. A tool that fails is something that the model can report, and what
+ * tools have made isn't lost because the model then fails.
+ */
 export async function runToolAgent(run: ToolAgentRun): Promise<MediaAgentRunResult> {
   const { presentGeneratedImages: present, onEvent = () => {} } = run
   const pending = new Map<string, Promise<unknown>>()
-  const outputs = new Map<string, unknown>()
+  const calls = new Map<string, { toolName: string; input: unknown }>()
   let failure: unknown
 
   const result = streamText({
@@ -60,13 +63,13 @@ export async function runToolAgent(run: ToolAgentRun): Promise<MediaAgentRunResu
       return present ? { messages: await attachGeneratedImageFollowUps(messages, present.read, present.vision) } : {}
     },
     onToolExecutionStart({ toolCall: { toolCallId, toolName, input } }) {
+      calls.set(toolCallId, { toolName, input })
       onEvent({ type: 'phase', phase: 'running-tool' })
       onEvent({ type: 'tool-start', toolCallId, toolName, input })
     },
     async onToolExecutionEnd({ toolCall: { toolCallId }, toolOutput }) {
       await fillToolResultOutput(pending, toolCallId, toolOutput)
       const output = toolOutput.type === 'tool-result' ? toolOutput.output : undefined
-      outputs.set(toolCallId, output)
       const error = toolOutput.type === 'tool-error' ? extractMessage(toolOutput.error) : undefined
       onEvent({ type: 'tool-finish', toolCallId, output, ...(error !== undefined && { error }) })
     },
@@ -80,19 +83,19 @@ export async function runToolAgent(run: ToolAgentRun): Promise<MediaAgentRunResu
     else if (part.type === 'error') failure ??= part.error
   }
   run.abortSignal?.throwIfAborted()
-  if (failure !== undefined) throw failure instanceof Error ? failure : new Error(extractMessage(failure))
-
   // The stream may end while a tool still works.
-  await Promise.allSettled(pending.values())
-  const steps = await result.steps
-  return {
-    text: await result.text,
-    steps: steps.flatMap(({ toolResults }) =>
-      toolResults.map(({ toolCallId, toolName, input, output }) => ({
-        toolName,
-        input,
-        output: output ?? outputs.get(toolCallId),
-      })),
-    ),
+  const steps = await Promise.all(
+    [...calls].map(async ([toolCallId, call]) => ({ ...call, output: await outputOf(pending.get(toolCallId)) })),
+  )
+  if (failure === undefined) return { text: await result.text, steps }
+  if (steps.length === 0) throw failure instanceof Error ? failure : new Error(extractMessage(failure))
+  return { text: `Broke off after this: ${extractMessage(failure)}`, steps }
+}
+
+async function outputOf(running: Promise<unknown> | undefined): Promise<unknown> {
+  try {
+    return await running
+  } catch (error) {
+    return { success: false, message: extractMessage(error) }
   }
 }

@@ -122,7 +122,8 @@ export function repairChatToolCall(repairData: ChatTurnRequest['repairData']): T
     if (toolCall.input.trim() === 'null') return { ...toolCall, input: '{}' }
     if (toolName !== 'comfyUI' && toolName !== 'comfyUiImageEdit') return null
     const workflows = repairData?.[toolName]
-    const input = workflows && repairWorkflowToolInput(toolCall.input, workflows)
+    const usual = toolName === 'comfyUI' ? { batchSize: 1 } : {}
+    const input = workflows && repairWorkflowToolInput(toolCall.input, workflows, usual)
     return input === undefined ? null : { ...toolCall, input }
   }
 }

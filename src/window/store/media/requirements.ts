@@ -7,6 +7,7 @@ import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { Preset, RequiredModel } from '../../../common/types/preset.ts'
 import { comfyFetch } from '../../lib/loopbackFetch.ts'
 import { t } from '../../lib/texts.ts'
+import { withTraceSpan } from '../../lib/tracing.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
@@ -62,7 +63,9 @@ export function getMissingModelsFor(preset: Preset | null): Promise<DownloadMode
 /** Asks for what is missing. A refusal rejects as a cancellation. */
 export async function ensureModelsAreAvailableFor(preset: Preset | null): Promise<void> {
   const missing = await getMissingModelsFor(preset)
-  if (missing.length > 0) await requestDownload(missing)
+  if (missing.length === 0) return
+  const names = missing.map(({ repo_id }) => repo_id).join(', ')
+  await withTraceSpan('models.download', () => requestDownload(missing), { attributes: { 'zmbx.models': names } })
 }
 
 export async function checkPresetRequirements(preset: Preset | null) {

@@ -17,3 +17,10 @@ test.each([
 test('without workflows there is none to fall back to', () => {
   expect(repairWorkflowToolInput('{}', { ...workflows, names: [] })).toBeUndefined()
 })
+
+test('what is nearly always the same may be left out', () => {
+  const usual = { batchSize: 1 }
+  const given = { workflow: workflows.names[0], prompt: 'a cat' }
+  expect(JSON.parse(repairWorkflowToolInput(JSON.stringify(given), workflows, usual)!)).toEqual({ ...given, ...usual })
+  expect(repairWorkflowToolInput(JSON.stringify({ ...given, batchSize: 2 }), workflows, usual)).toBeUndefined()
+})

@@ -1,0 +1,57 @@
+/** Chats that make media: the model asks, ComfyUI works, and the answer goes on with what was made. */
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
+import { CATALOGUE_MODEL, installLocalModel, placeLocalModel } from '../fakes/llama-server/start.ts'
+import { startApp, type App } from './app.ts'
+
+let app: App
+let page: Page
+
+beforeAll(async () => {
+  app = await startApp({
+    async prepare({ resources }) {
+      await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
+      await placeLocalModel(resources, 'unsloth/Qwen3.5-9B-GGUF/mmproj-F16.gguf')
+      installFakeComfyUi(resources)
+      placeComfyModels(resources, [
+        'checkpoints/stabilityai---sdxl-turbo/sd_xl_turbo_1.0_fp16.safetensors',
+        'nsfw_detector/Falconsai---nsfw_image_detection/model.safetensors',
+      ])
+    },
+  })
+  page = app.page
+  await field().waitFor()
+})
+afterAll(() => app?.stop())
+
+const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const newest = () => page.getByRole('article', { name: 'Assistant response' }).last()
+const picture = () => newest().getByRole('img', { name: 'Generated result' })
+
+async function ask(prompt: string) {
+  await field().fill(prompt)
+  await field().press('Enter')
+}
+
+test('a chat has pictures made, step by step, and they are still there after a reload', async () => {
+  await ask('Hello')
+  await newest().getByText('You said: Hello').waitFor()
+  const request = '!call comfyUI {"workflow":"Draft Image","prompt":"a lion"}\n!then\n!say One lion.'
+  await ask(`!call media ${JSON.stringify({ request })}`)
+  // The model for tests answers the last it was told, which comes with the picture.
+  await newest().getByText('You said: Here is the generated image to inspect:').waitFor()
+  await newest().getByText('Generated media · Draft Image · 1 image').waitFor()
+  expect(await picture().count()).toBe(1)
+
+  await page.reload()
+  await page.getByRole('button', { name: 'History', exact: true }).click()
+  const history = page.getByRole('complementary', { name: 'History' })
+  await history
+    .getByRole('button', { name: /^Hello/ })
+    .first()
+    .click()
+  await newest().getByText('comfyUI (Draft Image): produced 1 image').waitFor()
+  await picture().waitFor()
+  await expect.poll(() => picture().evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBeGreaterThan(0)
+})
