@@ -1,10 +1,10 @@
 /** What agent mode holds open: the turns that run, and the runtime session that the next one can go on with. */
 import type { AgentSession } from '@mariozechner/pi-coding-agent'
+import type { TurnTrace } from '../observability/tracing/agentRun.ts'
 import type { CapabilityHost, PlanningEnd } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
 import type { RunToEnd } from './runtime/runToEnd.ts'
 import type { SamplingBag } from './sessions/agentModel.ts'
-import type { TurnTrace } from './tracing.ts'
 import type { TranslatedEvent } from './turns/translator.ts'
 
 export interface UsageTotals {

@@ -2,49 +2,10 @@
 import { enabledCapabilityIds, GAME_STUDIO_ID, GAME_STUDIO_QUICK_ID } from '../../common/lib/agentCapabilities.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { AgentModeModelConfig, AgentModeTurnConfig } from '../../common/types/agent.ts'
+import type { AgentTraceContext, AgentTracing } from '../observability/tracing/agentRun.ts'
+import type { AgentRunIdentity } from '../observability/tracing/traceFacts.ts'
 import { contextWindowOf, outputTokenBudget } from './runtime/budgets.ts'
-import type { CallStats } from './runtime/callStats.ts'
 import type { SamplingBag } from './sessions/agentModel.ts'
-import type { TranslatedEvent } from './turns/translator.ts'
-
-/** Whoever writes traces; absent while nobody does. */
-export interface AgentTracing {
-  startTurn(turn: TracedTurn): TurnTrace | undefined
-  /** The game that a folder holds. */
-  readGame(folder: string): { id: string; name: string } | undefined
-}
-
-export interface TracedTurn {
-  prompt: string
-  identity(): AgentRunIdentity
-  context(): AgentTraceContext
-}
-
-export interface TurnTrace {
-  follow(event: TranslatedEvent): void
-  /** Of the call whose answer has just been read to its end. */
-  noteCallStats(stats: CallStats): void
-  end(error?: string): void
-}
-
-export interface AgentRunIdentity {
-  preset?: string
-  type: 'agent' | 'game-agent' | 'quick-coder'
-  capabilities: string
-  appSession: string
-  game?: string
-  gameId?: string
-}
-
-export interface AgentTraceContext {
-  backend?: 'llamaCPP' | 'karvex' | 'cloud'
-  device?: string
-  deviceName?: string
-  cloudProvider?: string
-  thinking?: boolean
-  reasoningEffort?: string
-  sampling: { temperature?: number; topP?: number; maxTokens: number }
-}
 
 export function agentRunIdentity(
   config: AgentModeTurnConfig,

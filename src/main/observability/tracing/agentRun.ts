@@ -1,11 +1,39 @@
 /** Follows the agent runtime's events of one turn, and describes them as a trace. */
+import type { AgentSessionEvent } from '@mariozechner/pi-coding-agent'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { TracedTurn, TurnTrace } from '../../agent/tracing.ts'
 import type { ModelCallTrace, RunTraces } from './runTraces.ts'
-import type { InferenceCallStats } from './traceFacts.ts'
+import type { AgentRunIdentity, InferenceCallStats } from './traceFacts.ts'
 
-type FollowedEvent = Parameters<TurnTrace['follow']>[0]
+/** What agents tell whoever writes traces. */
+export interface AgentTracing {
+  startTurn(turn: TracedTurn): TurnTrace | undefined
+  /** The game that a folder holds. */
+  readGame(folder: string): { id: string; name: string } | undefined
+}
+
+export interface TracedTurn {
+  prompt: string
+  identity(): AgentRunIdentity
+  context(): AgentTraceContext
+}
+
+export interface TurnTrace {
+  follow(event: AgentSessionEvent): void
+  /** Of the call whose answer has just been read to its end. */
+  noteCallStats(stats: InferenceCallStats): void
+  end(error?: string): void
+}
+
+export interface AgentTraceContext {
+  backend?: 'llamaCPP' | 'karvex' | 'cloud'
+  device?: string
+  deviceName?: string
+  cloudProvider?: string
+  thinking?: boolean
+  reasoningEffort?: string
+  sampling: { temperature?: number; topP?: number; maxTokens: number }
+}
 
 export function traceAgentTurn(
   traces: Pick<RunTraces, 'startRun'>,
@@ -19,7 +47,7 @@ export function traceAgentTurn(
   let call: ModelCallTrace | undefined
   let stats: InferenceCallStats = {}
 
-  function apply(event: FollowedEvent) {
+  function apply(event: AgentSessionEvent) {
     switch (event.type) {
       case 'turn_start':
         call = run.modelCall({ name: 'agent.model_call' })
@@ -38,7 +66,7 @@ export function traceAgentTurn(
     }
   }
 
-  function endCall(message: Extract<FollowedEvent, { type: 'message_end' }>['message']) {
+  function endCall(message: Extract<AgentSessionEvent, { type: 'message_end' }>['message']) {
     if (message.role !== 'assistant') return
     call?.end({
       stats,

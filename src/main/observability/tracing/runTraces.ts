@@ -8,13 +8,13 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ChatTraceContext } from '../../../common/types/chat.ts'
 import type { ComputeWindowStats } from '../../../common/types/compute.ts'
 import type { LlamaCppTimings } from '../../../common/types/message.ts'
-import type { AgentRunIdentity } from '../../agent/tracing.ts'
 import type { SpanExport, TraceSpan } from './spanExport.ts'
 import {
   callFacts,
   callStats,
   createRunSpeeds,
   identityFacts,
+  type AgentRunIdentity,
   metadata,
   rootFacts,
   type Attributes,

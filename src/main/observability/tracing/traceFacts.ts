@@ -1,9 +1,20 @@
 /** What a trace tells beside its times: which model on which device, with what settings, and how fast. */
 import type { ChatTraceContext } from '../../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../../common/types/message.ts'
-import type { AgentRunIdentity } from '../../agent/tracing.ts'
 
 export type Attributes = Record<string, string | number | boolean | undefined>
+
+/** Which agent a run belongs to. */
+export interface AgentRunIdentity {
+  preset?: string
+  type: 'agent' | 'game-agent' | 'quick-coder'
+  /** Their ids, sorted and joined. */
+  capabilities: string
+  appSession: string
+  /** What the agent calls the game that it builds, at this moment. */
+  game?: string
+  gameId?: string
+}
 
 /** The names of efforts are the provider's own for an agent's model. */
 export type TraceContext = Omit<ChatTraceContext, 'reasoningEffort'> & { reasoningEffort?: string }

@@ -5,8 +5,8 @@
 import { z } from 'zod'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { LaminarConfig } from '../../../common/types/tracing.ts'
-import type { AgentTracing, TracedTurn, TurnTrace } from '../../agent/tracing.ts'
 import type { Log } from '../log.ts'
+import type { AgentTracing, TracedTurn, TurnTrace } from './agentRun.ts'
 import type { RunTraces, TracedWork, TraceSources } from './runTraces.ts'
 import { readTracingConfig } from './tracingConfig.ts'
 
