@@ -1,4 +1,5 @@
 /** Chats that make media: the model asks, ComfyUI works, and the answer goes on with what was made. */
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
@@ -16,6 +17,9 @@ beforeAll(async () => {
       installFakeComfyUi(resources)
       placeComfyModels(resources, [
         'checkpoints/stabilityai---sdxl-turbo/sd_xl_turbo_1.0_fp16.safetensors',
+        'unet/black-forest-labs---FLUX.2-klein-4b-fp8/flux-2-klein-4b-fp8.safetensors',
+        'clip/Comfy-Org---z_image_turbo/split_files/text_encoders/qwen_3_4b.safetensors',
+        'vae/Comfy-Org---flux2-dev/split_files/vae/flux2-vae.safetensors',
         'nsfw_detector/Falconsai---nsfw_image_detection/model.safetensors',
       ])
     },
@@ -54,4 +58,22 @@ test('a chat has pictures made, step by step, and they are still there after a r
   await newest().getByText('comfyUI (Draft Image): produced 1 image').waitFor()
   await picture().waitFor()
   await expect.poll(() => picture().evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBeGreaterThan(0)
+})
+
+test('a picture of the user’s is changed, and the chat goes on about it', async () => {
+  await page.locator('#file-attachment').setInputFiles(join(import.meta.dirname, '../../modes/base/demo/house.jpg'))
+  await page.getByRole('img', { name: 'Image Preview' }).waitFor()
+  const request = '!call comfyUiImageEdit {"workflow":"Edit By Prompt","prompt":"as a castle"}'
+  await ask(`!call media ${JSON.stringify({ request })}`)
+  await newest().getByText('Transformed image · Edit By Prompt · 1 image').waitFor()
+  await newest().getByText('You said: Here is the generated image to inspect:').waitFor()
+
+  await ask('What is on it?')
+  await newest().getByText('You said: What is on it?').waitFor()
+  const services = await app.hostApi.getServices()
+  const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')
+  const requests = (await (await fetch(`${server?.baseUrl}/fake/requests`)).json()) as { path: string; body: object }[]
+  const last = JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
+  // The lion, the user's picture, and what was made of it.
+  expect(last.match(/data:image\/(png|jpeg)/g)).toEqual(['data:image/png', 'data:image/jpeg', 'data:image/png'])
 })
