@@ -1,0 +1,79 @@
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ArtifactRunSnapshot } from '../../../common/types/kernel.ts'
+import type { ImageMediaItem } from '../../../common/types/media.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { kernelSnapshot } from '../../testing/hostApi.ts'
+import { useImageGenerationPresets } from './imageGeneration.ts'
+
+vi.mock(import('../../lib/media/makeSmallPicture.ts'), () => ({ makeSmallPicture: async () => undefined }))
+
+beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}))
+
+const picture = (id: string, state: ImageMediaItem['state'] = 'queued'): ImageMediaItem => ({
+  ...{ id, state, type: 'image', mode: 'imageGen', settings: {} },
+  imageUrl: state === 'done' ? `zmbx-media://media/${id}.png` : '',
+})
+
+async function open(activeArtifactRun: ArtifactRunSnapshot | null = null) {
+  const host = freshWindow({
+    'mediaItems:bootstrap': () => ({ status: 'empty' }),
+    'mediaItems:save': () => ({ success: true }),
+    getComfyUIModels: () => [],
+    'artifact:cancel': () => {},
+    'kernel:getSnapshot': () => kernelSnapshot({ activeArtifactRun }),
+  })
+  const panel = useImageGenerationPresets()
+  await panel.init()
+  await flushPromises()
+  const shown = () => panel.generatedImages.map(({ id, state }) => `${id} ${state}`)
+  return { host, panel, shown }
+}
+
+const own = { runId: 'own', origin: 'renderer' } as const
+const chats = { runId: 'chat', origin: 'renderer', owner: { kind: 'tool', toolCallId: 'call' } } as const
+
+test('the panel follows its own runs; of those of a chat it only takes what is finished', async () => {
+  const { host, panel, shown } = await open()
+  panel.trackArtifactRun('own')
+  panel.updateImage(picture('a'))
+  host.emit({ type: 'artifact-phase', phase: 'running', progress: { current: 3, max: 4 }, ...own })
+  host.emit({ type: 'artifact-phase', phase: 'failed', error: 'No memory', ...chats })
+  host.emit({ type: 'artifact-item', item: picture('b', 'generating'), ...chats })
+  host.emit({ type: 'artifact-item', item: picture('c', 'done'), ...chats })
+  expect([panel.processing, panel.stepText, panel.progress, panel.lastError]).toEqual([
+    true,
+    'Generating 3/4',
+    0.75,
+    null,
+  ])
+  expect(shown()).toEqual(['a queued', 'c done'])
+  host.emit({ type: 'artifact-phase', phase: 'failed', error: 'No memory', ...own })
+  expect([panel.processing, panel.currentState, panel.lastError, shown()]).toEqual([
+    false,
+    'error',
+    'No memory',
+    ['a failed', 'c done'],
+  ])
+})
+
+test('a stop cancels the runs of the panel, and nobody else’s', async () => {
+  const { host, panel, shown } = await open()
+  panel.trackArtifactRun('own')
+  panel.updateImage(picture('a'))
+  panel.updateImage(picture('b', 'done'))
+  host.emit({ type: 'artifact-phase', phase: 'loading-model', ...own })
+  await panel.stopGeneration()
+  expect(host.callsOf('artifact:cancel')).toEqual([['own']])
+  expect([panel.processing, panel.stopping, shown()]).toEqual([false, false, ['a stopped', 'b done']])
+})
+
+test('a window that was loaded anew goes on with the run that it had begun', async () => {
+  const { panel, shown } = await open({
+    ...{ runId: 'own', mode: 'imageGen', workflow: 'Draft Image', origin: 'renderer', owner: { kind: 'panel' } },
+    phase: 'running',
+    progress: { current: 1, max: 2 },
+    items: [picture('a', 'generating')],
+  } as ArtifactRunSnapshot)
+  expect([panel.processing, panel.stepText, shown()]).toEqual([true, 'Generating 1/2', ['a generating']])
+})
