@@ -1,4 +1,4 @@
-import { chmod, writeFile } from 'node:fs/promises'
+import { chmod, writeFile, mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -136,4 +136,26 @@ test('a chat waits for the picture, and goes on', async () => {
   await page.getByText(/waiting for a media generation to finish/).waitFor()
   expect(await picture).toMatchObject({ state: 'completed' })
   await page.getByText('You said: Hello').waitFor()
+})
+
+test('an agent puts a picture into its folder, and goes on with the model that made room for it', async () => {
+  const workspaceDir = join(app.folders.home, 'Zoo')
+  await mkdir(workspaceDir)
+  await app.hostApi.saveUserPreset(JSON.stringify(samplerPreset))
+  const spec = { name: 'generateImage', description: 'Makes a picture.', inputSchema: { type: 'object' } }
+  const prompt = '!call generateImage {"prompt":"a lion"}\n!then\n!call write {"path":"done.txt","content":""}'
+  const answer = await app.hostApi.agentMode.startTurn('agent-turn', prompt, {
+    sessionId: 'zmbx-agent-zoo',
+    workspaceDir,
+    toolSpecs: [{ ...spec, defaultWorkflow: samplerPreset.name }],
+    modelConfig: { source: 'local', backend: 'llamaCPP', model: CATALOGUE_MODEL, baseUrl: 'http://127.0.0.1:1' },
+    readiness: { serviceName: 'llamacpp-backend', llmModelName: CATALOGUE_MODEL },
+    capabilities: ['media'],
+  })
+  expect(answer).toEqual({ success: true })
+  expect(await readdir(workspaceDir, { recursive: true })).toEqual([
+    'done.txt',
+    'generated',
+    expect.stringMatching(/^generated.Sampled_.*\.png$/),
+  ])
 })

@@ -16,7 +16,7 @@ import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
-import { gatherWrittenCalls } from './writtenCalls.ts'
+import { mendWrittenCalls } from './writtenCalls.ts'
 
 export interface ModelRequest {
   method?: string
@@ -35,6 +35,11 @@ export interface ModelCallSettings {
   dialect?: ReasoningDialect
   /** Fields laid over each request's body; asked for every time. */
   bodyFields(): Record<string, unknown> | undefined
+}
+
+interface OpenSession extends ModelCallSettings {
+  /** Of all tool calls so far. */
+  callIds: Set<string>
 }
 
 /** The name under which the runtime finds the function below. */
@@ -57,7 +62,7 @@ export function createModelCalls({
   streamSimpleOpenAICompletions,
 }: Pick<AgentRuntime, 'streamSimpleOpenAICompletions'>) {
   /** By the address that stands in the session's model. */
-  const sessions = new Map<string, ModelCallSettings>()
+  const sessions = new Map<string, OpenSession>()
 
   function streamSimple(
     model: Model<Api>,
@@ -73,7 +78,7 @@ export function createModelCalls({
       baseUrl: settings.baseUrl,
       compat: compatOf(settings.dialect),
     }
-    const stream = withFetch(settings.send, () =>
+    const stream = withFetch(settings, () =>
       streamSimpleOpenAICompletions(
         request,
         { ...context, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
@@ -102,7 +107,7 @@ export function createModelCalls({
   /** Gives the address to put into the session's model. */
   function open(id: string, settings: ModelCallSettings): string {
     const address = `http://${id}.session.invalid/v1`
-    sessions.set(address, settings)
+    sessions.set(address, { ...settings, callIds: new Set() })
     return address
   }
 
@@ -110,12 +115,12 @@ export function createModelCalls({
 }
 
 /** The client takes the `fetch` that it finds when it is made, which happens before the call below returns. */
-function withFetch<Result>(send: SendModelRequest, start: () => Result): Result {
+function withFetch<Result>({ send, callIds }: OpenSession, start: () => Result): Result {
   const outside = globalThis.fetch
   globalThis.fetch = async (_address, init) => {
     const { method, headers, signal, body } = init ?? {}
     if (typeof body !== 'string') throw new TypeError('A model request is text')
-    return gatherWrittenCalls(await send({ method, headers, signal, body }))
+    return mendWrittenCalls(await send({ method, headers, signal, body }), callIds)
   }
   try {
     return start()

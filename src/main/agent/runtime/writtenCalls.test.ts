@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { gatherWrittenCalls } from './writtenCalls.ts'
+import { mendWrittenCalls } from './writtenCalls.ts'
 
 const event = (delta: object, finish_reason: string | null = null) =>
   `data: ${JSON.stringify({ id: 'x', choices: [{ index: 0, delta, finish_reason }] })}\n\n`
@@ -27,7 +27,7 @@ test('pieces of a written call arrive together, whole and in their place', async
       controller.close()
     },
   })
-  const text = await gatherWrittenCalls(new Response(body)).text()
+  const text = await mendWrittenCalls(new Response(body), new Set()).text()
   const lines = text.split('\n').filter(Boolean)
   expect(lines.length).toBeLessThan(50)
   const calls = lines.slice(0, -1).flatMap((line) => JSON.parse(line.slice(5)).choices[0].delta.tool_calls ?? [])
@@ -37,4 +37,24 @@ test('pieces of a written call arrive together, whole and in their place', async
   expect(calls.flatMap(({ id }) => id ?? [])).toEqual(['call-0', 'call-1'])
   expect(text.startsWith(sent[0])).toBe(true)
   expect(text.endsWith(sent.slice(-2).join(''))).toBe(true)
+})
+
+test.each<[what: string, ids: (string | undefined)[], named: string[]]>([
+  ['as they are', ['a', 'b'], ['a', 'b']],
+  ['counted anew with each answer', ['call_0', 'call_0', 'call_0'], ['call_0', 'call_0_2', 'call_0_3']],
+  ['left out', [undefined, ''], [expect.stringMatching(/^call_.{36}$/), expect.stringMatching(/^call_.{36}$/)]],
+])('every call of a session has an id of its own: %s', async (_what, ids, named) => {
+  const taken = new Set<string>()
+  const found: string[] = []
+  for (const id of ids) {
+    const begun = event({ tool_calls: [{ index: 0, id, type: 'function', function: { name: 'ls', arguments: '' } }] })
+    // Some repeat it with every piece.
+    const next = event({ tool_calls: [{ index: 0, id, function: { arguments: '{}' } }] })
+    const text = await mendWrittenCalls(new Response(begun + next), taken).text()
+    const used = text.split('\n').flatMap((line) => /"id":"(call_[^"]*|[ab])"/.exec(line)?.[1] ?? [])
+    expect(new Set(used).size).toBe(1)
+    found.push(used[0])
+  }
+  expect(found).toEqual(named)
+  expect(new Set(found).size).toBe(ids.length)
 })

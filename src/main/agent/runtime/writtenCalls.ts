@@ -1,24 +1,31 @@
 /**
- * With every piece of a tool call's arguments the runtime reads all of them anew. A model that writes a long file into a
- * call would keep the whole application busy for half a minute, so pieces that come fast are handed on together.
+ * Mends how servers send tool calls. Some give none an id, or begin to count anew with each answer, and then one call
+ * would be taken for another. And with every piece of a call's arguments the runtime reads all of them again: a model
+ * that writes a long file would keep the whole application busy for half a minute, so pieces that come fast are handed on
+ * together.
  */
+import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
 /** Shows the text as it is written, without a hurry. */
 const PAUSE_MS = 100
 
-interface Held {
-  event: Record<string, unknown>
+type Json = Record<string, unknown>
+
+interface Piece {
+  event: Json
   index: unknown
   written: string
 }
 
-export function gatherWrittenCalls(answer: Response): Response {
+/** `taken`: the ids of all calls of the session so far. */
+export function mendWrittenCalls(answer: Response, taken: Set<string>): Response {
   if (!answer.ok || !answer.body) return answer
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
+  const nameCall = createNames(taken)
   let rest = ''
-  let held: Held | undefined
+  let held: Piece | undefined
   let handedOnAt = 0
 
   function handOn(): string {
@@ -27,20 +34,23 @@ export function gatherWrittenCalls(answer: Response): Response {
     held = undefined
     handedOnAt = Date.now()
     const delta = { tool_calls: [{ index, function: { arguments: written } }] }
-    return `data: ${JSON.stringify({ ...event, choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`
+    return eventOf({ ...event, choices: [{ index: 0, delta, finish_reason: null }] })
   }
 
   function read(line: string): string {
     // It ended an event that is held.
     if (held && line.trim() === '') return ''
-    const piece = pieceIn(line)
-    if (!piece) return `${handOn()}${line}\n`
+    const event = callEventIn(line)
+    if (!event) return `${handOn()}${line}\n`
+    event.calls.forEach(nameCall)
+    const piece = pieceIn(event)
+    if (!piece) return `${handOn()}data: ${JSON.stringify(event.event)}\n`
     const before = held && held.index !== piece.index ? handOn() : ''
     held = { ...piece, written: (held?.written ?? '') + piece.written }
     return before
   }
 
-  const gathered = answer.body.pipeThrough(
+  const mended = answer.body.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
       transform(chunk, controller) {
         const lines = (rest + decoder.decode(chunk, { stream: true })).split('\n')
@@ -52,22 +62,60 @@ export function gatherWrittenCalls(answer: Response): Response {
       flush: (controller) => controller.enqueue(encoder.encode(handOn() + rest)),
     }),
   )
-  return new Response(gathered, answer)
+  return new Response(mended, answer)
 }
 
-/** Of an event that holds nothing else. */
-function pieceIn(line: string): Held | undefined {
+/** For one answer. The id that a call begins with is its own in the whole session. */
+function createNames(taken: Set<string>) {
+  const names = new Map<unknown, string>()
+  return (call: Json) => {
+    const begins = isRecord(call.function) && Boolean(call.function.name)
+    if (!call.id && !begins) return
+    const key = call.index ?? call.id
+    const id = names.get(key) ?? freeName(call.id, taken)
+    names.set(key, id)
+    taken.add(id)
+    call.id = id
+  }
+}
+
+function freeName(wanted: unknown, taken: Set<string>): string {
+  const id = typeof wanted === 'string' && wanted ? wanted : `call_${randomUUID()}`
+  let name = id
+  for (let count = 2; taken.has(name); count += 1) name = `${id}_${count}`
+  return name
+}
+
+interface CallEvent {
+  event: Json
+  choice: Json
+  delta: Json
+  calls: Json[]
+}
+
+function callEventIn(line: string): CallEvent | undefined {
   if (!line.startsWith('data:') || !line.includes('"tool_calls"')) return undefined
   try {
     const event: unknown = JSON.parse(line.slice('data:'.length))
     const choice: unknown = isRecord(event) && Array.isArray(event.choices) ? event.choices[0] : undefined
-    if (!isRecord(event) || !isRecord(choice) || !isRecord(choice.delta) || choice.finish_reason) return undefined
-    const { content, reasoning_content: thought, tool_calls: calls } = choice.delta
-    if (content || thought || !Array.isArray(calls) || calls.length !== 1) return undefined
-    const { id, index, function: called } = calls[0]
-    const isPiece = !id && isRecord(called) && !called.name && typeof called.arguments === 'string'
-    return isPiece ? { event, index, written: String(called.arguments) } : undefined
+    if (!isRecord(event) || !isRecord(choice) || !isRecord(choice.delta)) return undefined
+    const { delta } = choice
+    return Array.isArray(delta.tool_calls)
+      ? { event, choice, delta, calls: delta.tool_calls.filter(isRecord) }
+      : undefined
   } catch {
     return undefined
   }
+}
+
+/** Of an event that holds nothing else. */
+function pieceIn({ event, choice, delta, calls }: CallEvent): Piece | undefined {
+  const [{ id, index, function: called }] = calls.length === 1 ? calls : [{}]
+  const isAlone = !choice.finish_reason && !delta.content && !delta.reasoning_content
+  const isPiece = !id && isRecord(called) && !called.name && typeof called.arguments === 'string'
+  return isAlone && isPiece ? { event, index, written: String(called.arguments) } : undefined
+}
+
+function eventOf(event: Json): string {
+  return `data: ${JSON.stringify(event)}\n\n`
 }
