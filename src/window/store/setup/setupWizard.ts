@@ -13,12 +13,14 @@ import { t } from '../../lib/texts.ts'
 import { until } from '../../lib/whenever.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
+import { useConversations } from '../chat/conversations.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useErrors } from '../errors.ts'
 import { useGlobalSetup } from '../globalSetup.ts'
 import { useProductMode } from '../productMode.ts'
 import { updateLocalSettingsReported } from '../settings/updateLocalSettings.ts'
 import { isSettingsLocked } from '../sharedUse/lock.ts'
+import { toast } from '../toast.ts'
 import { backendRows, FAILED, isWantedAndFailed, rowsNeedingInstall, type SetupWorld } from './componentRows.ts'
 import { preferredDeviceKey, setUpDefaultDevice } from './defaultDevice.ts'
 import { followProductMode } from './followProductMode.ts'
@@ -106,8 +108,10 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       const isComplete = backends.info.every(
         ({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status),
       )
-      // A locked station has no set-up for its visitors: what has failed is only started again.
-      if (isReady && (isComplete || isLocked)) {
+      // A locked station has no set-up for its visitors: what has failed is only started again. And whoever has chats comes
+      // for them first: on a disk where nothing can be installed any more set-up would keep them away for good.
+      if (isReady && (isComplete || isLocked || hasChats())) {
+        if (!isComplete && !isLocked) tellWhatIsMissing()
         pendingProductMode.value = product.productMode
         selection.seedInstallSelection()
         startWork()
@@ -164,6 +168,15 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   async function proposeMode(): Promise<void> {
     if (!product.hardwareRecommendation) await product.detectRecommendation()
     pendingProductMode.value = product.productMode ?? product.hardwareRecommendation?.recommendedMode ?? null
+  }
+
+  function hasChats(): boolean {
+    return Object.values(useConversations().conversationList).some(({ length }) => length > 0)
+  }
+
+  function tellWhatIsMissing(): void {
+    const name = t('SETUP_ROW_CORE_SERVICES')
+    toast.warning(t('SETUP_MISSING_AT_START', { name, setup: t('SETUP_WIZARD_TITLE') }))
   }
 
   /** Fixed for the window's life. */
