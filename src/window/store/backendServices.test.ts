@@ -173,6 +173,22 @@ test('when the settings could not be read, only what the user changes is written
   expect(host.callsOf('updateLocalSettings')).toEqual([[{ comfyUiParameters: '--fast' }]])
 })
 
+test('a version that was picked outlasts a failed read and the next pick', async () => {
+  const picked = { ...stored, versionOverrides: { 'comfyui-backend': { version: 'v1' } } }
+  const { host, backends } = await open({ getBackendLaunchSettings: () => Promise.reject(new Error('gone')) })
+  await backends.init()
+  host.answer({ getBackendLaunchSettings: () => picked })
+  vi.useFakeTimers()
+  for (const version of ['b1', 'b2']) {
+    backends.versionState['llamacpp-backend'].uiOverride = { version }
+    await vi.advanceTimersByTimeAsync(700)
+  }
+  vi.useRealTimers()
+  expect(host.callsOf('updateLocalSettings').at(-1)).toMatchObject([
+    { versionOverrides: { 'comfyui-backend': { version: 'v1' }, 'llamacpp-backend': { version: 'b2' } } },
+  ])
+})
+
 test('a change is sent before a window that closes is gone', async () => {
   const { host, backends } = await open({ getBackendLaunchSettings: () => stored })
   await backends.init()

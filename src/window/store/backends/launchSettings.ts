@@ -51,6 +51,8 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   const comfyUiDefaultParameters = ref('')
   const llamaCppDefaultParameters = ref('')
   const trevaneSsdDetected = ref(false)
+  /** Until it has been looked for, what needs the drive only seems to be impossible. */
+  const isTrevaneSsdKnown = ref(false)
 
   const effectiveComfyUiParameters = computed(() => comfyUiParameters.value ?? comfyUiDefaultParameters.value)
   const offloadDefaultParameters = computed(() => offloadParameters(info.value))
@@ -85,10 +87,12 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   async function init(): Promise<void> {
     await preference.init()
     lastSelectedDeviceIdPerBackend.value = settingsFile.devices() ?? lastSelectedDeviceIdPerBackend.value
-    for (const name of allBackendServiceNames) {
-      if (versionOverrides.value[name]) versionState[name].uiOverride = versionOverrides.value[name]
-    }
+    showPicks()
     void refreshTrevaneSsdDetection()
+  }
+
+  function showPicks(): void {
+    for (const name of allBackendServiceNames) versionState[name].uiOverride ??= versionOverrides.value[name]
   }
 
   /** The partner's llama.cpp build needs the partner's drive: without it the regular build takes its place. */
@@ -97,6 +101,7 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
       ({ detected }) => detected,
       () => false,
     )
+    isTrevaneSsdKnown.value = true
     if (!trevaneSsdDetected.value && llamaCppBuildVariant.value === 'ssd-offload')
       llamaCppBuildVariant.value = 'standard'
   }
@@ -155,6 +160,8 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
       )
     },
   )
+  // After a failed read the picks come with the first write.
+  watch(versionOverrides, showPicks)
   // Set-up switches the build without starting the service, and whether llama.cpp is installed depends on the build.
   watch(
     [llamaCppBuildVariant, llamaCppOffloadDrive, llamaCppParameters],
@@ -198,6 +205,7 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
       llamaCppOffloadDrive,
       karvexKvCacheU4,
       trevaneSsdDetected,
+      isTrevaneSsdKnown,
       lastSelectedDeviceIdPerBackend,
       init,
       refreshTrevaneSsdDetection,
