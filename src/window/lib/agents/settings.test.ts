@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentSessionSettings } from '../../../common/types/agent.ts'
-import { sessionSettingsToBag } from '../../store/chat/settings/sessionSettings.ts'
+import { sessionSettingsToBag } from '../../store/chat/settings/perSession.ts'
 import {
   fillMissingSessionSettings,
   keepUneditedSettings,

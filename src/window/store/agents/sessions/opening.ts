@@ -7,7 +7,7 @@ import type { AgentSessionSettings, AgentTask, AgentTaskStep } from '../../../..
 import { AGENT_PRESET, mintSessionId } from '../../../lib/agents/sessionRecord.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
 import { sessionListedUnderPreset } from '../../chat/history/entries.ts'
-import { usesSessionSettings } from '../../chat/settings/sessionSettings.ts'
+import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { usePresetSwitching } from '../../presets/presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'

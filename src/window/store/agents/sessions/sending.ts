@@ -17,7 +17,7 @@ import {
 } from '../../../lib/agents/sessionRecord.ts'
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { t } from '../../../lib/texts.ts'
-import { usesSessionSettings, type StoredSessionInference } from '../../chat/settings/sessionSettings.ts'
+import { usesSessionSettings, type StoredSessionInference } from '../../chat/settings/perSession.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
 import { useI18N } from '../../i18n.ts'

@@ -31,7 +31,7 @@ import {
 import { sessionSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { persistPick } from '../../../lib/storage/persistPick.ts'
 import type { SettingsBag } from '../../chat/settings/chatSettings.ts'
-import { sessionSettingsToBag, usesSessionSettings } from '../../chat/settings/sessionSettings.ts'
+import { sessionSettingsToBag, usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { usePresets } from '../../presets.ts'
 import { useMcp } from '../../tools/mcp.ts'

@@ -6,7 +6,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import type { AgentTaskStep, GameLibraryEntry } from '../../../../common/types/agent.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { mintSessionId, type AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
-import { usesSessionSettings } from '../../chat/settings/sessionSettings.ts'
+import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { usePresets } from '../../presets.ts'
 
 export type SessionState = ReturnType<typeof setUpSessionState>

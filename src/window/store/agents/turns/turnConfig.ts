@@ -1,16 +1,16 @@
-import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../../common/lib/chat/openAiApi.ts'
-import { withResponseLanguage } from '../../../../common/lib/chat/responseLanguage.ts'
 /**
  * Everything that an agent turn runs with, as it travels to the main process: the model and how it is reached, the tools of
  * the window, and what the session is equipped with.
  */
+import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../../common/lib/chat/openAiApi.ts'
+import { withResponseLanguage } from '../../../../common/lib/chat/responseLanguage.ts'
 import { chatTemplateKwargs } from '../../../../common/lib/chat/sampling.ts'
 import { servedModelName } from '../../../../common/lib/models/modelLibrary.ts'
 import type { AgentAnswerOrigin, AgentModeModelConfig, AgentModeTurnConfig } from '../../../../common/types/agent.ts'
 import { getAgentToolSpecs } from '../../../lib/chat/agentToolSpecs.ts'
 import { CLOUD_DEFAULT_MODEL, cloudModelCapabilities } from '../../chat/cloudProviders.ts'
 import { chatBackendLoad } from '../../chat/settings/loadMemory.ts'
-import type { StoredSessionInference } from '../../chat/settings/sessionSettings.ts'
+import type { StoredSessionInference } from '../../chat/settings/perSession.ts'
 import { useCloudMode } from '../../cloud/cloudMode.ts'
 import { useDeveloperSettings } from '../../settings/developerSettings.ts'
 import { agentToolCatalogue } from './toolCatalogue.ts'

@@ -3,8 +3,8 @@ import { isToolEnabled } from '../../../../common/lib/chat/tools/toolEnablement.
 import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../../common/lib/chat/tools/workflowChoices.ts'
 import type { SettingsBag } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
-import { defaultSpeakReplies } from './presetSettings.ts'
-import { readSettingsBag } from './savedSettings.ts'
+import { defaultSpeakReplies } from './startValues.ts'
+import { readSettingsBag } from './storedValues.ts'
 
 export function setUpToolSwitches(
   { settings }: LiveSettings,

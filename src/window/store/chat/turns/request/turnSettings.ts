@@ -10,7 +10,7 @@ import type { ChatSettings } from '../../settings/chatSettings.ts'
 import type { setUpCoupling } from '../../settings/coupling.ts'
 import { inferChat, type ChatInference } from '../../settings/inference.ts'
 import type { LiveSettings } from '../../settings/live.ts'
-import type { PresetSettingsPart } from '../../settings/settingsPerPreset.ts'
+import type { PresetSettingsPart } from '../../settings/perPreset.ts'
 
 /** Plain data. */
 export interface ChatTurnSettings extends ChatInference {

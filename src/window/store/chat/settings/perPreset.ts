@@ -24,7 +24,6 @@ import { backendToService, isLocalBackend } from '../backends.ts'
 import type { ChatSettings, SettingsBag } from './chatSettings.ts'
 import { serviceOf } from './inference.ts'
 import { STORAGE_KEY, type LiveSettings } from './live.ts'
-import { settingsOfPreset, systemPromptOf, type PresetDefaults } from './presetSettings.ts'
 import {
   inferStoredSession,
   sessionInference,
@@ -33,7 +32,8 @@ import {
   withoutSessionOwnedKeys,
   type SessionSettingsBinding,
   type StoredSessionInference,
-} from './sessionSettings.ts'
+} from './perSession.ts'
+import { settingsOfPreset, systemPromptOf, type PresetDefaults } from './startValues.ts'
 
 export type PresetSettingsPart = ReturnType<typeof setUpPresetSettings>
 

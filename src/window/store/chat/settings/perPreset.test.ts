@@ -8,7 +8,7 @@ import { standIn } from '../../../testing/standIns.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
 import { DEFAULT_SYSTEM_PROMPT, type SettingsBag } from './chatSettings.ts'
-import type { SessionSettingsBinding } from './sessionSettings.ts'
+import type { SessionSettingsBinding } from './perSession.ts'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
 afterEach(() => void vi.restoreAllMocks())

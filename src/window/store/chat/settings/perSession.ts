@@ -11,7 +11,7 @@ import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { initialChatSettings, type ChatSettings, type SettingsBag } from './chatSettings.ts'
 import { inferChat, serviceOf, type ChatInference, type ChatWorld } from './inference.ts'
-import { settingsOfPreset, type PresetDefaults } from './presetSettings.ts'
+import { settingsOfPreset, type PresetDefaults } from './startValues.ts'
 
 /** What the agent mode store does with the settings of its open session. */
 export interface SessionSettingsBinding {

@@ -32,7 +32,7 @@ import {
   type ChatWorld,
 } from './inference.ts'
 import { chosenModel } from './models.ts'
-import { readSettingsBag, type SavedSettings } from './savedSettings.ts'
+import { readSettingsBag, type SavedSettings } from './storedValues.ts'
 
 export interface PresetSource {
   preset: ChatPreset

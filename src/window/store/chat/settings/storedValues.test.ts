@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readSettingsBag } from './savedSettings.ts'
+import { readSettingsBag } from './storedValues.ts'
 
 test('a damaged value counts as never stored, and costs only itself', () => {
   const good = {
