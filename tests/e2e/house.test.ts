@@ -34,7 +34,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
       return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
     }),
   ).toEqual({
-    all: 239,
+    all: 240,
     agentMode: 20,
     artifact: 4,
     cameraCapture: 4,

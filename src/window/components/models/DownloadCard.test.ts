@@ -1,5 +1,5 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { useBackendServices } from '../../store/backendServices.ts'
 import type { ModelDownloadCallbacks } from '../../store/models/downloads/client.ts'
@@ -44,6 +44,15 @@ test('a turn shows what it waits for, and can end it', async () => {
   await flushPromises()
   const rest = 'The answer continues when the download is finished.'
   expect(card.text()).toBe(`Model downloadCancelmodel-a, model-b · 2.0 GB42% · 3.0 MB/s · ${rest}`)
+
+  vi.useFakeTimers({ toFake: ['Date'] })
+  for (const percent of [47.9, 52.9, 57.9]) {
+    vi.setSystemTime(Date.now() + 5000)
+    runs[0].onProgress?.({ repoId: a.repo_id, percent, taskPercent: 0, completed: 0, total: 1, speed: '3M/s' })
+    await flushPromises()
+  }
+  expect(card.text()).toContain('57% · 3.0 MB/s · 42s left · ')
+  vi.useRealTimers()
 
   runs[0].finish()
   await flushPromises()

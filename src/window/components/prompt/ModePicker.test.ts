@@ -89,6 +89,14 @@ test('presets come when the pointer rests on a mode, and stay while it travels t
   expect(await after(0)).toEqual([])
 })
 
+test('presets that lie over what somebody types go with the next key, though the pointer still rests there', async () => {
+  const { rest, after } = await open()
+  await rest('chat')
+  expect(await after(80)).toHaveLength(3)
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  expect(await after(500)).toEqual([])
+})
+
 test('presets that the keyboard has come to are still there when another window has had it', async () => {
   const { picker, button, after } = await open()
   await button('chat').trigger('keydown', { key: 'ArrowUp' })

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { keepFocus } from './keepFocus.ts'
+import { isElsewhere, keepFocus } from './keepFocus.ts'
 
 beforeAll(keepFocus)
 afterEach(() => void vi.useRealTimers())
@@ -44,4 +44,14 @@ test('a control that is off while it works has the focus again afterwards, unles
   control('b').disabled = false
   await vi.runAllTimersAsync()
   expect(focused()).toBe('')
+})
+
+test.each([
+  ['a button that the pointer has pressed', 'a', false, false],
+  ['a button that the keyboard has come to', 'a', true, true],
+  ['a panel', 'b', false, true],
+])('on %s', (_, id, isByKeyboard, expected) => {
+  control(id).focus()
+  vi.spyOn(control(id), 'matches').mockReturnValue(isByKeyboard)
+  expect(isElsewhere()).toBe(expected)
 })
