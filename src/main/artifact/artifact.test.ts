@@ -215,7 +215,10 @@ test('starts ComfyUI when it has to, and gives up as soon as that fails', async 
   const waiting = runs.artifact.startArtifactRun(payload(dummyImage))
   await delay(20)
   runs.setStatus('failed')
-  expect(await waiting).toMatchObject({ state: 'failed', error: 'ComfyUI backend status: failed' })
+  expect(await waiting).toMatchObject({
+    state: 'failed',
+    error: 'ComfyUI backend status: failed. main.py: error: no such argument',
+  })
 })
 
 test('a picture that the user must give is asked for before anything is started', async () => {

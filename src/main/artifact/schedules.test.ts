@@ -106,6 +106,7 @@ function createWorld() {
       },
       stop: async () => 'stopped',
       getLoopbackAuthToken: () => '',
+      get_info: () => ({}),
       setPresetParameters: async () => {},
       customNodes: {} as never,
     }),

@@ -1,8 +1,10 @@
 /** ComfyUI as a run needs it: with the preset's nodes and packages in place, started, and watched for its end. */
 import { abortable } from '../../../common/lib/abortable.ts'
 import { parseCustomNodeSpec } from '../../../common/lib/media/customNodeSpecs.ts'
+import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { ComfyUICustomNodeRepoId } from '../../../common/types/media.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
+import type { ErrorDetails } from '../../../common/types/services.ts'
 import type { ActiveRun } from './activeRun.ts'
 
 export interface ComfyNodes {
@@ -21,6 +23,8 @@ export interface RunnerComfyService {
   start(): Promise<string>
   stop(): Promise<string>
   getLoopbackAuthToken(): string
+  /** With what a failed start has said. */
+  get_info(): { errorDetails?: ErrorDetails | null }
   /** Flags that the preset needs. ComfyUI stops when they change, and its next start has them. */
   setPresetParameters(flags: string[]): Promise<void>
   customNodes: ComfyNodes
@@ -79,7 +83,7 @@ export async function startBackendAndWait(
   running.catch(() => {})
   const judge = (status: string) => {
     if (status === 'running') resolve(service.baseUrl)
-    else if (status === 'failed' || status === 'notInstalled') reject(new Error(`ComfyUI backend status: ${status}`))
+    else if (status === 'failed' || status === 'notInstalled') reject(notRunning(service, status))
   }
   // First the watch: a start that is over at once would be missed.
   const unwatch = watch(judge)
@@ -87,13 +91,19 @@ export async function startBackendAndWait(
     if (service.currentStatus !== 'starting') {
       const status = await abortable(service.start(), run.ended)
       judge(status)
-      if (status !== 'running' && status !== 'starting') throw new Error(`ComfyUI backend status: ${status}`)
+      if (status !== 'running' && status !== 'starting') throw notRunning(service, status)
     }
     judge(service.currentStatus)
     return await abortable(running, run.ended)
   } finally {
     unwatch()
   }
+}
+
+function notRunning(service: RunnerComfyService, status: string): Error {
+  const details = service.get_info().errorDetails
+  const reason = details && (details.hint ?? lastWords(details))
+  return new Error(`ComfyUI backend status: ${status}${reason ? `. ${reason}` : ''}`)
 }
 
 /** Ends with the run. */

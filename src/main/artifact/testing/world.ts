@@ -47,6 +47,7 @@ export async function createRuns(
       return 'stopped'
     },
     getLoopbackAuthToken: () => TOKEN,
+    get_info: () => ({ errorDetails: { stderr: 'usage: main.py\nmain.py: error: no such argument\n' } }),
     setPresetParameters: async (flags) => void (flags.length > 0 && told.push(`flags ${flags.join(' ')}`)),
     customNodes: {
       isCustomNodeInstalled: () => true,

@@ -1,5 +1,6 @@
 /** How the components and the two features without a service of their own read as rows of the list. */
 import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
+import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
@@ -33,13 +34,13 @@ export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProduc
   }
 }
 
-/** Advice where there is any, else the last words of the program that failed: that is where it says what it missed. */
+/** Advice where there is any, else the last words of the program that failed. */
 function whyFailed({ status, errorDetails: details }: BackendRowViewModel): string | undefined {
   if (!details) return undefined
   const what = t(status === 'installationFailed' ? 'SETUP_FAILED' : 'SETUP_START_FAILED')
   if (details.hint) return say(details.codedHint, details.hint)
-  const lastWords = (details.stderr || details.stdout || '').trim().split('\n').at(-1)?.trim()
-  return lastWords ? `${what}: ${lastWords}` : what
+  const words = lastWords(details)
+  return words ? `${what}: ${words}` : what
 }
 
 function speechInfo(service: BackendServiceName, isVoridu: boolean): string | undefined {
