@@ -1,9 +1,11 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, test, vi } from 'vitest'
+import type { AgentTask } from '../../../../common/types/agent.ts'
 import { useAgentTasks } from '../../../store/agents/agentTasks.ts'
 import { openAgentWindow, settled, type AgentWindowOptions } from '../../../store/agents/testing.ts'
 import { useModels } from '../../../store/models/models.ts'
+import { fakeAgentEngine } from '../../../testing/agentEngine.ts'
 import SettingsAgent from './SettingsAgent.vue'
 
 enableAutoUnmount(afterEach)
@@ -19,6 +21,8 @@ async function open(options: AgentWindowOptions = {}) {
         { id: 'memory', label: 'Memory', summary: '', requires: [], commands: [], unavailableReason: 'Not here.' },
       ],
       'mcp:listServers': () => [{ id: 'weather', name: 'Weather' }],
+      saveUserPreset: () => true,
+      loadUserPresets: () => [],
       ...options.answers,
     },
   })
@@ -105,7 +109,7 @@ test('a server that is gone stops the session until the user lets go of it', asy
   expect([agent.settingsProblems, agent.capabilities]).toEqual([[], ['web']])
 })
 
-test('a set-up is saved, run, renamed and deleted', async () => {
+test('a set-up is saved and run, and one sees how it went', async () => {
   const { agent, engine, panel, press, button, tasks } = await open()
   await press('StepsSteps: 0')
   await press('Add step')
@@ -126,4 +130,91 @@ test('a set-up is saved, run, renamed and deleted', async () => {
   await settled()
   expect(panel.text()).toContain('Last run failed at step 1 of 1: Out of memory')
   expect(button('Run “Tidy” now')).toBeDefined()
+})
+
+const tidy: AgentTask = {
+  id: 'tidy',
+  name: 'Tidy',
+  workspaceDir: '/scans',
+  settingsTemplate: {},
+  steps: [{ id: 'a', prompt: 'Sort' }],
+  createdAt: 1,
+  updatedAt: 1,
+}
+
+async function openWithAgents() {
+  const engine = fakeAgentEngine()
+  for (const task of [tidy, { ...tidy, id: 'mail', name: 'Newsletter' }]) engine.tasks.set(task.id, task)
+  const opened = await open({ engine })
+  return {
+    ...opened,
+    async fromMenu(of: string, entry: string) {
+      const menu = opened.button(`More actions for “${of}”`)!
+      await menu.trigger('keydown', { key: 'Enter' })
+      await settled()
+      const chosen = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')].find(
+        ({ textContent }) => textContent.trim() === entry,
+      )!
+      chosen.click()
+      await settled()
+    },
+  }
+}
+
+test('one saved agent at a time asks for a name or whether it may go', async () => {
+  const { engine, panel, fromMenu, press, tasks } = await openWithAgents()
+  await fromMenu('Tidy', 'Rename')
+  const field = panel.find('input[aria-label="New name for “Tidy”"]')
+  await field.setValue(' ')
+  expect(panel.text()).toContain('Give the agent a name.')
+  await field.setValue('Clean')
+  await fromMenu('Newsletter', 'Delete')
+  expect(panel.text()).toContain('Delete the agent “Newsletter”?')
+  expect(panel.find('input[aria-label^="New name"]').exists()).toBe(false)
+  await press('Delete')
+  expect([...engine.tasks.keys()]).toEqual(['tidy'])
+
+  await fromMenu('Tidy', 'Rename')
+  await panel.find('input[aria-label="New name for “Tidy”"]').setValue('Clean')
+  await panel.find('form.rename').trigger('submit')
+  await settled()
+  expect(tasks.tasks).toMatchObject([{ name: 'Clean' }])
+})
+
+test('a schedule says when it would run next, or what is wrong with it', async () => {
+  const { press, tasks } = await openWithAgents()
+  await press('Schedule “Tidy”')
+  const dialog = document.querySelector<HTMLElement>('[role=dialog]')!
+  const type = async (selector: string, value: string) => {
+    const field = dialog.querySelector<HTMLInputElement>(selector)!
+    field.value = value
+    field.dispatchEvent(new Event('input'))
+    await settled()
+  }
+  expect(dialog.textContent).toContain('Next run: tomorrow at')
+  await type('input[type=number]', '0')
+  expect(dialog.textContent).toContain('Enter a whole number, at least 1.')
+  await type('input[type=number]', '2')
+  await type('input[type=datetime-local]', '')
+  expect(dialog.textContent).toContain('Choose a start date and time.')
+  await type('input[type=datetime-local]', '2099-05-16T07:30')
+  dialog.querySelector('form')!.dispatchEvent(new Event('submit'))
+  await settled()
+  const startAt = new Date(2099, 4, 16, 7, 30).getTime()
+  expect(tasks.tasks[0]).toMatchObject({ schedule: { every: 2, unit: 'days', startAt }, nextRunAt: startAt })
+  expect(document.querySelector('[role=dialog]')).toBeNull()
+})
+
+test('an agent becomes a preset with words of its own', async () => {
+  const { press, host } = await openWithAgents()
+  await press('Save “Tidy” as a preset')
+  const dialog = document.querySelector<HTMLElement>('[role=dialog]')!
+  const words = dialog.querySelector('textarea')!
+  words.value = 'Tidies up'
+  words.dispatchEvent(new Event('input'))
+  await settled()
+  dialog.querySelector('form')!.dispatchEvent(new Event('submit'))
+  await settled()
+  const [content] = host.callsOf('saveUserPreset')[0]!
+  expect(JSON.parse(content)).toMatchObject({ name: 'Tidy', description: 'Tidies up', agentTaskId: 'tidy' })
 })
