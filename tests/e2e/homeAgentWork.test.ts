@@ -48,6 +48,14 @@ test('a picture is made on the computer and shown on the phone', async () => {
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(1)
 })
 
+test('the Home Agent changes its settings once its user agrees', async () => {
+  await phone.say('!call configureHomeAgent {"temperature":0.3}\n!then\n!say Cooler now.')
+  await phone.hears('Temperature')
+  await phone.page.getByRole('button', { name: 'Confirm' }).click()
+  await phone.hears('Cooler now.')
+  await phone.hears('Confirmed.')
+})
+
 test('an agent asks, and is answered from the phone', async () => {
   const { page } = app
   const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })

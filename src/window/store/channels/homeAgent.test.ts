@@ -5,6 +5,7 @@ import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
+import { pretend } from '../../testing/standIns.ts'
 import '../../testing/partTexts.ts'
 import { openChatWindow } from '../chat/testing.ts'
 import { useConfirmations } from '../confirmations.ts'
@@ -155,11 +156,11 @@ test('settings that the model wants to change are asked about in the channel and
   await wait(10)
   expect(useConfirmations().forConversation(key)).toMatchObject({ origin: 'remote', channelLabel: 'telegram' })
   // What was written so far stands above the question.
-  expect(said.slice(-2)).toEqual(['reply: One moment.', 'keyboard: Use <b>big</b>?'])
+  expect(said.slice(-2)).toEqual(['reply: One moment.', 'keyboard: <b>Apply Home Agent settings?</b>\nUse <b>big</b>?'])
   await hear('yes')
   expect(await asked).toBe(true)
   expect([useConfirmations().pending, engine.requests.length]).toEqual([[], 1])
-  expect(said.at(-1)).toBe(`editMessage: Use <b>big</b>?\n\n✅ Confirmed.`)
+  expect(said.at(-1)).toBe('editMessage: <b>Apply Home Agent settings?</b>\nUse <b>big</b>?\n\n✅ Confirmed.')
   await answer('Done.')
 })
 
@@ -210,4 +211,20 @@ test('threads are listed, loaded and started from afar', async () => {
   expect(said.at(-1)).toMatch(/^reply: ⚠️ Couldn't find a chat with id/)
   await hear('/chat')
   expect(said.at(-1)).toMatch(/^reply: ⚠️ Please add a message/)
+})
+
+test('documents become the thread’s knowledge, and a picture needs a model that sees', async () => {
+  const { hear, said, chat, host, engine } = await open()
+  const indexed = vi.fn()
+  pretend(chat, { addDocumentToRagList: async (document, key) => void indexed(document.filename, document.type, key) })
+  host.answer({ saveHomeAgentDocument: (name) => ({ success: true, filepath: `/docs/${name}` }) })
+  const file = (filename: string) => ({ filename, mime: 'application/octet-stream', data_base64: 'AAAA' })
+  await hear({ documents: [file('Plan.PDF'), file('plan.exe')] })
+  expect(indexed.mock.calls).toEqual([['Plan.PDF', 'pdf', expect.any(String)]])
+  expect(said).toEqual([
+    expect.stringMatching(/^reply: 📄 Added 1 document to the knowledge base:\n• Plan\.PDF/),
+    expect.stringMatching(/^reply: ⚠️ Couldn't add 1 file\. Supported types: /),
+  ])
+  await hear({ text: '[image]', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
+  expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('does not support images'), []])
 })

@@ -40,7 +40,12 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
   }
 
   /** `closed` settles when somebody else has decided, with what the channel reads then. */
-  async function askBoth(turn: RemoteTurn, question: Question, closed?: Promise<string>): Promise<boolean | 'closed'> {
+  async function askBoth(
+    turn: RemoteTurn,
+    question: Question,
+    text: string,
+    closed?: Promise<string>,
+  ): Promise<boolean | 'closed'> {
     const { adapter, meta } = turn
     const cards = useConfirmations()
     const channelLabel = adapter.kind === 'local-web' ? t('CHANNEL_LAN_NAME') : adapter.kind
@@ -48,7 +53,7 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     const inChannel = questions.ask({
       adapter,
       meta,
-      summaryMarkdown: question.summaryMarkdown,
+      summaryMarkdown: text,
       typedReply: true,
       timeoutMs: CONFIRM_TIMEOUT_MS,
       ...(turn.checkpoint && { beforeSend: turn.checkpoint }),
@@ -75,7 +80,9 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     ) {
       const question = { conversationKey, title: SETTINGS_TITLE, summaryMarkdown, ...(toolCallId && { toolCallId }) }
       const turn = current()
-      if (turn && isHomeAgentActive()) return (await askBoth(turn, question)) === true
+      // A card has its title above it.
+      const text = `**${SETTINGS_TITLE}**\n${summaryMarkdown}`
+      if (turn && isHomeAgentActive()) return (await askBoth(turn, question, text)) === true
       return useConfirmations().request({ ...question, origin: 'desktop' })
     },
 
@@ -85,7 +92,7 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
       summaryMarkdown: string,
       closed: Promise<string>,
     ) {
-      return askBoth(turn, { conversationKey, title: DOWNLOAD_TITLE, summaryMarkdown }, closed)
+      return askBoth(turn, { conversationKey, title: DOWNLOAD_TITLE, summaryMarkdown }, summaryMarkdown, closed)
     },
   }
 }
