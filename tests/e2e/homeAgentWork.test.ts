@@ -1,9 +1,11 @@
 /** What the computer does while its user is away: it makes pictures, and its agents ask. */
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { hum } from '../fakes/sound.ts'
+import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
 import { startApp, type App } from './app.ts'
 import { installHomeAgent, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
 
@@ -16,14 +18,25 @@ const MODELS = [
 let app: App
 let phone: Phone
 let workspace: string
+let speech: SpeechServer
 
 beforeAll(async () => {
+  speech = await startSpeechServer()
+  const endpoint = { enabled: true, baseUrl: speech.url }
   app = await startApp({
-    async prepare({ resources }) {
+    async prepare({ resources, userData }) {
       await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
       installFakeComfyUi(resources)
       placeComfyModels(resources, MODELS)
       await installHomeAgent(resources)
+      await mkdir(userData, { recursive: true })
+      const textToSpeech = {
+        enabled: true,
+        selectedEngine: 'external',
+        fallback: { ...endpoint, model: 'tts-1', voice: '' },
+      }
+      const preferences = { schemaVersion: 1, sections: { textToSpeech } }
+      await writeFile(join(userData, 'preferences.json'), JSON.stringify(preferences))
     },
   })
   workspace = join(app.folders.home, 'Scans')
@@ -31,6 +44,8 @@ beforeAll(async () => {
   await app.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
   // The system's own dialog for folders is out of a test's reach.
   await app.hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
+  const speechToText = { enabled: true, fallback: { ...endpoint, model: 'whisper-1' }, selectedSttEngine: 'external' }
+  await app.page.evaluate((kept) => localStorage.setItem('speechToText', kept), JSON.stringify(speechToText))
   await app.page.reload()
   phone = await openPhone(await setUpLanChat(app))
   await signIn(phone)
@@ -38,6 +53,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await phone?.close()
   await app?.stop()
+  speech.stop()
 })
 
 test('a picture is made on the computer and shown on the phone', async () => {
@@ -46,6 +62,14 @@ test('a picture is made on the computer and shown on the phone', async () => {
   await phone.hears('Generated using preset Draft Image')
   const picture = phone.page.getByRole('img', { name: 'a red fox' })
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(1)
+})
+
+test('a voice note is understood, and answered aloud', async () => {
+  const buffer = Buffer.from(hum({ seconds: 1, rate: 16_000 }))
+  await phone.page.locator('#files').setInputFiles({ name: 'note.wav', mimeType: 'audio/wav', buffer })
+  await phone.page.getByRole('button', { name: 'Send', exact: true }).click()
+  await phone.hears('You said: What can you see from the lighthouse?')
+  await phone.page.locator('article:not(.mine)').getByRole('button', { name: 'Play' }).waitFor()
 })
 
 test('the Home Agent changes its settings once its user agrees', async () => {
