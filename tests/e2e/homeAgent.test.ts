@@ -3,8 +3,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
-import { startApp, type App, type AppFolders } from './app.ts'
-import { installHomeAgent, openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+import { startApp, type App } from './app.ts'
+import { openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
 
 let app: App
 let phone: Phone
@@ -15,10 +15,7 @@ beforeAll(async () => {
   ;[telegram, slack] = await Promise.all([startTelegram(), startSlack()])
   app = await startApp({
     env: { ZMBX_TELEGRAM_API: telegram.url, ZMBX_SLACK_API: slack.url },
-    async prepare({ resources }: AppFolders) {
-      await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 150 })
-      await installHomeAgent(resources)
-    },
+    prepare: ({ resources }) => installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 150 }),
   })
 })
 afterAll(async () => {
@@ -28,6 +25,8 @@ afterAll(async () => {
 })
 
 test('the page on the home network is set up in three steps, and a question there is answered', async () => {
+  await app.hostApi.setUpService('home-agent-backend')
+  await app.hostApi.startService('home-agent-backend')
   phone = await openPhone(await setUpLanChat(app))
   await signIn(phone, 'moss-kettle')
   await phone.page.getByText('That password is wrong.').waitFor()
