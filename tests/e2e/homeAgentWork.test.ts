@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
-import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { CATALOGUE_MODEL, installLocalModel, placeLocalModel } from '../fakes/llama-server/start.ts'
 import { hum } from '../fakes/sound.ts'
 import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
 import { startApp, type App } from './app.ts'
@@ -26,6 +26,7 @@ beforeAll(async () => {
   app = await startApp({
     async prepare({ resources, userData }) {
       await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
+      await placeLocalModel(resources, 'unsloth/Qwen3.5-9B-GGUF/mmproj-F16.gguf')
       installFakeComfyUi(resources)
       placeComfyModels(resources, MODELS)
       await installHomeAgent(resources)

@@ -39,6 +39,7 @@ export interface RawPart {
   state?: string
   toolName?: string
   input?: unknown
+  output?: unknown
   providerMetadata?: unknown
 }
 

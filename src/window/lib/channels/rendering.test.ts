@@ -89,6 +89,15 @@ test('an answer that grows, and the same one when it is complete', () => {
   `)
 })
 
+test('a picture that was not made is never told as one', () => {
+  const input = { workflow: 'Fast', prompt: 'a cat' }
+  const failed: RawPart[] = [
+    { type: 'tool-comfyUI', state: 'output-error', input },
+    { type: 'tool-comfyUI', state: 'output-available', input, output: { success: false, message: 'Stopped' } },
+  ]
+  expect(createTelegramAdapter().formatFinal(failed)).toBe('⚠️ create media failed\n\n⚠️ create media failed')
+})
+
 test.each([
   ['Here you are: ![cat](zmbx-media://out/cat.png)\n\nNice?', 'Here you are:\n\nNice?'],
   ['You can view the image here: zmbx-media://out/cat.png. Nice?', 'Nice?'],

@@ -5,6 +5,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ImgGenPhaseInput, RawPart } from './adapter.ts'
 
 const IMAGE_TOOLS = ['tool-comfyUI', 'tool-comfyUiImageEdit']
+const MEDIA_TOOLS = [...IMAGE_TOOLS, 'tool-media']
 
 export interface PartMarkup {
   /** `label` is absent while the model still thinks. */
@@ -40,7 +41,9 @@ function renderPart(part: RawPart, markup: PartMarkup, tense: 'using' | 'used'):
     const text = stripZmbxMediaReferences(part.text ?? '').trim()
     return text && markup.text(text)
   }
-  if (IMAGE_TOOLS.includes(part.type)) return imageMarker(part, markup, tense === 'using' ? 'Generating' : 'Generated')
+  if (IMAGE_TOOLS.includes(part.type) && !hasFailed(part)) {
+    return imageMarker(part, markup, tense === 'using' ? 'Generating' : 'Generated')
+  }
   const marker = renderGenericToolMarker(part, tense)
   return marker ? markup.marker(marker) : ''
 }
@@ -53,12 +56,18 @@ function imageMarker({ input, state }: RawPart, markup: PartMarkup, verb: string
   return `${sign} ${title}${prompt ? `\n${markup.prompt(String(prompt))}` : ''}`
 }
 
+/** Tools that make media tell some failures in their output. */
+function hasFailed({ type, state, output }: RawPart): boolean {
+  const isTold = MEDIA_TOOLS.includes(type) && isRecord(output) && output.success === false
+  return state === 'output-error' || isTold
+}
+
 /** One line for a tool; nothing for what isn't one, and for those that have a marker of their own. */
 export function renderGenericToolMarker(part: RawPart, tense: 'using' | 'used'): string | null {
   const isTool = part.type.startsWith('tool-') || part.type === 'dynamic-tool'
-  if (!isTool || IMAGE_TOOLS.includes(part.type)) return null
+  if (!isTool || (IMAGE_TOOLS.includes(part.type) && !hasFailed(part))) return null
   const label = toolDisplayLabel(part.type === 'dynamic-tool' ? (part.toolName ?? 'tool') : part.type)
-  if (part.state === 'output-error') return `⚠️ ${label} failed`
+  if (hasFailed(part)) return `⚠️ ${label} failed`
   return tense === 'using' ? `🔧 Using ${label}…` : `🔧 Used ${label}`
 }
 
