@@ -1,10 +1,12 @@
 /** Somebody with a phone asks this computer: the real application, the real service, and its page in a browser of its own. */
+import { mkdir, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startApp, type App } from './app.ts'
-import { openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+import { letAgentAsk, openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
 
 let app: App
 let phone: Phone
@@ -76,4 +78,27 @@ test('a Slack app is set up from its manifest, and its answer takes the place of
   slack.say('Where do buses go?')
   await expect.poll(() => slack.posts.at(-1)?.text).toBe('You said: Where do buses go?')
   expect(slack.posts.filter(({ text }) => text.includes('buses'))).toHaveLength(1)
+})
+
+test('an agent is answered by a reply in Telegram, and in its thread in Slack', async () => {
+  const workspace = join(app.folders.home, 'Scans')
+  await mkdir(workspace)
+  const answer = (name: string) => `!call write {"path":"${name}","content":"yes"}\n!then\n!say Thank you.`
+  await letAgentAsk(app, workspace, 'North or south?')
+  await expect.poll(() => telegram.shown.at(-1)?.text).toContain('North or south?')
+  telegram.say(answer('telegram.txt'), 42, { reply_to_message: { message_id: telegram.shown.at(-1)!.message_id } })
+  await expect.poll(() => telegram.shown.at(-1)?.text).toContain('Thank you.')
+
+  await openChannelSetup(app, 'Slack')
+  await app.page.getByRole('button', { name: /^Send notifications to/ }).click()
+  await app.page.getByRole('menuitemradio', { name: 'Slack' }).click()
+  await app.page.getByRole('button', { name: 'Done' }).click()
+  await letAgentAsk(app, workspace, 'East or west?')
+  await expect.poll(() => slack.posts.at(-1)?.text).toContain('East or west?')
+  const thread = slack.posts.at(-1)!.ts
+  slack.say(answer('slack.txt'), slack.owner, { thread_ts: thread })
+  await expect
+    .poll(() => slack.posts.at(-1))
+    .toMatchObject({ text: expect.stringContaining('Thank you.'), thread_ts: thread })
+  expect(await readdir(workspace)).toEqual(expect.arrayContaining(['telegram.txt', 'slack.txt']))
 })

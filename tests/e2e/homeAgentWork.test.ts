@@ -7,7 +7,7 @@ import { CATALOGUE_MODEL, installLocalModel, placeLocalModel } from '../fakes/ll
 import { hum } from '../fakes/sound.ts'
 import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
 import { startApp, type App } from './app.ts'
-import { installHomeAgent, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+import { installHomeAgent, letAgentAsk, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
 
 /** Of the shipped preset "Draft Image". */
 const MODELS = [
@@ -43,8 +43,6 @@ beforeAll(async () => {
   workspace = join(app.folders.home, 'Scans')
   await mkdir(workspace)
   await app.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
-  // The system's own dialog for folders is out of a test's reach.
-  await app.hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
   const speechToText = { enabled: true, fallback: { ...endpoint, model: 'whisper-1' }, selectedSttEngine: 'external' }
   await app.page.evaluate((kept) => localStorage.setItem('speechToText', kept), JSON.stringify(speechToText))
   await app.page.reload()
@@ -82,13 +80,7 @@ test('the Home Agent changes its settings once its user agrees', async () => {
 })
 
 test('an agent asks, and is answered from the phone', async () => {
-  const { page } = app
-  const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
-  await page.getByRole('button', { name: 'Chat', exact: true }).hover()
-  await page.getByRole('button', { name: 'Agent Maker', exact: true }).click()
-  await page.getByText(`Workspace: ${workspace}`).waitFor()
-  await prompt.fill('!call notify_user {"message":"Is the stamp from 2019 or 2016?"}\n!then\n!say Asked.')
-  await prompt.press('Enter')
+  await letAgentAsk(app, workspace, 'Is the stamp from 2019 or 2016?')
   await phone.hears('Is the stamp from 2019 or 2016?')
   await phone.page.getByRole('button', { name: 'Answer' }).click()
   await phone.page.getByText('Answer to').waitFor()

@@ -63,3 +63,17 @@ export async function signIn({ page }: Phone, password = PASSWORD): Promise<void
   await page.getByLabel('Chat password').fill(password)
   await page.getByRole('button', { name: 'Sign in' }).click()
 }
+
+/** Has an agent that works in the folder say this to its user, wherever that is. */
+export async function letAgentAsk({ page, hostApi }: App, workspace: string, question: string): Promise<void> {
+  // The system's own dialog for folders is out of a test's reach.
+  await hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
+  await page.reload()
+  const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
+  await prompt.waitFor()
+  await page.getByRole('button', { name: 'Chat', exact: true }).hover()
+  await page.getByRole('button', { name: 'Agent Maker', exact: true }).click()
+  await page.getByRole('button', { name: 'Agent Maker Settings' }).waitFor()
+  await prompt.fill(`!call notify_user ${JSON.stringify({ message: question })}\n!then\n!say Asked.`)
+  await prompt.press('Enter')
+}

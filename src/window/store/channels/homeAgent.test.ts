@@ -216,7 +216,12 @@ test('threads are listed, loaded and started from afar', async () => {
 test('documents become the thread’s knowledge, and a picture needs a model that sees', async () => {
   const { hear, said, chat, host, engine } = await open()
   const indexed = vi.fn()
-  pretend(chat, { addDocumentToRagList: async (document, key) => void indexed(document.filename, document.type, key) })
+  pretend(chat, {
+    async addDocumentToRagList(document, key) {
+      indexed(document.filename, document.type, key)
+      return { ...document, splitDB: [], hash: 'a' }
+    },
+  })
   host.answer({ saveHomeAgentDocument: (name) => ({ success: true, filepath: `/docs/${name}` }) })
   const file = (filename: string) => ({ filename, mime: 'application/octet-stream', data_base64: 'AAAA' })
   await hear({ documents: [file('Plan.PDF'), file('plan.exe')] })
