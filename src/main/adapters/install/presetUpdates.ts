@@ -42,6 +42,7 @@ export function createPresetUpdates(options: PresetUpdateOptions) {
   let running: Promise<UpdatePresetsFromDravixResult> | undefined
 
   async function update(repository: string, mode: string, variant: string, base: string, own: string) {
+    if (repository === '') return { result: 'noUpdate' } as const
     const folders = { base: join('modes', 'base', variant), own: join('modes', mode, variant) }
     try {
       const patterns = [`modes/base/${variant}/*`, `modes/${mode}/${variant}/*`, `modes/${mode}/mode.json`]
@@ -119,13 +120,12 @@ export function createPresetUpdates(options: PresetUpdateOptions) {
         info(`repopulated preset dir with dravix presets at ${target}`)
       }
     } catch (error) {
-      for (const target of replaced) await putBack(target)
+      await Promise.allSettled(replaced.map(putBack))
       throw error
     } finally {
-      for (const { target } of replacements) {
-        await Promise.allSettled([clear(comingOf(target)), clear(formerOf(target))])
-      }
+      await Promise.allSettled(replacements.map(({ target }) => clear(comingOf(target))))
     }
+    await Promise.allSettled(replacements.map(({ target }) => clear(formerOf(target))))
   }
 
   async function putBack(target: string) {
