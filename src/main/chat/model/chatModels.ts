@@ -8,6 +8,7 @@ import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
+import { createCallIds } from './callIds.ts'
 import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
@@ -48,6 +49,7 @@ const UNCOUNTED_EVENTS = 50_000
 export function createChatModels(collaborators: ChatModelCollaborators) {
   const { llmApiBase, llmServerMtpArmed, awaitChatWindow, ensureBackendReadiness } = collaborators
   const openRequests = createOpenRequests()
+  const withOwnCallIds = createCallIds()
 
   function createMainChatModel(config: ChatModelConfig, options: ChatModelOptions = {}): LanguageModel {
     const send = createModelFetch(config, options)
@@ -69,7 +71,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
         return send({ method, headers, signal, body })
       },
     })
-    const model = provider(wireModelId(config))
+    const model = withOwnCallIds(provider(wireModelId(config)))
     return config.backend === 'cloud' && config.extractReasoning ? splitThoughts(model) : model
   }
 
