@@ -185,16 +185,18 @@ test('an answer that is slow to draw grows in steps, and is whole as soon as it 
   view.unmount()
 })
 
-test('an answer that broke off isn’t announced as complete', async () => {
+test('an answer that broke off says why, once, and isn’t announced as complete', async () => {
   const { engine, view, key, prompt } = await openView()
-  vi.spyOn(toast, 'error').mockReturnValue({ hide: () => {} })
+  const told = vi.spyOn(toast, 'error').mockReturnValue({ hide: () => {} })
+  told.mockClear()
   prompt.submitPrompt('Why?')
   await flushPromises()
   engine.say(key, ...answerChunks('turn1', 'Because').slice(0, 4), { type: 'error', errorText: 'out of memory' })
   engine.end(key)
   await flushPromises()
   expect([view.get('article .markdown').text(), view.get('.inner > [role=status]').text()]).toEqual(['Because', ''])
-  expect(view.get('article').text()).toContain('The answer broke off here.')
+  expect(view.get('article').text()).toContain('The answer broke off here. out of memory. Close other programs')
+  expect(told).not.toHaveBeenCalled()
   view.unmount()
 })
 

@@ -20,7 +20,7 @@ import type { ChatClient } from './chatClient.ts'
 import { createChatThread } from './chatThread.ts'
 import { createChunkObserver } from './chunkObserver.ts'
 import type { followMainTurns } from './mainTurns.ts'
-import { reportStreamFailure } from './turnFailures.ts'
+import { reportStreamFailure, streamFailureReason } from './turnFailures.ts'
 
 export type OpenChat = ReturnType<typeof createOpenChat>
 
@@ -74,7 +74,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
         endRagActivity()
       },
     }),
-    onError: fail,
+    onError: breakOff,
   })
 
   const scope = effectScope(true)
@@ -92,6 +92,15 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
         of.kind === 'chat' && of.conversationKey === key && (category === 'inference' || category === 'tools'),
     )
     useConfirmations().cancelForConversation(key, false)
+  }
+
+  /** An answer that had begun says itself why it ended, now and whenever it is read again. Told in passing it would be twice. */
+  function breakOff(error: Error): void {
+    const answer = thread.messages.at(-1)
+    if (answer?.role !== 'assistant' || !saysSomething(answer)) return fail(error)
+    turnError.value = reportStreamFailure(error, key, true)
+    const metadata = { ...answer.metadata, failure: { text: streamFailureReason(error) } }
+    thread.messages = [...thread.messages.slice(0, -1), { ...answer, metadata }]
   }
 
   function fail(error: unknown): void {

@@ -21,14 +21,19 @@ export function inferenceFailureHint(message: string): string | undefined {
   return NO_MEMORY.test(message) ? t('CHAT_GPU_MEMORY_HINT') : undefined
 }
 
-export function reportStreamFailure(failure: unknown, conversationKey: string): AppError {
+/** Why a turn failed, and what can be done about it. */
+export function streamFailureReason(failure: unknown): string {
   const message = explain(failure)
   const hint = inferenceFailureHint(message)
+  return hint ? `${message}. ${hint}` : message
+}
+
+export function reportStreamFailure(failure: unknown, conversationKey: string, isShown = false): AppError {
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/stream-failed',
-    userMessage: t('CHAT_GENERATION_FAILED', { reason: hint ? `${message}. ${hint}` : message }),
-    surface: useConversations().activeKey === conversationKey ? 'toast' : 'silent',
+    userMessage: t('CHAT_GENERATION_FAILED', { reason: streamFailureReason(failure) }),
+    surface: useConversations().activeKey === conversationKey && !isShown ? 'toast' : 'silent',
     context: { conversationKey },
   })
 }
