@@ -15,6 +15,8 @@ from urllib.request import Request
 from web import create_opener, origin
 
 PIECE = 256 * 1024
+# Several times the longest list of files that any repository has.
+LONGEST_LISTING = 64 * 1024 * 1024
 
 
 @dataclass(frozen=True)
@@ -120,7 +122,10 @@ class Hub:
     def _ask_for_repository(self, name: str) -> Repository:
         with self._get(f'/api/models/{quote(name)}/revision/main?blobs=true') as response:
             try:
-                answer = json.load(response)
+                listing = response.read(LONGEST_LISTING + 1)
+                if len(listing) > LONGEST_LISTING:
+                    raise ValueError('The list of files has no end')
+                answer = json.loads(listing)
                 files = {entry['rfilename']: entry for entry in answer['siblings']}
                 return Repository(name, answer.get('sha') or 'main', bool(answer.get('gated')), files)
             except (OSError, HTTPException) as error:

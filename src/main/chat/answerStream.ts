@@ -61,10 +61,10 @@ export async function streamAnswer(
         if (!hasWords) return fail('answer/none')
         if (chunk.finishReason === 'length') return fail('answer/only-thoughts')
       }
-      for (const shaped of shaper.shape(chunk)) send(shaped)
-      hasCalls ||= chunk.type === 'tool-input-start'
       if ('delta' in chunk) length += chunk.delta.length
       if (length > LONGEST_ANSWER) return fail('answer/endless')
+      for (const shaped of shaper.shape(chunk)) send(shaped)
+      hasCalls ||= chunk.type === 'tool-input-start'
       hasText ||= chunk.type === 'text-delta' && chunk.delta.trim() !== ''
       if (!hasWords && (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')) {
         hasWords = true

@@ -99,3 +99,9 @@ test.each([
   }
   expect(html(reading)).toEqual(html(readMarkdown(head + line.repeat(500))))
 })
+
+test.each(['1.**', '*a_'])('32 KB of %s are read in a moment', (piece) => {
+  const startedAt = performance.now()
+  readMarkdown(piece.repeat(8000))
+  expect(performance.now() - startedAt).toBeLessThan(2000)
+})

@@ -17,6 +17,14 @@ export interface MarkdownBlock {
 
 /** Tags aren't Markdown here: they stay the text that they are. */
 class TextTokenizer extends Tokenizer {
+  /** Letters that may still be searched for the end of an emphasis: every open one searches all that follows. */
+  searchable = 0
+
+  override emStrong(source: string, masked: string, before?: string) {
+    this.searchable -= source.length
+    return this.searchable > 0 ? super.emStrong(source, masked, before) : undefined
+  }
+
   override html(): undefined {}
   override tag(): undefined {}
 }
@@ -59,11 +67,16 @@ class BlockRenderer extends Renderer {
   }
 }
 
-const options: MarkedOptions = { gfm: true, breaks: true, tokenizer: new TextTokenizer() }
+/** Hundreds of pages with emphasis in every line need less; some answers of 30 KB would hold up the window for seconds. */
+const SEARCHABLE = 10_000_000
+
+const tokenizer = new TextTokenizer()
+const options: MarkedOptions = { gfm: true, breaks: true, tokenizer }
 const parser = new Parser({ ...options, renderer: new BlockRenderer() })
 
 /** Reads the source into top-level tokens; `links` are definitions that stand elsewhere. */
 export function readTokens(source: string, links: Links): Token[] {
+  tokenizer.searchable = SEARCHABLE
   const lexer = new Lexer(options)
   Object.assign(lexer.tokens.links, links)
   return lexer.lex(source)

@@ -109,6 +109,15 @@ test('paragraphs have the numbers that Word counts, by their own list or by that
   ])
 })
 
+test('notes that name each other are read once', () => {
+  const names = (...ids: number[]) => ids.map((id) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`).join('')
+  const ids = Array.from({ length: 40 }, (_, index) => index)
+  const footnotes = ids.map(
+    (id) => `<w:footnote w:id="${id}">${paragraph(run('a') + names(id + 1, id + 1, 0))}</w:footnote>`,
+  )
+  expect(read(paragraph(names(0)), { footnotes: footnotes.join('') }).match(/a/g)).toHaveLength(40)
+})
+
 test('a note follows the paragraph that names it, and what every page repeats comes once', () => {
   const body = paragraph(`${run('Coffee')}<w:r><w:footnoteReference w:id="4"/></w:r>`) + paragraph(run('Tea'))
   const footnotes = `<w:footnote w:id="4">${paragraph(run('Paid.'))}</w:footnote>`

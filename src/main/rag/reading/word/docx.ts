@@ -37,7 +37,8 @@ export function readDocx(bytes: Uint8Array): string {
 class TextReader {
   readonly #numberParagraph: NumberParagraph
   readonly #notes: Map<string, XmlElement>
-  #noteCount = 0
+  /** By the note's key. A note may name others, and a damaged file even itself. */
+  readonly #marks = new Map<string, string>()
   /** The boxes and notes of the present paragraph, which follow it. */
   #beside: string[] = []
 
@@ -108,7 +109,10 @@ class TextReader {
   #readNote(key: string): string {
     const note = this.#notes.get(key)
     if (!note) return ''
-    const mark = `[${(this.#noteCount += 1)}]`
+    const known = this.#marks.get(key)
+    if (known) return known
+    const mark = `[${this.#marks.size + 1}]`
+    this.#marks.set(key, mark)
     this.#beside.push(`${mark} ${this.readBlocks(note).join('\n').trim()}`)
     return mark
   }
