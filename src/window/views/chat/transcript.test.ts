@@ -268,6 +268,25 @@ test('a question that failed can be asked again, or taken away', async () => {
   view.unmount()
 })
 
+test('a question that failed can still be taken away when a later one has its answer', async () => {
+  const { engine, view, key, prompt } = await openView()
+  for (const [question, chunks] of [
+    ['First?', [{ type: 'error' as const, errorText: 'The server fell over' }]],
+    ['Second?', answerChunks('turn2', 'Because.')],
+  ] as const) {
+    prompt.submitPrompt(question)
+    await flushPromises()
+    engine.say(key, ...chunks)
+    engine.end(key)
+    await flushPromises()
+  }
+  await view.get('footer button').trigger('click')
+  await flushPromises()
+  expect(useOpenAiCompatibleChat().messages?.map(({ role }) => role)).toEqual(['user', 'assistant'])
+  expect(view.text()).not.toContain('First?')
+  view.unmount()
+})
+
 test('while the models of a question are looked for, it stands below the last answer, and what goes on below it', async () => {
   const { view, key, engine, prompt, chat } = await openView()
   prompt.submitPrompt('Why?')
