@@ -40,3 +40,19 @@ test('questions end with the window they went to, and at once where there is non
   })
   await expect(windowless.requestRenderer(question)).rejects.toThrow('No window')
 })
+
+test('a window that is still loading is asked again, until it has heard', async () => {
+  vi.useFakeTimers()
+  const { asked, requests } = world()
+  const answer = requests.requestRenderer(question)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(asked).toHaveLength(3)
+  const { requestId } = asked[0]!
+  requests.handleMediaResponse({ requestId, progress: true })
+  await vi.advanceTimersByTimeAsync(60_000)
+  requests.handleMediaResponse({ requestId, result: { models: [] } })
+  expect(await answer).toEqual({ models: [] })
+  expect(asked).toEqual([asked[0], asked[0], asked[0]])
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})

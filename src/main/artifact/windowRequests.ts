@@ -19,7 +19,12 @@ interface OpenRequest {
   resolve(result: unknown): void
   reject(error: Error): void
   onProgress?(): void
+  /** Ends once the window has heard it. */
+  repeat?: NodeJS.Timeout
 }
+
+/** A window that is still loading hears nothing, so it is asked again until it says that it has heard. */
+const REPEAT_MS = 1000
 
 export function createWindowRequests({ push }: WindowRequestsOptions) {
   const open = new Map<string, OpenRequest>()
@@ -30,12 +35,22 @@ export function createWindowRequests({ push }: WindowRequestsOptions) {
   ): Promise<MediaRequestResults[Kind]> {
     const requestId = randomUUID()
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
-    open.set(requestId, { resolve, reject, onProgress })
+    const request: OpenRequest = { resolve, reject, onProgress }
+    const ask = () => {
+      try {
+        push({ ...body, requestId })
+      } catch (error) {
+        reject(error)
+      }
+    }
+    open.set(requestId, request)
+    request.repeat = setInterval(ask, REPEAT_MS)
+    ask()
     try {
-      push({ ...body, requestId })
       // The window answers each kind with the result that belongs to it.
       return (await promise) as MediaRequestResults[Kind]
     } finally {
+      clearInterval(request.repeat)
       open.delete(requestId)
     }
   }
@@ -47,6 +62,7 @@ export function createWindowRequests({ push }: WindowRequestsOptions) {
     handleMediaResponse(payload: MediaResponsePayload) {
       const request = open.get(payload?.requestId)
       if (!request) return
+      clearInterval(request.repeat)
       if ('progress' in payload) return request.onProgress?.()
       open.delete(payload.requestId)
       if ('error' in payload) request.reject(new Error(payload.error))

@@ -30,7 +30,9 @@ test('answers under the id of the question, and says that it is still at it', as
   expect(host.callsOf('artifact:respond')).toEqual([
     [{ requestId: 'one', progress: true }],
     [{ requestId: 'one', progress: true }],
+    [{ requestId: 'one', progress: true }],
     [{ requestId: 'one', result: { models: [] } }],
+    [{ requestId: 'two', progress: true }],
     [{ requestId: 'two', error: 'No local chat backend runs as whisper-backend' }],
   ])
 })

@@ -24,7 +24,10 @@ export function startMediaRequestBridge(getMissingComfyuiBackendModels: MissingC
 
 async function answer(request: MediaRequestPayload, missingComfyModels: MissingComfyModels): Promise<void> {
   const { requestId } = request
-  const ping = setInterval(() => void hostApi.artifact.respond({ requestId, progress: true }), PING_INTERVAL_MS)
+  const tellProgress = () => void hostApi.artifact.respond({ requestId, progress: true })
+  // It would ask again if it heard nothing.
+  tellProgress()
+  const ping = setInterval(tellProgress, PING_INTERVAL_MS)
   try {
     const result = await resultOf(request, missingComfyModels)
     void hostApi.artifact.respond({ requestId, result })
