@@ -55,12 +55,12 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
     signal?: AbortSignal,
   ): Promise<CapabilityResolution> {
     const catalog = capabilityCatalog(enabled)
-    const resolved: ResolvedCapability[] = []
-    for (const id of expandCapabilityIds(catalog, enabled)) {
-      const capability = catalog.find((one) => one.id === id)
-      const built = capability && (await build(capability, host, signal))
-      if (built) resolved.push(built)
-    }
+    const wanted = expandCapabilityIds(catalog, enabled)
+    // Together: MCP servers take seconds to start.
+    const built = await Promise.all(
+      catalog.filter(({ id }) => wanted.includes(id)).map((capability) => build(capability, host, signal)),
+    )
+    const resolved = built.filter((entry) => entry !== undefined)
     const tokens = estimateToolTokens(resolved.flatMap(({ tools }) => tools))
     const dormant = shouldDeferCapabilityTools(host.contextWindow, tokens)
       ? resolved.filter(({ capability, tools }) => capability.lazyEligible && tools.length > 0)
