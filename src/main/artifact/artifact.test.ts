@@ -115,9 +115,9 @@ test.each(['renders', 'waits for its post', 'opens its socket'])(
 test.each([
   [
     { fail: { EmptyImage: { exception_type: 'torch.OutOfMemoryError', exception_message: 'Allocation on device' } } },
-    /^EmptyImage: Allocation on device/,
+    /^Ran out of memory/,
   ],
-  [{ fail: { EmptyImage: { exception_message: 'CUDA out of memory' } } }, /^Ran out of memory/],
+  [{ fail: { EmptyImage: { exception_message: 'No kernel image' } } }, /^EmptyImage: No kernel image/],
 ])('a failing node fails the run and drops the rest of the batch', async (behaviour, message) => {
   const runs = await createRuns({ behaviour })
   const result = await runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))

@@ -53,7 +53,9 @@ export function summarizeComfyExecutionError(error: ComfyExecutionErrorData): st
   if (says('size mismatch', 'error(s) in loading state_dict', 'load_state_dict')) {
     return "The selected model doesn't match this workflow (mismatched weights while loading). Pick a model that fits the preset, or choose a different preset."
   }
-  if (says('out of memory', 'outofmemory', 'failed to allocate') || (says('alloc') && says('memory'))) {
+  // PyTorch may say no more than "Allocation on device".
+  const isMemory = type.includes('outofmemory') || says('out of memory', 'outofmemory', 'failed to allocate')
+  if (isMemory || (says('alloc') && says('memory'))) {
     return 'Ran out of memory while generating. Try a smaller resolution or batch size.'
   }
   if (type.includes('filenotfound') || says('no such file', 'cannot find', 'does not exist')) {
