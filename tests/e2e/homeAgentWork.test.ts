@@ -63,6 +63,16 @@ test('a picture is made on the computer and shown on the phone', async () => {
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(1)
 })
 
+test('a picture that the model has made stands between its words', async () => {
+  const request = '!call comfyUI {"workflow":"Draft Image","prompt":"a lion"}\n!then\n!say One lion.'
+  await phone.say(`!say Drawing.\n!call media ${JSON.stringify({ request })}`)
+  // The model for tests answers the last it was told, which comes with the picture.
+  await phone.hears('You said: Here is the generated image')
+  const said = phone.page.locator('article:not(#typing)')
+  const order = await said.evaluateAll((all) => all.slice(-3).map((one) => one.querySelector('img') !== null))
+  expect(order).toEqual([false, true, false])
+})
+
 test('a voice note is understood, and answered aloud', async () => {
   const buffer = Buffer.from(hum({ seconds: 1, rate: 16_000 }))
   await phone.page.locator('#files').setInputFiles({ name: 'note.wav', mimeType: 'audio/wav', buffer })
