@@ -233,3 +233,14 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
   await hear({ text: '[image]', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
   expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('does not support images'), []])
 })
+
+test('a message that comes before the older threads are read waits for its own', async () => {
+  const { hear, wait, engine, conversations } = await open()
+  const reading = Promise.withResolvers<void>()
+  pretend(conversations, { whenEarlierLoaded: () => reading.promise })
+  await hear('Hello')
+  expect(engine.requests).toEqual([])
+  reading.resolve()
+  await wait(0)
+  expect(engine.requests).toHaveLength(1)
+})

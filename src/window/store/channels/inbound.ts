@@ -8,6 +8,7 @@ import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
 import type { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
+import { useConversations } from '../chat/conversations.ts'
 import { toast } from '../toast.ts'
 import type { ImageRequests } from './imageRequests.ts'
 import { CANCEL_CALLBACK, PRESET_CALLBACK } from './imageRequests.ts'
@@ -54,6 +55,8 @@ export function createInbound(options: InboundOptions) {
     if (polling.has(kind)) return
     polling.add(kind)
     try {
+      // Else a message could begin a new thread, since its own isn't there yet.
+      await useConversations().whenEarlierLoaded()
       const messages = await hostApi.homeAgent.channel.poll(kind)
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return

@@ -48,6 +48,7 @@ export const useConversations = defineStore('conversations', () => {
   let initialising: Promise<void> | undefined
   /** Older threads are stored before this one. */
   let earlier: string | undefined
+  let readingEarlier = Promise.resolve()
 
   const forward = makeForwardPersist({
     code: 'conversations/persist-failed',
@@ -223,8 +224,7 @@ export const useConversations = defineStore('conversations', () => {
     }
   }
 
-  /** Once the window is open: the chats of years would hold it up. */
-  async function loadEarlier(): Promise<void> {
+  async function readEarlier(): Promise<void> {
     try {
       for await (const threads of readEarlierConversations(earlier)) {
         addStored(threads)
@@ -271,7 +271,10 @@ export const useConversations = defineStore('conversations', () => {
     lastMainKey,
     hydrated,
     init,
-    loadEarlier,
+    /** Once the window is open: the chats of years would hold it up. */
+    loadEarlier: () => (readingEarlier = readEarlier()),
+    /** For whoever looks for a thread that may be among them. */
+    whenEarlierLoaded: () => readingEarlier,
     applyConversationMessages,
     updateConversation,
     deleteConversation,
