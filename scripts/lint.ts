@@ -46,8 +46,6 @@ const failedTools = [
   tool('oxlint', fix ? ['--quiet', '--fix'] : ['--quiet']),
 ].filter((passed) => !passed)
 
-const { pendingChannels } = await import('../src/main/kernel/wire/pending.ts')
-console.log(`${pendingChannels.length} of the wire's rows wait for their subsystem`)
 process.exitCode = problems.length + failedTools.length > 0 ? 1 : 0
 
 function tool(name: string, options: string[], ...files: string[]): boolean {

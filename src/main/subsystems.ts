@@ -37,6 +37,8 @@ import { runInPage } from './adapters/webBrowser/runInPage.ts'
 import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
 import { createAgents } from './agent/agents.ts'
 import { saveFileCopy } from './agent/files/saveFileCopy.ts'
+import { createGames } from './agent/games/games.ts'
+import { readGame } from './agent/games/library.ts'
 import { createArtifact, type Artifact } from './artifact/artifact.ts'
 import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
@@ -84,7 +86,7 @@ import * as grants from './persist/grantsStore.ts'
 import * as mediaItemFiles from './persist/mediaItemFiles.ts'
 import * as preferencesFile from './persist/preferencesFile.ts'
 import * as ragDocumentFiles from './persist/ragDocumentFiles.ts'
-import { getAudioDir, getMediaDir } from './persist/userDataPaths.ts'
+import { getAudioDir, getGamesDir, getMediaDir } from './persist/userDataPaths.ts'
 import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './persist/userDataStores.ts'
 import { noteVisitorFile } from './persist/visitorFiles.ts'
 import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
@@ -102,6 +104,7 @@ import { buildConversationsRegistry } from './rows/conversations.ts'
 import { buildDemoModeRegistry } from './rows/demoMode.ts'
 import { buildDevicesRegistry } from './rows/devices.ts'
 import { buildFilesRegistry } from './rows/files.ts'
+import { buildGamesRegistry } from './rows/games.ts'
 import { buildHardwareRegistry } from './rows/hardware.ts'
 import { buildHomeAgentRegistry } from './rows/homeAgent.ts'
 import { buildKernelRegistry } from './rows/kernel.ts'
@@ -254,7 +257,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     warn,
   })
   const agents = createAgents({
-    tracing: tracing.forAgents(() => undefined),
+    tracing: tracing.forAgents(readGame),
     ...chat,
     ...retrieval.documentIndex,
     ...retrieval.embeddingServers,
@@ -278,6 +281,8 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     isVisitorSession: () => isEphemeralSession(settings),
   })
+
+  const games = createGames({ root: getGamesDir, samplesFolder: () => join(externalResourcesDir(), 'arcade-samples') })
 
   const inFlightWork = createInFlightWork({
     openAgentTurnSessionIds: agents.openAgentTurnSessionIds,
@@ -400,6 +405,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     chat,
     readAhead,
     agents,
+    games,
     inFlightWork,
     closeAsk,
     work,
@@ -527,6 +533,13 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildRagDocumentsRegistry(ragDocumentFiles),
       ...buildPermissionsRegistry(subsystems.permissions),
       ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),
+      ...buildGamesRegistry({
+        ...subsystems.games,
+        settings,
+        detectOem: hardware.detectOem,
+        openFileWithSystem: waysOut.openFileWithSystem,
+        openDirectory,
+      }),
       ...buildWebBrowserRegistry(subsystems.webBrowser),
       ...buildTracingRegistry(subsystems.tracing),
       ...buildNotificationsRegistry({ channelMessageOwner, warn: log.warn.bind(log) }),

@@ -16,17 +16,28 @@ import { forgetDeletedSessions } from './capabilities/memory/sessionIndex.ts'
 import { importAttachment } from './files/attachments.ts'
 import { createGeneratedMedia } from './files/generatedMedia.ts'
 import { createMediaFileActions, type MediaFileActionDeps } from './files/mediaFileActions.ts'
+import { createPreview } from './games/preview.ts'
 import { homeAgentNotificationChannel, type HomeAgentSend } from './notifier/channel.ts'
 import { createNotifier, type NotifierDeps } from './notifier/notifier.ts'
 import { createWindowTools } from './tools/windowTools.ts'
 import { createTurnEnds } from './turns/turnEnds.ts'
 import { createVisitorFolder } from './visitorFolder.ts'
 
+/** What the capabilities get from here. */
+type OwnCatalogDeps =
+  | 'log'
+  | 'noteGeneratedMedia'
+  | 'isGeneratedMedia'
+  | 'executeToolInRenderer'
+  | 'sendNotification'
+  | 'preview'
+  | 'showToolImage'
+
 export interface AgentsOptions
   extends
     Pick<AgentModeDeps, 'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent' | 'tracing'>,
     Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
-    Omit<CatalogDeps, 'log' | 'noteGeneratedMedia' | 'executeToolInRenderer' | 'sendNotification' | 'askRenderer'>,
+    Omit<CatalogDeps, 'askRenderer' | OwnCatalogDeps>,
     Omit<McpCapabilityDeps, 'log'> {
   llmServerMtpArmed(backend: 'karvex'): boolean
   userWaits: Pick<UserWaits, 'whileRendererAnswers' | 'isWaitingOnUser' | 'onUserWaitChange'>
@@ -72,6 +83,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     onKernelEvent: eventBus.onKernelEvent,
     log,
   })
+  const preview = createPreview({ log })
   const agentMode = createAgentMode({
     ...options,
     ...turnEnds,
@@ -82,8 +94,16 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     forgetDeletedSessions,
     isDeveloperMode,
     isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
-    preview: { urlOf: async () => undefined, closeServer: async () => {}, closeBrowser: async () => {} },
-    builtIn: createCatalog({ ...options, ...generatedMedia, ...windowTools, ...notifier, log }),
+    preview,
+    builtIn: createCatalog({
+      ...options,
+      ...generatedMedia,
+      ...windowTools,
+      ...notifier,
+      preview,
+      showToolImage: (...image) => agentMode.showToolImage(...image),
+      log,
+    }),
     mcpCapability: createMcpCapability({ ...options, log }),
     events: eventBus,
     missingChatModels: async (request) => (await options.requestRenderer(request)).models ?? [],

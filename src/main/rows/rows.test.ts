@@ -3,7 +3,6 @@ import { CHANNELS } from '../../common/types/channels.ts'
 import type { IpcRow } from '../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../common/types/settings.ts'
 import type { RequestContext, ShellWindow } from '../../shell/types.ts'
-import { pendingInvokes } from '../kernel/wire/pending.ts'
 import { registerAll } from '../kernel/wire/registerAll.ts'
 import { buildAgentModeRegistry, buildAgentModeSendRegistry } from './agentMode.ts'
 import { buildAgentStoresRegistry } from './agentStores.ts'
@@ -16,6 +15,7 @@ import { buildConversationsRegistry } from './conversations.ts'
 import { buildDemoModeRegistry } from './demoMode.ts'
 import { buildDevicesRegistry } from './devices.ts'
 import { buildFilesRegistry } from './files.ts'
+import { buildGamesRegistry } from './games.ts'
 import { buildHardwareRegistry } from './hardware.ts'
 import { buildHomeAgentRegistry } from './homeAgent.ts'
 import { buildKernelRegistry } from './kernel.ts'
@@ -99,6 +99,7 @@ test('each channel has one answer', () => {
         ...buildWebBrowserRegistry(deps),
         ...buildArtifactRegistry(deps),
         ...buildComfyuiRegistry(deps),
+        ...buildGamesRegistry(deps),
       },
       sends: {
         ...buildLifecycleSendRegistry(deps),
@@ -119,10 +120,6 @@ test('each channel has one answer', () => {
       .map(([channel]) => channel)
       .sort(),
   )
-})
-
-test('a channel that has nothing to answer yet says so by its name', () => {
-  expect(() => pendingInvokes['games:create']()).toThrow("games:create isn't available yet")
 })
 
 test('arguments of the wrong kind are answered in the shape of their row, and reach no store', async () => {

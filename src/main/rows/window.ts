@@ -7,7 +7,6 @@ import { getAssetPathFromUrl, type AssetFolders } from '../kernel/files/assetPat
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
-import type { pendingSends } from '../kernel/wire/pending.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface WindowDeps {
@@ -79,9 +78,7 @@ export function buildWindowRegistry({ dialogs, log }: WindowDeps): InvokeHandler
 
 export function buildWindowSendRegistry(
   deps: WindowSendDeps,
-): SendHandlerMap<
-  Exclude<CoreSendName, keyof typeof pendingSends | 'setVerboseAgentLogging' | 'laminarTelemetryEvent'>
-> {
+): SendHandlerMap<Exclude<CoreSendName, 'setVerboseAgentLogging' | 'laminarTelemetryEvent'>> {
   const { getWin, log } = deps
   const withFile = (url: string, use: (path: string) => void) => {
     const path = getAssetPathFromUrl(url, deps)

@@ -37,6 +37,8 @@ export type Place =
   | 'titleBar'
   /** Above the prompt's field. */
   | 'promptNotes'
+  /** Above an agent's transcript, which scrolls below it. */
+  | 'transcriptTop'
   /** In the row above the field, at its end. */
   | 'promptStatus'
   /** The field's upper edge: how full the context is. */

@@ -4,26 +4,36 @@ export interface WorkspaceInstructions {
   /** As the agent's tools see the folder. */
   cwd: string
   workspaceDir: string
-  /** Of the server that shows the workspace's pages, while there is one. */
+  /** Of the server that shows the workspace's pages, while there is one; ends with a slash. */
   baseUrl?: string
   unsandboxed: boolean
 }
 
 export function buildWorkspaceInstructions({ cwd, workspaceDir, baseUrl, unsandboxed }: WorkspaceInstructions): string {
-  const place = unsandboxed
-    ? [
-        `You work in the folder ${workspaceDir}. Your file tools write only there, and every command starts there.`,
-        'Your shell is the real shell of this computer, with `node`, `npm`, `python3`, `git`, `curl` and live network access as far as they are installed.',
-      ]
-    : [
-        `Your working directory is ${cwd}. It is the user's folder ${workspaceDir}; call it by that name when you tell the user where something is.`,
-        'The file tools work relative to it, and writing anywhere else is refused.',
-        'Your shell is emulated: it has text and file utilities only. There is no script interpreter (`python3`, `node`), no package manager, no network, no `curl` or `wget`. What you write outside the folder is lost.',
-      ]
-  const pages = baseUrl
-    ? [
-        `A static web server already shows the folder at ${baseUrl}. Don't start another one; a page is previewed and debugged through that address.`,
-      ]
-    : []
-  return ['# Workspace', ...place, ...pages].join('\n')
+  return [
+    'You are working inside a project workspace.',
+    unsandboxed
+      ? `- Your working directory is ${workspaceDir} on the host — the folder the user sees.`
+      : `- Your working directory is ${cwd}; it maps to ${workspaceDir} on the host, which is where the user sees the files.`,
+    '- Your file tools (read, edit, write, ls, grep, find, bash) operate RELATIVE to this workspace. Prefer workspace-relative paths like "index.html" or "src/app.js"; writes outside the workspace are rejected.',
+    ...(unsandboxed ? HOST_SHELL : EMULATED_SHELL),
+    ...(baseUrl ? previewLines(baseUrl) : []),
+  ].join('\n')
+}
+
+const HOST_SHELL = [
+  '- Your bash tool is a real shell in that folder: node, npm/npx, python3, git and curl work, and network access is live. You may install dependencies and run builds or test suites. Prefer short, non-interactive commands.',
+]
+
+const EMULATED_SHELL = [
+  '- Your bash tool is an emulated shell with the usual file/text utilities only. It has no script interpreter (no python3, node or js-exec), no network and no npm, so you cannot run scripts or install packages — do the work with the file tools. You never need to start a web server — one is already running (see below).',
+  '- Nothing in that shell reaches the internet: there is no curl or wget. Read web pages with the browser tool instead.',
+]
+
+function previewLines(baseUrl: string): string[] {
+  return [
+    `- A local static web server already serves this workspace at: ${baseUrl}`,
+    `- To view or debug a web page you created, open it with the browser tool — pass just the file name ("index.html") and it resolves against that server, or the full URL ${baseUrl}index.html — NOT a file:// path (file:// URLs hit cross-origin/loading restrictions). After editing a file, reload the same page; the server sends no-cache headers so you always see the latest version.`,
+    '- Typical web debug loop: open the page with the browser tool, read the console messages to find the error, edit the workspace file to fix it, reload the same URL, and re-check the console until it is clean.',
+  ]
 }

@@ -1,7 +1,4 @@
-/**
- * Registers an answer for every channel, once, before the window's document loads: those of the
- * subsystems, and the pending answers for the rest. The types refuse a channel without a handler and one with two.
- */
+/** Registers an answer for every channel, once, before the window's document loads. The types refuse a channel without one. */
 import type { Ipc } from '../../../shell/types.ts'
 import {
   registerInvokeHandlers,
@@ -12,25 +9,14 @@ import {
   type MainSendChannelName,
   type SendHandlerMap,
 } from './ipc.ts'
-import { pendingInvokes, pendingSends } from './pending.ts'
 
-type BuiltInvokes = InvokeHandlerMap<
-  Exclude<MainInvokeChannelName | HomeAgentInvokeChannelName, keyof typeof pendingInvokes>
->
-type BuiltSends = SendHandlerMap<Exclude<MainSendChannelName, keyof typeof pendingSends>>
-
-/** Fits no registry that holds a channel which still stands in the pending table. */
-type NotPending<Registry, Pending> = { [Name in keyof Registry & keyof Pending]: never }
-
-export function registerAll<Invokes extends BuiltInvokes, Sends extends BuiltSends>(
+export function registerAll(
   ipc: Ipc,
   registries: {
-    invokes: Invokes & NotPending<Invokes, typeof pendingInvokes>
-    sends: Sends & NotPending<Sends, typeof pendingSends>
+    invokes: InvokeHandlerMap<MainInvokeChannelName | HomeAgentInvokeChannelName>
+    sends: SendHandlerMap<MainSendChannelName>
   },
 ): void {
   registerInvokeHandlers(ipc, registries.invokes)
-  registerInvokeHandlers(ipc, pendingInvokes)
   registerSendHandlers(ipc, registries.sends)
-  registerSendHandlers(ipc, pendingSends)
 }

@@ -1,0 +1,279 @@
+/**
+ * The arcade as one page that needs nothing but the games beside it: it is opened straight from the disk, also while the
+ * application is closed, and such a page may not fetch a file. So the games stand in it as data. Names, descriptions and
+ * prompts come from models and users, and only ever become text.
+ */
+export interface ArcadeGame {
+  id: string
+  name: string
+  description: string
+  /** Both relative to the page. */
+  entry: string
+  icon?: string
+  createdAt: number
+  updatedAt: number
+  backend?: string
+  startingModel?: string
+  initialPrompt?: string
+}
+
+export interface ArcadeLook {
+  isOskir: boolean
+  hasSamples: boolean
+}
+
+export function arcadePage(games: ArcadeGame[], { isOskir, hasSamples }: ArcadeLook): string {
+  const arcade = isOskir ? 'Oskir Arcade' : 'Arcade'
+  const lead = `Games you made with Zembrix${hasSamples ? ', plus a few to start with' : ''}. Click one to play.`
+  const data = JSON.stringify(games).replaceAll('<', String.raw`\u003c`)
+  return `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width, initial-scale=1" />
+    <meta name="color-scheme" content="dark" />
+    <title>My ${arcade}</title>
+    <style>
+      :root {
+        --accent: ${isOskir ? '#83b81a' : '#4f8cff'};
+      }
+${STYLE}    </style>
+  </head>
+  <body>
+    <header>
+      <h1>My <b>${arcade}</b></h1>
+      <p>${lead}</p>
+    </header>
+    <main>
+      <ul id="games"></ul>
+      <p id="empty"${games.length > 0 ? ' hidden' : ''}>No games saved yet — build one in Zembrix's Dodo Rurid.</p>
+    </main>
+    <script type="application/json" id="library">${data}</script>
+    <script>
+${SCRIPT}    </script>
+  </body>
+</html>
+`
+}
+
+const STYLE = `      * {
+        box-sizing: border-box;
+      }
+      [hidden] {
+        display: none !important;
+      }
+      body {
+        max-width: 1280px;
+        min-height: 100vh;
+        margin: 0 auto;
+        padding: 56px 32px 72px;
+        background: #12161b;
+        color: #eef1f4;
+        font: 15px/1.45 system-ui, 'Segoe UI', sans-serif;
+      }
+      h1 {
+        margin: 0;
+        font-size: 34px;
+        font-weight: 650;
+        letter-spacing: -0.02em;
+        line-height: 1.15;
+      }
+      h1 b {
+        color: var(--accent);
+        font-weight: inherit;
+      }
+      header p,
+      #empty {
+        margin: 8px 0 0;
+        color: #a5b0bb;
+      }
+      #games {
+        display: grid;
+        grid-template-columns: repeat(auto-fill, minmax(240px, 1fr));
+        gap: 20px;
+        margin: 32px 0 0;
+        padding: 0;
+        list-style: none;
+      }
+      #games:empty {
+        display: none;
+      }
+      #games li {
+        position: relative;
+        overflow: hidden;
+        border: 1px solid #2b333c;
+        border-radius: 6px;
+        background: #1a2027;
+        transition:
+          transform 0.16s ease,
+          border-color 0.16s ease;
+      }
+      #games li:hover {
+        border-color: var(--accent);
+        transform: translateY(-3px);
+      }
+      a {
+        display: block;
+        height: 100%;
+        color: inherit;
+        text-decoration: none;
+      }
+      a:focus-visible,
+      button:focus-visible {
+        outline: 2px solid var(--accent);
+        outline-offset: -2px;
+      }
+      .cover {
+        display: grid;
+        place-items: center;
+        aspect-ratio: 1;
+        background: #0c1014 center / cover no-repeat;
+        font-size: 64px;
+      }
+      .about {
+        padding: 14px 16px 18px;
+      }
+      h2 {
+        margin: 0;
+        overflow-wrap: anywhere;
+        font-size: 17px;
+        font-weight: 620;
+        line-height: 1.25;
+      }
+      .about p {
+        margin: 4px 0 0;
+        overflow-wrap: anywhere;
+        color: #a5b0bb;
+        font-size: 14px;
+      }
+      button {
+        position: absolute;
+        z-index: 2;
+        top: 10px;
+        right: 10px;
+        display: grid;
+        place-items: center;
+        width: 32px;
+        height: 32px;
+        padding: 0;
+        border: 0;
+        border-radius: 50%;
+        background: #0c1014c7;
+        color: #eef1f4;
+        cursor: pointer;
+      }
+      button:hover,
+      button[aria-expanded='true'] {
+        color: var(--accent);
+      }
+      .origin {
+        position: absolute;
+        z-index: 1;
+        inset: 0;
+        margin: 0;
+        padding: 16px 48px 16px 16px;
+        overflow: auto;
+        background: #12161bf5;
+        cursor: auto;
+        font-size: 14px;
+      }
+      dt {
+        color: #a5b0bb;
+        font-size: 12px;
+      }
+      dd {
+        margin: 0 0 12px;
+        overflow-wrap: anywhere;
+        white-space: pre-wrap;
+      }
+      dd.prompt {
+        max-height: 7.5lh;
+        overflow: auto;
+      }
+      @media (max-width: 560px) {
+        body {
+          padding: 32px 16px 48px;
+        }
+      }
+      @media (prefers-reduced-motion: reduce) {
+        #games li {
+          transition: none;
+        }
+        #games li:hover {
+          transform: none;
+        }
+      }
+`
+
+const SCRIPT = `      const games = JSON.parse(document.getElementById('library').textContent)
+      const list = document.getElementById('games')
+      const backends = { llamaCPP: 'llamaCPP - GGUF', karvex: 'Karvex', cloud: 'Hybrid Cloud' }
+      const info =
+        '<svg width="18" height="18" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" ' +
+        'stroke-linecap="round" aria-hidden="true"><circle cx="12" cy="12" r="10"/><path d="M12 16v-4M12 8h.01"/></svg>'
+      const openers = []
+
+      function add(parent, tag, className, text) {
+        const element = document.createElement(tag)
+        if (className) element.className = className
+        if (text) element.textContent = text
+        return parent.appendChild(element)
+      }
+
+      /* A folder may be called "Game #2". */
+      function address(path) {
+        return path.split('/').map(encodeURIComponent).join('/')
+      }
+
+      function show(opener, isOpen) {
+        opener.panel.hidden = !isOpen
+        opener.button.setAttribute('aria-expanded', String(isOpen))
+      }
+
+      function closeAll() {
+        for (const opener of openers) show(opener, false)
+      }
+
+      for (const game of games) {
+        const card = add(list, 'li')
+        const link = add(card, 'a')
+        link.href = address(game.entry)
+        const cover = add(link, 'div', 'cover', game.icon ? '' : '🎮')
+        if (game.icon) cover.style.backgroundImage = 'url("' + address(game.icon) + '")'
+        const about = add(link, 'div', 'about')
+        add(about, 'h2', '', game.name)
+        if (game.description) add(about, 'p', '', game.description)
+
+        const rows = [
+          ['Backend', game.backend && Object.hasOwn(backends, game.backend) ? backends[game.backend] : game.backend],
+          ['Starting Model', game.startingModel],
+          ['Initial Prompt', game.initialPrompt, 'prompt'],
+        ].filter((row) => row[1])
+        if (rows.length === 0) continue
+        const button = add(card, 'button')
+        button.type = 'button'
+        button.innerHTML = info
+        button.title = 'Generation info'
+        button.setAttribute('aria-label', 'Generation info')
+        const panel = add(card, 'dl', 'origin')
+        for (const [term, value, className] of rows) {
+          add(panel, 'dt', '', term)
+          add(panel, 'dd', className, value)
+        }
+        const opener = { button, panel }
+        openers.push(opener)
+        show(opener, false)
+        button.addEventListener('click', (event) => {
+          event.stopPropagation()
+          const wasClosed = panel.hidden
+          closeAll()
+          show(opener, wasClosed)
+        })
+        panel.addEventListener('click', (event) => event.stopPropagation())
+      }
+
+      document.addEventListener('click', closeAll)
+      document.addEventListener('keydown', (event) => {
+        if (event.key === 'Escape') closeAll()
+      })
+`

@@ -1,0 +1,60 @@
+/** The window's way to the game library and its arcade. Whose name the arcade carries follows from the maker of the machine. */
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { extname } from 'node:path'
+import type { OemInfo } from '../../common/types/hardware.ts'
+import type { LocalSettings } from '../../common/types/settings.ts'
+import type { Games } from '../agent/games/games.ts'
+import { answered, mutation, okWith } from '../kernel/wire/answers.ts'
+import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+
+export interface GamesDeps extends Games {
+  /** The live record. */
+  settings: Pick<LocalSettings, 'oemVendorOverride'>
+  detectOem(override: string | null): Promise<OemInfo>
+  /** Answers the failure's text, empty when the file opened. */
+  openFileWithSystem(path: string): Promise<string>
+  openDirectory(path: string): Promise<void>
+}
+
+const PAGES = ['.html', '.htm']
+
+export function buildGamesRegistry(deps: GamesDeps): InvokeHandlerMap<DomainInvokeName<'games'>> {
+  const vendor = async () => (await deps.detectOem(deps.settings.oemVendorOverride)).vendor
+
+  async function open(file: string): Promise<void> {
+    const failure = await deps.openFileWithSystem(file)
+    if (failure) throw new Error(failure)
+  }
+
+  return {
+    'games:list': () => deps.listGames(),
+    'games:read': (_context, dir) => deps.readGame(dir) ?? null,
+    'games:create': (_context, request = '', options = {}) =>
+      deps.createGame({ ...options, name: deps.provisionalName(request) }),
+    'games:publish': (_context, dir, fields = {}) =>
+      okWith(async () => ({ game: deps.publishGame(dir, fields, await vendor()) })),
+    'games:arcadeCatalog': async () => deps.arcadeCatalog(await vendor()),
+    'games:setArcadeShown': (_context, target) => mutation(async () => deps.setArcadeShown(target, await vendor())),
+    async 'games:openFolder'(_context, dir = deps.getGamesDir()) {
+      await mkdir(dir, { recursive: true })
+      await deps.openDirectory(dir).catch(() => {})
+    },
+    'games:play': (_context, dir) =>
+      mutation(() => {
+        const game = deps.readGame(dir)
+        if (!game) throw new Error(`Not a game folder: ${dir}`)
+        // An agent can write its game's card, too, and the system would run a program that it names there.
+        const isPage = PAGES.includes(extname(game.entryPath).toLowerCase())
+        if (!isPage || !existsSync(game.entryPath)) throw new Error('This game has no playable file yet.')
+        return open(game.entryPath)
+      }),
+    async 'games:openArcade'() {
+      const { arcadePath: path } = deps.writeArcade(await vendor())
+      return answered(async () => {
+        await open(path)
+        return { success: true, path }
+      })
+    },
+  }
+}
