@@ -74,7 +74,7 @@ test('a broken capability costs itself, and a server never the file tools', asyn
   expect(resolved.map(({ capability: { id }, tools }) => [id, tools.map(({ name }) => name)])).toEqual([
     ['mcp:web', ['search']],
   ])
-  expect(lines.join('\n')).toMatch(/bash[^]*no luck[^]*Not here/)
+  for (const reason of ['no luck', 'Not here', "'bash'"]) expect(lines.join()).toContain(reason)
 })
 
 test('two capabilities can not both shape a session', async () => {
