@@ -38,12 +38,16 @@ test('the page on the home network is set up in three steps, and a question ther
 })
 
 test('after a restart of the application the phone goes on where it was, and what it said meanwhile is answered', async () => {
+  await phone.say('!say Half an answer\n!wait 60000')
+  await phone.hears('Half an answer')
   app = await app.restart(async () => {
     await phone.page.getByText('No connection to your computer').waitFor()
   })
   await phone.say('Are you back?')
   await phone.hears('You said: Are you back?')
-  expect(await phone.page.locator('article.mine').count()).toBe(2)
+  // The half answer is left where it was.
+  expect(await phone.page.locator('article.mine').count()).toBe(3)
+  expect(await phone.page.locator('article:not(.mine)', { hasText: 'Half an answer' }).count()).toBe(1)
 })
 
 test('a Telegram bot is set up: its token is typed, its owner found, the connection tried', async () => {

@@ -54,7 +54,8 @@ async function signIn(password = 'moss') {
         for (let end; (end = text.indexOf('\n\n')) >= 0; text = text.slice(end + 2)) {
           const [, id, data] = /^(?:id: (.+)\n)?data: (.+)$/.exec(text.slice(0, end)) ?? []
           if (id) last = id
-          if (data) events.push(JSON.parse(data) as Event)
+          const event = JSON.parse(data ?? 'null') as Event | null
+          if (event && event.type !== 'run') events.push(event)
         }
         if (events.some(({ type }) => type === until)) break
       }
@@ -90,9 +91,9 @@ test('nothing but the page itself is for whoever has not signed in', async () =>
   expect([form.status, await channel('/poll'), await status(picture, phone.headers)]).toEqual([401, [], 200])
 
   // With the password goes everybody who knew it, and who listens at that moment.
-  const listening = phone.follow('never')
+  const listening = phone.follow('never').catch(() => {})
   await configure(service, 'fern')
-  await listening.catch(() => {})
+  await listening
   expect(await status('/session', phone.headers)).toBe(401)
 })
 

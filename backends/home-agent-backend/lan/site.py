@@ -131,7 +131,9 @@ class Handler(BaseHTTPRequestHandler):
     def _stream(self) -> None:
         self.close_connection = True
         self._head(200, {'Content-Type': 'text/event-stream', 'Connection': 'close'})
-        self.wfile.write(b'retry: 1500\n\n')
+        # Another run knows nothing of what the last one was saying.
+        start = json.dumps({'type': 'run', 'run': self.server.log.run})
+        self.wfile.write(f'retry: 1500\ndata: {start}\n\n'.encode())
         after = parse_qs(urlsplit(self.path).query).get('after', [''])[0]
         for news in self.server.log.follow(after, SIGN_OF_LIFE):
             number, event = news or ('', {'type': 'alive'})

@@ -17,6 +17,8 @@ const sent = new Map()
 const messages = new Map()
 let live
 let liveText = ''
+/** Of the program on the computer. */
+let run
 let answered
 let answerKey
 let attached = []
@@ -90,6 +92,14 @@ function showEnd() {
 }
 
 const handlers = {
+  run({ run: next }) {
+    typing.hidden = true
+    if (next === run) return
+    run = next
+    live?.querySelector('.live')?.classList.remove('live')
+    live = undefined
+    liveText = ''
+  },
   mine({ key, text, media }) {
     if (sent.has(key)) return settle(key)
     add(mine(text, media.map((one) => drawMedium(one))))
