@@ -16,7 +16,17 @@ const EDITS: Record<StepState, MessageKey> = {
   failed: 'MEDIA_AGENT_TRANSFORM_FAILED',
 }
 
-export function stepTitle({ toolName, state }: { toolName: string; state: StepState }): MessageKey {
+export function stepTitle({
+  toolName,
+  state,
+  error,
+}: {
+  toolName: string
+  state: StepState
+  error?: string
+}): MessageKey {
+  // What fails says why; this one was ended with its call.
+  if (state === 'failed' && !error) return 'MEDIA_AGENT_STOPPED'
   return (toolName === 'comfyUiImageEdit' ? EDITS : CREATES)[state]
 }
 
