@@ -59,6 +59,18 @@ export const ENGLISH = {
     'Windows blocked part of this component from running. On Windows 11 this is usually ' +
     'Smart App Control. Turn it off under Windows Security → App & browser control → Smart App Control, then try this step again.',
 
+  /* pictures, videos and 3D models */
+  'media/wrong-model':
+    "The selected model doesn't match this workflow (mismatched weights while loading). Pick a model that fits the preset, or choose a different preset.",
+  'media/no-memory': 'Ran out of memory while generating. Try a smaller resolution or batch size.',
+  'media/no-file': 'A required model or file could not be found. Make sure the needed models are downloaded.',
+  'media/workflow-failed': 'The workflow failed during execution.',
+  'media/no-result': 'The workflow finished without a result.',
+  'media/dropped': 'ComfyUI has dropped the workflow. Generate again.',
+  'media/stalled': 'Generation stalled (no progress for 5 minutes)',
+  'media/stopped': 'The ComfyUI backend stopped unexpectedly.',
+  'media/inputs-missing': 'Missing required image inputs: {names}',
+
   /* files */
   'file/disk-full': 'The disk is full.',
   'file/no-right': 'Zembrix has no right to write there.',

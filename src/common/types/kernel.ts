@@ -160,7 +160,13 @@ export type KernelEventPayload =
   | AgentToolImagePayload
   | AgentTurnStatePayload
   | { type: 'agent-turn-done'; sessionId: string; turnId: string }
-  | ({ type: 'artifact-phase'; phase: ArtifactPhase; progress?: ArtifactProgress; error?: string } & ArtifactRunTag)
+  | ({
+      type: 'artifact-phase'
+      phase: ArtifactPhase
+      progress?: ArtifactProgress
+      error?: string
+      coded?: CodedText
+    } & ArtifactRunTag)
   | ({ type: 'artifact-item'; item: MediaItem } & ArtifactRunTag)
   | ({ type: 'artifact-done'; state: ArtifactOutcome; error?: string } & ArtifactRunTag)
   | { type: 'chat-chunk'; conversationKey: string; turnId: string; chunk: ZmbxUiMessageChunk }
@@ -214,6 +220,7 @@ export interface ArtifactRunSnapshot {
   phase: ArtifactPhase
   progress?: ArtifactProgress
   error?: string
+  coded?: CodedText
   /** In registration order, each at its latest state. */
   items: MediaItem[]
 }

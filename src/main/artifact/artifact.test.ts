@@ -116,13 +116,15 @@ test.each([
   [
     { fail: { EmptyImage: { exception_type: 'torch.OutOfMemoryError', exception_message: 'Allocation on device' } } },
     /^Ran out of memory/,
+    ['media/no-memory'],
   ],
-  [{ fail: { EmptyImage: { exception_message: 'No kernel image' } } }, /^EmptyImage: No kernel image/],
-])('a failing node fails the run and drops the rest of the batch', async (behaviour, message) => {
+  [{ fail: { EmptyImage: { exception_message: 'No kernel image' } } }, /^EmptyImage: No kernel image/, []],
+])('a failing node fails the run and drops the rest of the batch', async (behaviour, message, codes) => {
   const runs = await createRuns({ behaviour })
   const result = await runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))
   expect(result).toMatchObject({ state: 'failed', items: [], error: expect.stringMatching(message) })
   expect(runs.errors).toEqual([result.error])
+  expect(runs.codes).toEqual(codes)
   await runs.artifact.gpuFree()
   expect(await runs.queueLength()).toBe(0)
 })

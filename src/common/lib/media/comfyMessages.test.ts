@@ -34,5 +34,5 @@ test.each([
   [{ exception_message: `\n  ${line}\nmore`, node_type: 'VAEDecode' }, new RegExp(`^VAEDecode: x{200}…$`)],
   [{ exception_message: ' \n ', node_type: 'VAEDecode' }, /^The workflow failed during execution\.$/],
 ])('tells the user of %j', (error, sentence) => {
-  expect(summarizeComfyExecutionError(error)).toMatch(sentence)
+  expect(summarizeComfyExecutionError(error).message).toMatch(sentence)
 })

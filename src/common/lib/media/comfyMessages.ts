@@ -3,6 +3,7 @@
  * place of ComfyUI's own error, which can be a dump of several kilobytes.
  */
 import { z } from 'zod'
+import { failure } from '../codedTexts.ts'
 
 const open = z.looseObject({})
 const file = { filename: z.string(), subfolder: z.string(), type: z.string() }
@@ -44,28 +45,28 @@ export type ComfyMessage = z.infer<typeof ComfyMessageSchema>
 const LONGEST_LINE = 200
 
 /** Never fails: every field may be missing. */
-export function summarizeComfyExecutionError(error: ComfyExecutionErrorData): string {
+export function summarizeComfyExecutionError(error: ComfyExecutionErrorData): Error {
   const message = (error.exception_message ?? '').trim()
   const said = message.toLowerCase()
   const type = (error.exception_type ?? '').toLowerCase()
   const says = (...parts: string[]) => parts.some((part) => said.includes(part))
 
   if (says('size mismatch', 'error(s) in loading state_dict', 'load_state_dict')) {
-    return "The selected model doesn't match this workflow (mismatched weights while loading). Pick a model that fits the preset, or choose a different preset."
+    return failure('media/wrong-model')
   }
   // PyTorch may say no more than "Allocation on device".
   const isMemory = type.includes('outofmemory') || says('out of memory', 'outofmemory', 'failed to allocate')
   if (isMemory || (says('alloc') && says('memory'))) {
-    return 'Ran out of memory while generating. Try a smaller resolution or batch size.'
+    return failure('media/no-memory')
   }
   if (type.includes('filenotfound') || says('no such file', 'cannot find', 'does not exist')) {
-    return 'A required model or file could not be found. Make sure the needed models are downloaded.'
+    return failure('media/no-file')
   }
   const line = message
     .split('\n')
     .map((part) => part.trim())
     .find(Boolean)
-  if (line === undefined) return 'The workflow failed during execution.'
+  if (line === undefined) return failure('media/workflow-failed')
   const short = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
-  return error.node_type ? `${error.node_type}: ${short}` : short
+  return new Error(error.node_type ? `${error.node_type}: ${short}` : short)
 }

@@ -2,6 +2,7 @@
  * The run that has the GPU: what of it the window sees, and how it ends. It ends once; whatever comes later changes
  * nothing, and everything that works for it listens to `ended`.
  */
+import { codedTextOf, failure, type CodedText } from '../../../common/lib/codedTexts.ts'
 import { summarizeComfyExecutionError, type ComfyExecutionErrorData } from '../../../common/lib/media/comfyMessages.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type {
@@ -19,7 +20,13 @@ import { buildItems, isDoneWithMedia, variantName } from './items.ts'
 export interface RunReports {
   beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>): void
   emitArtifactItem(tag: ArtifactRunTag, item: MediaItem): void
-  emitArtifactPhase(tag: ArtifactRunTag, phase: ArtifactPhase, progress?: ArtifactProgress, error?: string): void
+  emitArtifactPhase(
+    tag: ArtifactRunTag,
+    phase: ArtifactPhase,
+    progress?: ArtifactProgress,
+    error?: string,
+    coded?: CodedText,
+  ): void
   emitArtifactDone(tag: ArtifactRunTag, state: ArtifactOutcome, error?: string): void
   emitFailure(error: CreateAppErrorInput): void
   saveMediaItems(items: MediaItem[]): Promise<void>
@@ -30,7 +37,6 @@ export type ActiveRun = ReturnType<typeof createActiveRun>
 
 /** Without any sign of progress for this long a run counts as stalled. */
 export const GENERATION_IDLE_TIMEOUT_MS = 300_000
-const STALLED = 'Generation stalled (no progress for 5 minutes)'
 const CANCELLED = 'Generation cancelled.'
 const SOURCE = 'host-backend'
 
@@ -74,11 +80,12 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
   async function stall() {
     if (await sparedFromStall?.().catch(() => false)) return touch()
     if (hasEnded()) return
-    reports.log.warn(STALLED, SOURCE)
-    fail(STALLED)
+    const stalled = failure('media/stalled')
+    reports.log.warn(stalled.message, SOURCE)
+    fail(stalled)
   }
 
-  function finish(state: ArtifactOutcome, error?: string) {
+  function finish(state: ArtifactOutcome, error?: string, coded?: CodedText) {
     completed = state === 'completed'
     stopWaiting()
     const done = items.filter(isDoneWithMedia)
@@ -88,7 +95,7 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
         .catch((failure) => reports.log.warn(`Media record persist failed: ${failure.message}`, SOURCE))
     }
     ending.abort()
-    reports.emitArtifactPhase(tag, state, undefined, error)
+    reports.emitArtifactPhase(tag, state, undefined, error, coded)
     reports.emitArtifactDone(tag, state, error)
     resolve({ state, items: done, ...(error !== undefined && { error }) })
   }
@@ -97,18 +104,21 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
     for (const item of items) if (item.state === 'queued' || item.state === 'generating') emitItem({ ...item, state })
   }
 
-  function fail(message: string) {
+  function fail(cause: string | Error) {
     if (hasEnded()) return
+    const message = typeof cause === 'string' ? cause : cause.message
+    const coded = codedTextOf(cause)
     const { runId } = payload
     reports.emitFailure({
       code: 'generation/failed',
       category: 'generation',
       surface: 'silent',
       userMessage: message,
+      coded,
       context: { runId },
     })
     endUnfinished('failed')
-    finish('failed', message)
+    finish('failed', message, coded)
   }
 
   function begin() {

@@ -1,5 +1,6 @@
 /** ComfyUI as a run needs it: with the preset's nodes and packages in place, started, and watched for its end. */
 import { abortable } from '../../../common/lib/abortable.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { parseCustomNodeSpec } from '../../../common/lib/media/customNodeSpecs.ts'
 import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { ComfyUICustomNodeRepoId } from '../../../common/types/media.ts'
@@ -109,7 +110,7 @@ function notRunning(service: RunnerComfyService, status: string): Error {
 /** Ends with the run. */
 export function failRunWhenComfyStops(run: ActiveRun, watch: WatchComfyStatus): void {
   const unwatch = watch((status) => {
-    if (status !== 'running') run.fail('The ComfyUI backend stopped unexpectedly.')
+    if (status !== 'running') run.fail(failure('media/stopped'))
   })
   run.ended.addEventListener('abort', unwatch)
 }

@@ -3,6 +3,7 @@
  * run may be over meanwhile: whatever a step has begun is finished, and the next one isn't begun.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { buildDummyGlb } from '../../../common/lib/media/dummies/dummyGlb.ts'
 import { DUMMY_3D_PRESET_NAME, GLB_FIXTURE, VIEW_FIXTURE } from '../../../common/lib/media/dummies/dummyPresets.ts'
 import {
@@ -80,7 +81,7 @@ export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting:
   const { preset, inputs, trusted } = decision
   Object.assign(run.payload, { preset, inputs, showPreview: decision.showPreview })
   const missing = validateRequiredImageInputs(inputs)
-  if (missing.length > 0) return run.fail(`Missing required image inputs: ${missing.join(', ')}`)
+  if (missing.length > 0) return run.fail(failure('media/inputs-missing', { names: missing.join(', ') }))
 
   const service = options.comfyService()
   if (!service) throw new Error('ComfyUI backend service not found')

@@ -3,6 +3,7 @@
  * fall silent while the pictures get made. So what it remembers of a prompt is asked for as well: whenever nothing was
  * heard for a while, and before a run counts as lost.
  */
+import { failure } from '../../../common/lib/codedTexts.ts'
 import {
   ComfyMessageSchema,
   type ComfyExecutionErrorData,
@@ -120,7 +121,7 @@ export function createPrompts({
   async function finishIfOver() {
     if (!postedAll || !posted.every((id) => over.has(id)) || run.hasEnded()) return
     await readHistory().catch(() => {})
-    run.fail('The workflow finished without a result.')
+    run.fail(failure('media/no-result'))
   }
 
   /** Takes over what ComfyUI remembers of the prompts, and tells how it is with the rest. */
@@ -179,7 +180,7 @@ export function createPrompts({
         return 'working'
       })
       if (state === 'over') await finishIfOver()
-      else if (state === 'lost') run.fail('ComfyUI has dropped the workflow. Generate again.')
+      else if (state === 'lost') run.fail(failure('media/dropped'))
     }
   }
 

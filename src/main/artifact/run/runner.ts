@@ -33,7 +33,9 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
       await before
       if (!run.hasEnded()) await driveRun(run, options, (posting) => (prompts = posting))
     }
-    const driven = drive().catch((error) => run.fail(extractMessage(error) || FAILED))
+    const driven = drive().catch((error) =>
+      run.fail(error instanceof Error && error.message ? error : extractMessage(error) || FAILED),
+    )
     const freed = run.result.then(async () => {
       if (active === run) active = undefined
       if (!run.hasCompleted()) await prompts?.empty()

@@ -27,6 +27,7 @@ export async function createRuns(
   const comfy = await startComfyUi({ token: TOKEN, ...comfyOptions })
   onTestFinished(comfy.stop)
   const phases: ArtifactPhase[] = []
+  const codes: string[] = []
   const errors: string[] = []
   const items: MediaItem[] = []
   const saved: MediaItem[][] = []
@@ -86,7 +87,10 @@ export async function createRuns(
     reports: {
       beginArtifactRunSnapshot: () => {},
       emitArtifactItem: (_tag, item) => void items.push(item),
-      emitArtifactPhase: (_tag, phase) => void phases.push(phase),
+      emitArtifactPhase(_tag, phase, _progress, _error, coded) {
+        phases.push(phase)
+        if (coded) codes.push(coded.code)
+      },
       emitArtifactDone: () => {},
       emitFailure: ({ userMessage }) => void errors.push(userMessage),
       saveMediaItems: async (done) => void saved.push(done),
@@ -100,6 +104,7 @@ export async function createRuns(
     service,
     setStatus,
     phases,
+    codes,
     errors,
     items,
     saved,

@@ -1,4 +1,5 @@
 /** Events of media runs, and the state of the one that is executing. Events of other runs leave that state alone. */
+import type { CodedText } from '../../../common/lib/codedTexts.ts'
 import type {
   ArtifactOutcome,
   ArtifactProgress,
@@ -21,8 +22,9 @@ export function emitArtifactPhase(
   phase: ArtifactPhase,
   progress?: ArtifactProgress,
   error?: string,
+  coded?: CodedText,
 ) {
-  const details = { ...(progress && { progress }), ...(error !== undefined && { error }) }
+  const details = { ...(progress && { progress }), ...(error !== undefined && { error }), ...(coded && { coded }) }
   if (activeRun?.runId === tag.runId) {
     delete activeRun.progress
     Object.assign(activeRun, { phase }, details)

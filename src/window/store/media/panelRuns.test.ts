@@ -48,11 +48,12 @@ test('the panel follows its own runs; of those of a chat it only takes what is f
     null,
   ])
   expect(shown()).toEqual(['a queued', 'c done'])
-  host.emit({ type: 'artifact-phase', phase: 'failed', error: 'No memory', ...own })
+  const coded = { code: 'media/inputs-missing', values: { names: 'Face' } } as const
+  host.emit({ type: 'artifact-phase', phase: 'failed', error: 'In English', coded, ...own })
   expect([panel.processing, panel.currentState, panel.lastError, shown()]).toEqual([
     false,
     'error',
-    'No memory',
+    'Missing required image inputs: Face',
     ['a failed', 'c done'],
   ])
 })

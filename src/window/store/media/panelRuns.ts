@@ -8,6 +8,7 @@ import { isImage } from '../../../common/lib/media/mediaItems.ts'
 import type { ArtifactRunSnapshot, KernelEvent, KernelEventOf } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunMode, ArtifactRunResult, GenerateState } from '../../../common/types/media.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { connectKernelEventStream } from '../../lib/kernel/kernelEventStream.ts'
 import { makeSmallPicture } from '../../lib/media/makeSmallPicture.ts'
 import { t } from '../../lib/texts.ts'
@@ -152,12 +153,12 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
 
   function showPhase(
     runId: string,
-    { phase, progress: step, error }: Pick<ArtifactRunSnapshot, 'phase' | 'progress' | 'error'>,
+    { phase, progress: step, error, coded }: Pick<ArtifactRunSnapshot, 'phase' | 'progress' | 'error' | 'coded'>,
   ): void {
     if (phase !== 'queued') queuedLabel.value = null
     if (phase === 'completed' || phase === 'failed' || phase === 'cancelled') {
       tracked.delete(runId)
-      if (phase === 'failed') failGeneration(error || t('COM_GENERATE_FAILED'))
+      if (phase === 'failed') failGeneration(say(coded, error || t('COM_GENERATE_FAILED')))
       else if (phase === 'cancelled') cancelGeneration()
       else {
         settle('image_out')
