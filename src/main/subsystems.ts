@@ -539,6 +539,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         detectOem: hardware.detectOem,
         openFileWithSystem: waysOut.openFileWithSystem,
         openDirectory,
+        noteVisitorFile,
       }),
       ...buildWebBrowserRegistry(subsystems.webBrowser),
       ...buildTracingRegistry(subsystems.tracing),

@@ -90,12 +90,19 @@ test('while the mode is switched the writes in flight land, and no other begins'
 })
 
 test('with a visitor go exactly the files that their run has written, also after a crash', async () => {
-  for (const name of ['media/input/owner.png', 'media/input/visitor.png', 'media/made.png', 'secret.txt'])
+  for (const name of [
+    'media/input/owner.png',
+    'media/input/visitor.png',
+    'media/made.png',
+    'games/maze/game.json',
+    'secret.txt',
+  ])
     await data.put(name, 'x')
   const at = (name: string) => join(getMediaDir(), name)
   await noteVisitorFile(at('input/owner.png'))
   isDemo = true
-  for (const name of ['input/visitor.png', 'made.png', '../secret.txt']) await noteVisitorFile(at(name))
+  for (const name of ['input/visitor.png', 'made.png', '../games/maze', '../secret.txt'])
+    await noteVisitorFile(at(name))
   await appendFile(getVisitorFilesList(), '"torn')
   await wipeDemoStores()
   expect((await data.names()).filter((name) => /\./.test(name))).toEqual(['media/input/owner.png', 'secret.txt'])

@@ -1,12 +1,12 @@
 /**
- * Pictures, films and sounds of a Shared Use station's visitors. They lie among the owner's, where every address points, so
+ * Pictures, films, sounds and games of a Shared Use station's visitors. They lie among the owner's, where every address points, so
  * each is written down before it exists; with the visitor exactly these files go, also after a crash.
  */
 import { appendFile, mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pathInside } from '../kernel/files/folderPaths.ts'
 import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
-import { getAudioDir, getMediaDir, getVisitorFilesList } from './userDataPaths.ts'
+import { getAudioDir, getGamesDir, getMediaDir, getVisitorFilesList } from './userDataPaths.ts'
 
 let isDemoMode = () => false
 
@@ -27,8 +27,8 @@ export async function wipeVisitorFiles(_cause?: ShutdownCause): Promise<void> {
   const lines = (await readFile(list, 'utf8').catch(() => '')).split('\n')
   const paths = lines
     .flatMap(readPath)
-    .filter((path) => [getMediaDir(), getAudioDir()].some((at) => pathInside(at, path)))
-  await Promise.all(paths.map((path) => rm(path, { force: true })))
+    .filter((path) => [getMediaDir(), getAudioDir(), getGamesDir()].some((at) => pathInside(at, path)))
+  await Promise.all(paths.map((path) => rm(path, { recursive: true, force: true })))
   await rm(list, { force: true })
 }
 

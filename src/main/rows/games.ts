@@ -15,6 +15,8 @@ export interface GamesDeps extends Games {
   /** Answers the failure's text, empty when the file opened. */
   openFileWithSystem(path: string): Promise<string>
   openDirectory(path: string): Promise<void>
+  /** What a visitor of a Shared Use station makes goes with the visitor. */
+  noteVisitorFile(path: string): Promise<void>
 }
 
 const PAGES = ['.html', '.htm']
@@ -30,8 +32,11 @@ export function buildGamesRegistry(deps: GamesDeps): InvokeHandlerMap<DomainInvo
   return {
     'games:list': () => deps.listGames(),
     'games:read': (_context, dir) => deps.readGame(dir) ?? null,
-    'games:create': (_context, request = '', options = {}) =>
-      deps.createGame({ ...options, name: deps.provisionalName(request) }),
+    async 'games:create'(_context, request = '', options = {}) {
+      const game = deps.createGame({ ...options, name: deps.provisionalName(request) })
+      await deps.noteVisitorFile(game.dir)
+      return game
+    },
     'games:publish': (_context, dir, fields = {}) =>
       okWith(async () => ({ game: deps.publishGame(dir, fields, await vendor()) })),
     'games:arcadeCatalog': async () => deps.arcadeCatalog(await vendor()),

@@ -9,7 +9,7 @@ import { z } from 'zod'
 import type { ArcadeCatalogEntry, GameLibraryEntry } from '../../../common/types/agent.ts'
 import { readTextSync, replaceFileSync } from '../../kernel/files/atomicFile.ts'
 import { arcadePage, type ArcadeGame } from './arcadePage.ts'
-import { foldersIn, iconUrlOf, listGames, readGame, updateGame, writeJsonSync } from './library.ts'
+import { foldersIn, iconUrlOf, listGames, originOf, readGame, updateGame, writeJsonSync } from './library.ts'
 
 export interface ArcadeDeps {
   /** The library's root. */
@@ -149,11 +149,8 @@ function readList<Schema extends z.ZodType>(file: string, schema: Schema): z.out
 }
 
 function manifestEntry(game: GameLibraryEntry, above = ''): ArcadeGame {
-  const { id, name, description, entry, icon, createdAt, updatedAt, backend, startingModel, initialPrompt } = game
+  const { id, name, description, entry, icon, createdAt, updatedAt } = game
   const folder = `${above}${basename(game.dir)}/`
-  const origin = Object.entries({ backend, startingModel, initialPrompt }).flatMap(([field, value]) =>
-    value?.trim() ? [[field, value.trim()]] : [],
-  )
   return {
     id,
     name,
@@ -162,7 +159,7 @@ function manifestEntry(game: GameLibraryEntry, above = ''): ArcadeGame {
     ...(icon && { icon: folder + icon }),
     createdAt,
     updatedAt,
-    ...Object.fromEntries(origin),
+    ...originOf(game),
   }
 }
 

@@ -173,7 +173,7 @@ const STYLE = `      * {
         margin: 0;
         padding: 16px 48px 16px 16px;
         overflow: auto;
-        background: #12161bf5;
+        background: #12161b;
         cursor: auto;
         font-size: 14px;
       }

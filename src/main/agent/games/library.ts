@@ -29,6 +29,7 @@ const cardSchema = z.object({
   initialPrompt: z.string().optional(),
 })
 type GameCard = z.output<typeof cardSchema>
+type Origin = Partial<Pick<GameCard, 'backend' | 'startingModel' | 'initialPrompt'>>
 /** What may change after a game was begun; how it came to be may not. */
 export type GameChanges = Partial<Pick<GameCard, 'name' | 'description' | 'entry' | 'icon' | 'published'>>
 
@@ -61,20 +62,35 @@ export function provisionalName(request: string): string {
 export type NewGame = CreateGameOptions & Pick<Partial<GameCard>, 'name' | 'description'>
 
 export function createGame(root: string, options: NewGame = {}): GameLibraryEntry {
-  const { description = '', scaffold = true, backend, startingModel, initialPrompt } = options
+  const { description = '', scaffold = true } = options
   const name = options.name?.trim() || UNNAMED
   const base = slugify(name)
   let id = base
   while (existsSync(join(root, id))) id = `${base}-${randomBytes(2).toString('hex')}`
   const dir = join(root, id)
   const now = Date.now()
-  const origin = Object.entries({ backend, startingModel, initialPrompt }).flatMap(([field, value]) =>
-    value?.trim() ? [[field, value.trim()]] : [],
-  )
-  const card = { id, name, description, entry: 'index.html', published: false, createdAt: now, updatedAt: now }
-  writeCard(dir, { ...card, ...Object.fromEntries(origin) })
+  const card = {
+    id,
+    name,
+    description,
+    entry: 'index.html',
+    published: false,
+    createdAt: now,
+    updatedAt: now,
+    ...originOf(options),
+  }
+  writeCard(dir, card)
   if (scaffold) writeScaffold(dir)
   return entryOf(dir, card)
+}
+
+/** How a game came to be, as far as it is known. */
+export function originOf(game: Origin): Origin {
+  const { backend, startingModel, initialPrompt } = game
+  const known = Object.entries({ backend, startingModel, initialPrompt }).flatMap(([field, value]) =>
+    value?.trim() ? [[field, value.trim()]] : [],
+  )
+  return Object.fromEntries(known)
 }
 
 /** Nothing for a folder without a valid card. */
