@@ -53,6 +53,9 @@ export interface BrowserPage {
   evaluate(script: string, timeoutMs?: number): Promise<unknown>
   /** A PNG. Rejects with `PageHangsError`. */
   screenshot(timeoutMs?: number): Promise<Buffer>
+  /** Its scripts stand still, and it costs nothing, until `resume`; meanwhile it can only be closed. */
+  pause(): void
+  resume(): void
   /** The page stays as it is. Without a display there is nothing to show it on. */
   show(): Promise<void>
   hide(): Promise<void>
@@ -168,6 +171,12 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     async screenshot(timeoutMs) {
       return Buffer.from((await reacting(page.send('Page.captureScreenshot'), timeoutMs)).data, 'base64')
     },
+    pause() {
+      // The browser would go on drawing a page that is only frozen, since nothing hides it.
+      page.tell('Debugger.enable')
+      page.tell('Debugger.pause')
+    },
+    resume: () => page.tell('Debugger.disable'),
     async show() {
       if (isClosed || !hasDisplay()) return
       if (viewer) return (await viewer).focus()

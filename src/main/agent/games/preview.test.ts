@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../testing/agentWorld.ts'
 import { createPreview, type Preview } from './preview.ts'
@@ -191,6 +192,22 @@ describe('the browser', () => {
     const stopped = act('eval', { script: 'while (true) {}' }, AbortSignal.timeout(300))
     await expect(stopped).rejects.toThrow()
     expect(await act('console')).toBe('<no console messages>')
+  })
+
+  test('a game rests while nobody looks at it, and goes on where it was', async () => {
+    const other = createPreview({ log, limits: { idle: 100 } })
+    const url = `data:text/html,<script>let last = Date.now(), longest = 0, ticks = 0
+      setInterval(() => { longest = Math.max(longest, Date.now() - last); last = Date.now(); ticks++ }, 20)</script>`
+    const ask = (input: object) => other.runBrowserAction('s', folder, { action: 'eval', ...input })
+    await ask({ action: 'open', url })
+    await delay(1500)
+    const ticks = Number((await ask({ script: 'ticks' })).text)
+    await delay(60)
+    const after = (await ask({ script: '[longest > 1000, ticks]' })).text
+    expect(JSON.parse(after)).toEqual([true, expect.any(Number)])
+    expect(JSON.parse(after)[1]).toBeGreaterThan(ticks)
+    await delay(300)
+    await other.closeBrowser()
   })
 
   test.each(['file:///etc/passwd', 'view-source:file:///etc/passwd', 'chrome://version'])(

@@ -41,9 +41,11 @@ interface Session {
   /** Console lines and errors since the last `open`, the newest ones. */
   lines: string[]
   last: Promise<unknown>
+  idle?: NodeJS.Timeout
 }
 
-const LIMITS = { load: 30_000, script: 20_000, alive: 3000 }
+/** `idle`: a game that nobody looks at would take the processor from the model that builds it. */
+const LIMITS = { load: 30_000, script: 20_000, alive: 3000, idle: 10_000 }
 /** Late errors of a page's start are part of it. */
 const AFTER_LOAD_MS = 400
 /** A game may write one in each frame. */
@@ -61,7 +63,7 @@ const outcomeSchema = z.union([z.object({ error: z.string() }), z.object({ text:
 export type PreviewBrowser = ReturnType<typeof createPreviewBrowser>
 
 export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }: PreviewBrowserOptions) {
-  const { load, script: scriptMs, alive } = { ...LIMITS, ...limits }
+  const { load, script: scriptMs, alive, idle } = { ...LIMITS, ...limits }
   const sessions = new Map<string, Session>()
 
   async function sessionOf(id: string): Promise<Session> {
@@ -97,7 +99,16 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
     signal?.throwIfAborted()
     const session = await abortable(sessionOf(id), signal)
     // A model may call for several things at once; each finds the page as the one before has left it.
-    const work = session.last.then(async () => act(await session.page, session.lines, workspaceDir, input))
+    const work = session.last.then(async () => {
+      const page = await session.page
+      clearTimeout(session.idle)
+      page.resume()
+      try {
+        return await act(page, session.lines, workspaceDir, input)
+      } finally {
+        session.idle = setTimeout(page.pause, idle).unref()
+      }
+    })
     session.last = work.catch(() => {})
     try {
       return await abortable(work, signal)
@@ -173,6 +184,7 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
   async function closeBrowserSession(id: string): Promise<void> {
     const session = sessions.get(id)
     sessions.delete(id)
+    clearTimeout(session?.idle)
     try {
       await (await session?.page)?.close()
     } catch (error) {
