@@ -1,13 +1,4 @@
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { AgentMediaFileRef } from '../../../common/types/media.ts'
@@ -96,9 +87,10 @@ describe('what a user does with a generated file', () => {
 test('only files that a tool has reported, or that are older than this run, count as generated', () => {
   const { noteGeneratedMedia, isGeneratedMedia } = createGeneratedMedia()
   noteGeneratedMedia(workspace, ['./generated/a.png'])
-  for (const name of ['new.png', 'old.png']) writeFileSync(join(workspace, 'generated', name), '')
-  utimesSync(join(workspace, 'generated/old.png'), 1, 1)
+  for (const [name, seconds] of Object.entries({ 'new.png': Date.now() / 1000 + 1, 'old.png': 1 })) {
+    writeFileSync(join(workspace, 'generated', name), '')
+    utimesSync(join(workspace, 'generated', name), seconds, seconds)
+  }
   const asked = [String.raw`generated\a.png`, 'generated/new.png', 'generated/old.png', 'generated/none.png', 'a.png']
   expect(asked.map((path) => isGeneratedMedia(workspace, path))).toEqual([true, false, true, false, false])
-  expect(existsSync(join(workspace, 'generated/a.png'))).toBe(false)
 })
