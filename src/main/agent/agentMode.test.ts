@@ -421,3 +421,18 @@ test('a trace learns whose run it is, how the model thinks now, and how fast it 
   expect(await lastBody()).toMatchObject({ timings_per_token: true })
   await world.shutdownAgentMode()
 })
+
+test('a conversation goes on after the application broke off in the middle of a tool', async () => {
+  const deaf = tool('deaf', () => new Promise(() => {}))
+  const builtIn = [byName([deaf])]
+  const before = createAgentWorld({ server: () => server.baseUrl, builtIn })
+  void before.run(answers('!say First.', call('deaf', {})).replace('!then\n', ''), { capabilities: ['test'] })
+  await expect.poll(() => before.toldOf('turn-1').chunks.at(-1)?.type).toBe('tool-input-available')
+
+  const after = createAgentWorld({ server: () => server.baseUrl, builtIn, appData: before.appData })
+  const told = await after.run('!say Back.', { workspaceDir: before.workspace, capabilities: ['test'] })
+  expect(told).toMatchObject({ text: 'Back.', errors: [] })
+  const { messages } = await lastBody()
+  expect(messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool', 'user'])
+  await Promise.all([before, after].map((world) => world.shutdownAgentMode()))
+})
