@@ -119,7 +119,7 @@ test.each<[what: string, prompt: string]>([
 test('what a server refuses is told in its own words', async () => {
   const world = createAgentWorld({ server: () => server.baseUrl })
   const told = await world.run('!status 404 model test-model was retired')
-  expect(told.errors).toEqual([expect.stringContaining('model test-model was retired')])
+  expect(told.errors).toEqual(['404: model test-model was retired'])
   expect(told.answer).toEqual({ success: false, error: told.errors[0] })
   expect(world.ends).toEqual([expect.objectContaining({ outcome: 'failed', error: told.errors[0] })])
   expect((await world.run('!say Better.')).text).toBe('Better.')

@@ -27,7 +27,8 @@ export function hasStalled(messages: readonly Message[]): boolean {
 
 /** Providers often send a whole JSON body; what it says is in there. */
 export function readableModelError(error: string | undefined): string {
-  const text = error?.trim()
+  // The client puts the status right before the words.
+  const text = error?.trim().replace(/^(\d{3}) (?=[^{])/, '$1: ')
   if (!text) return NO_REASON
   const start = text.indexOf('{')
   const message = start < 0 ? undefined : messageIn(text.slice(start))
