@@ -63,6 +63,9 @@ const SWITCHES = [
   // Every request comes by this process anyway; one process less on its way, and at every start.
   '--enable-features=NetworkServiceInProcess2',
   '--autoplay-policy=no-user-gesture-required',
+  // A minimized window answers its user's phone, and looks after agents. A browser would wake it once a minute.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
   // Room for what a page makes while it starts: otherwise it stops several times to clean up.
   '--js-flags=--min-semi-space-size=16',
 ]
