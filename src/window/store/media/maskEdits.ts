@@ -62,8 +62,10 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     newest = async () => {
       try {
         const { image, preview } = await make()
-        settings.saveInput(input.reference, await saveImageToMediaInput(await fileToDataUri(image)), key)
+        const stored = await saveImageToMediaInput(await fileToDataUri(image))
         // Another picture may have been loaded meanwhile.
+        if (settings.settingsKey.value === key && sourceUrl.value !== url) return
+        settings.saveInput(input.reference, stored, key)
         if (dialogs.maskEditorOriginalImageUrl === url) dialogs.setMaskEditorPreview(await fileToDataUri(preview))
       } catch (error) {
         useErrors().report(error, {
@@ -131,6 +133,7 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
   watch([settings.settingsKey, sourceUrl], ([key, url], [keyBefore, urlBefore]) => {
     if (key !== keyBefore || url === urlBefore || !urlBefore) return
     newest = null
+    dialogs.clearMaskEditorPreview()
     for (const type of ['inpaintMask', 'outpaintCanvas']) {
       const input = inputOfType(type)
       if (input?.current) input.current = undefined

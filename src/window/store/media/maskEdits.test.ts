@@ -1,0 +1,92 @@
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ComfyUiPreset } from '../../../common/types/preset.ts'
+import { emptyMask } from '../../lib/media/masks/mask.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import { asFiles, comfyPreset } from '../../testing/presets.ts'
+import { useDialogStore } from '../dialog.ts'
+import { usePresets } from '../presets.ts'
+import { useImageGenerationPresets } from './imageGeneration.ts'
+
+/** What the thread for pictures is asked, each answered when the test says so. */
+const packed: (() => void)[] = []
+vi.mock(import('../../lib/media/pictures/pictureWork.ts'), () => ({
+  readPicture: async () => new Blob(),
+  workOnPicture: (async (_kind: string, { mask }: { mask: { width: number } }) => {
+    await new Promise<void>((settle) => packed.push(settle))
+    const picture = new Blob([String(mask.width)], { type: 'image/png' })
+    return { image: picture, preview: picture }
+  }) as never,
+}))
+
+const picture = (type: string, nodeTitle: string) => ({
+  ...{ type, label: nodeTitle, nodeTitle, nodeInput: 'image' },
+  ...{ displayed: true, modifiable: true },
+})
+const inpaint = (name: string) =>
+  comfyPreset(name, {
+    category: 'edit-images',
+    settings: [picture('image', 'Load Image'), picture('inpaintMask', 'Mask')] as ComfyUiPreset['settings'],
+  })
+
+async function open() {
+  const stored: string[] = []
+  freshWindow({
+    reloadPresets: () => asFiles(inpaint('Inpaint'), inpaint('Other')),
+    'mediaItems:bootstrap': () => ({ status: 'empty' }),
+    'preferences:read': () => ({ success: true, sections: {} }),
+    getComfyUIModels: () => [],
+    saveImageToMediaInput: (uri) => `input/${stored.push(atob(String(uri).split(',')[1]!))}.png`,
+  })
+  const panel = useImageGenerationPresets()
+  await panel.init()
+  await vi.dynamicImportSettled()
+  await flushPromises()
+  const choose = async (name: string) => {
+    usePresets().activePresetName = name
+    panel.loadSettingsForActivePreset()
+    await flushPromises()
+  }
+  await choose('Inpaint')
+  const load = async (url: string) => {
+    panel.comfyInputs[0]!.current = url
+    await flushPromises()
+  }
+  await load('zmbx-media://media/a.png')
+  return { panel, stored, choose, load, mask: () => panel.comfyInputs[1]!.current }
+}
+
+beforeEach(() => void packed.splice(0))
+
+/** Until the file is read, too. */
+async function finishPacking() {
+  await vi.waitFor(() => expect(packed).not.toEqual([]))
+  packed.shift()!()
+  await new Promise((resolve) => setTimeout(resolve, 20))
+}
+
+test('of quick strokes the last one is stored, for the preset that it was painted in', async () => {
+  const { panel, stored, choose, mask } = await open()
+  panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
+  panel.storeMask(emptyMask(2, 1), 'zmbx-media://media/a.png')
+  void panel.storeEditsNow()
+  await choose('Other')
+  await finishPacking()
+  expect([stored, mask()]).toEqual([['2'], undefined])
+  await choose('Inpaint')
+  expect(mask()).toBe('zmbx-media://media/input/1.png')
+})
+
+test('a mask goes with its picture, also one that is still being stored', async () => {
+  const { panel, load, mask } = await open()
+  panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
+  void panel.storeEditsNow()
+  await finishPacking()
+  expect(mask()).toBeTruthy()
+  useDialogStore().setMaskEditorOriginalImage('zmbx-media://media/a.png')
+  panel.storeMask(emptyMask(2, 1), 'zmbx-media://media/a.png')
+  void panel.storeEditsNow()
+  await load('zmbx-media://media/b.png')
+  await finishPacking()
+  expect([mask(), useDialogStore().maskEditorOriginalImageUrl]).toEqual([undefined, ''])
+})
