@@ -116,6 +116,34 @@ test.each<[what: string, prompt: string]>([
   await world.shutdownAgentMode()
 })
 
+test('a turn is stopped while a capability never gets ready', async () => {
+  const stuck = byName([], { buildTools: () => new Promise(() => {}) })
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [stuck] })
+  const running = world.run('!say No.', { capabilities: ['test'] })
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  const stoppedAt = performance.now()
+  world.cancelAgentTurn('zmbx-agent-1')
+  expect(await running).toMatchObject({ chunks: [], last: 'agent-turn-done' })
+  expect(performance.now() - stoppedAt).toBeLessThan(1000)
+  expect((await world.run('!say Here.')).text).toBe('Here.')
+  await world.shutdownAgentMode()
+})
+
+test('a turn is stopped while the session before it has still much to remember', async () => {
+  const slow = byName([], { extend: (api) => api.on('session_shutdown', () => new Promise<void>(() => {})) })
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [slow] })
+  await world.run('!say First.', { capabilities: ['test'] })
+  const other = { sessionId: 'zmbx-agent-2' }
+  const running = world.run('!say No.', other)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  const stoppedAt = performance.now()
+  world.cancelAgentTurn('zmbx-agent-2')
+  expect((await running).chunks).toEqual([])
+  expect(performance.now() - stoppedAt).toBeLessThan(1000)
+  expect((await world.run('!say Here.')).text).toBe('Here.')
+  await world.shutdownAgentMode()
+})
+
 test('what a server refuses is told in its own words', async () => {
   const world = createAgentWorld({ server: () => server.baseUrl })
   const told = await world.run('!status 404 model test-model was retired')

@@ -3,6 +3,7 @@
  * stands for what a session gets.
  */
 import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
+import { abortable } from '../../../common/lib/abortable.ts'
 import { mcpCapabilityId, mcpServerIdOf } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { AgentCapabilityInfo } from '../../../common/types/agent.ts'
@@ -107,7 +108,8 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
       return undefined
     }
     try {
-      const tools = (await capability.buildTools?.(host, signal)) ?? []
+      const building = Promise.resolve(capability.buildTools?.(host, signal))
+      const tools = (await abortable(building, signal, 'The turn has ended.')) ?? []
       const skills = [...(capability.skills ?? []), ...((await capability.buildSkills?.(host)) ?? [])]
       return { capability, tools: withoutFileTools(id, tools), skills }
     } catch (error) {

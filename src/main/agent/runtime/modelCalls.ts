@@ -63,6 +63,7 @@ export function createModelCalls({
 }: Pick<AgentRuntime, 'streamSimpleOpenAICompletions'>) {
   /** By the address that stands in the session's model. */
   const sessions = new Map<string, OpenSession>()
+  let opened = 0
 
   function streamSimple(
     model: Model<Api>,
@@ -106,7 +107,9 @@ export function createModelCalls({
 
   /** Gives the address to put into the session's model. */
   function open(id: string, settings: ModelCallSettings): string {
-    const address = `http://${id}.session.invalid/v1`
+    opened += 1
+    // One that is still ending may have the same id.
+    const address = `http://${id}-${opened}.session.invalid/v1`
     sessions.set(address, { ...settings, callIds: new Set() })
     return address
   }

@@ -5,6 +5,7 @@
 import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentSession, DefaultResourceLoader } from '@mariozechner/pi-coding-agent'
+import { abortable } from '../../../common/lib/abortable.ts'
 import { enabledCapabilityIds } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
@@ -25,6 +26,7 @@ import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
 import { stoppable } from '../tools/agentTool.ts'
 import { buildSkillsPromptSection, writeAgentSkills } from '../tools/skills.ts'
+import { TURN_CANCELLED } from '../turns/modelCheck.ts'
 import { chatModelOf, copySampling, createRuntimeModel } from './agentModel.ts'
 import { createExtensionUi } from './extensionUi.ts'
 import type { SessionPointers } from './pointers.ts'
@@ -79,7 +81,8 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     }
     // The turn that waits for its user still runs on it, and ends it when it is over itself.
     if (active && state.turns.get(active.sessionId)?.live === active) state.active = undefined
-    await endActiveSession()
+    // It may have much to remember, and a stop doesn't wait for that.
+    await abortable(endActiveSession(), signal, TURN_CANCELLED)
     state.active = await createSession(config, configKey, signal)
     return state.active
   }
