@@ -59,6 +59,12 @@ async function choose(before: string, label: string) {
   await settings.getByRole('button', { name: 'Close' }).click()
 }
 
+/** The list is long, and draws only what is in sight. */
+async function openLibrary(model: string) {
+  await button('Model management').click()
+  await page.getByRole('searchbox', { name: 'Search models' }).fill(model)
+}
+
 async function agree() {
   await dialog().getByRole('checkbox').check()
   await dialog().getByRole('button', { name: 'Confirm' }).click()
@@ -71,7 +77,7 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
     await dialog().getByText('Models: 1 · 23 MB').waitFor()
     await agree()
   }
-  await button('Model management').click()
+  await openLibrary('second.gguf')
   hub.behave('maker/second-GGUF/second.gguf', { bytesPerSecond: 8 * MB })
   await download()
   await dialog()
@@ -122,7 +128,7 @@ test('a chat asks for the model that it lacks, shows its download, and answers w
 })
 
 test('a gated model says why it cannot be had', async () => {
-  await button('Model management').click()
+  await openLibrary('gated.gguf')
   await button('gated.gguf actions').click()
   await page.getByRole('menuitem', { name: 'Download' }).click()
   await dialog().getByText("You don't have access to this model.").waitFor()
