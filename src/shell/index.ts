@@ -5,6 +5,7 @@
 import { requireBrowser } from './browser/findBrowser.ts'
 import { takeHeadStart } from './browser/headStart.ts'
 import { hasDisplay, openAppWindow, prepareBrowser, runBrowser, type BrowserOptions } from './browser/launchBrowser.ts'
+import { whyNoSandbox } from './browser/sandbox.ts'
 import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
@@ -27,6 +28,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const program = requireBrowser(options.browser)
   const headless = !hasDisplay()
   if (headless) log('info', 'No display found: the window is drawn without being shown')
+
+  const open = whyNoSandbox(program)
+  if (open)
+    log('warn', `The browser runs without its sandbox, since ${open}: a page that breaks out of it has your rights`)
 
   const { profileFolder, isDark } = options
   const browser: BrowserOptions = { program, headless, profileFolder, isDark: isDark && !headless }

@@ -11,6 +11,7 @@ import type { Readable, Writable } from 'node:stream'
 import { pathLanguage } from '../system/pathLanguage.ts'
 import { withoutLauncher, type BrowserProgram } from './debianLauncher.ts'
 import { connectDevTools, type DevTools } from './devTools.ts'
+import { sandboxSwitches } from './sandbox.ts'
 
 export interface BrowserOptions {
   /** The browser's program. */
@@ -133,6 +134,7 @@ function windowCommand(options: BrowserOptions, { address, size, switches }: Fir
     `--user-data-dir=${placeProfile(options)}`,
     ...SWITCHES,
     ...platformSwitches(options.headless),
+    ...sandboxSwitches(browser.program),
     ...(options.headless ? ['--headless=new'] : []),
     ...(options.isDark ? ['--force-dark-mode'] : []),
     ...(switches ?? []),
@@ -163,8 +165,6 @@ function platformSwitches(headless: boolean): string[] {
     '--class=Zembrix',
     // Frames, shortcuts and captures are X11's here, also on a Wayland desktop.
     ...(process.env.DISPLAY && !headless ? ['--ozone-platform=x11'] : []),
-    // Chromium doesn't start as root otherwise; the second switch hides its warning about the first.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
 }
 
