@@ -5,7 +5,7 @@ import type { InferenceDevice } from '../../../../common/types/services.ts'
 import { resolveDefaultDevice } from '../../hardware/defaultDeviceSelection.ts'
 import { withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import type { BackendHost } from '../apiService.ts'
-import { listDevices, withCpuDevice, type ListedDevice } from './probes.ts'
+import { CPU_DEVICE, listDevices, withCpuDevice, type ListedDevice } from './probes.ts'
 
 /** Never fails: when the server can't be asked, the automatic choice and the CPU are offered. */
 export async function detectDevices(
@@ -22,6 +22,8 @@ export async function detectDevices(
     if (!existsSync(executable)) throw new Error(`${executable} not found`)
     const detected = await listDevices(executable, dirname(executable))
     log.info(`detected devices: ${JSON.stringify(detected)}`, service)
+    // It was asked, and there is no graphics card: an automatic choice would pass for one.
+    if (detected.length === 0) return [{ ...CPU_DEVICE, selected: true }]
     return choose(detected, await resolveDefaultDevice(detected, ids, service, preferredDevice, uuids))
   } catch (error) {
     log.warn(`Failed to detect devices, using default device: ${error}`, service)

@@ -434,6 +434,14 @@ describe('devices', () => {
     expect(service.llmServerArgs()!.slice(-4)).toEqual(['--gpu-layers', '0', '--host', '127.0.0.1'])
   })
 
+  test('a computer without a graphics card has only its CPU', async () => {
+    vi.stubEnv('FAKE_LLAMA', JSON.stringify({ devices: ['(none)'] }))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const service = await installed()
+    await service.detectDevices()
+    expect(service.devices).toEqual([{ id: 'cpu', name: 'CPU', selected: true }])
+  })
+
   test('offers the automatic choice and the CPU when nothing can be asked', async () => {
     const service = createService()
     host.settings.lastSelectedDevicePerBackend = { 'llamacpp-backend': 'cpu' }

@@ -4,7 +4,7 @@ import type { Log } from '../../../observability/log.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
 
 export const LLAMACPP_CPU_DEVICE_ID = 'cpu'
-const cpuDevice = { id: LLAMACPP_CPU_DEVICE_ID, name: 'CPU' }
+export const CPU_DEVICE = { id: LLAMACPP_CPU_DEVICE_ID, name: 'CPU' }
 
 export interface ListedDevice {
   id: string
@@ -45,7 +45,7 @@ export function isCpuDevice({ id, name }: ListedDevice): boolean {
 export function withCpuDevice(devices: ListedDevice[]): ListedDevice[] {
   const cpu = devices.findIndex(isCpuDevice)
   if (cpu >= 0) return devices.with(cpu, { ...devices[cpu]!, id: LLAMACPP_CPU_DEVICE_ID })
-  return [...(devices.length > 0 ? devices : [{ id: '0', name: 'Auto select device' }]), cpuDevice]
+  return [...(devices.length > 0 ? devices : [{ id: '0', name: 'Auto select device' }]), CPU_DEVICE]
 }
 
 /** A freshly downloaded build can take long to answer: the system checks every new program at its first run. */
