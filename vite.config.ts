@@ -38,6 +38,8 @@ const openQuickly: Plugin = {
     // After Vite's own plugins, which put lines before the code.
     order: 'post',
     handler(_options, bundle) {
+      // The developers' page brings a main process that only pretends, and nobody waits for it.
+      if (!('index.html' in bundle)) return
       const first = Object.values(bundle)
         .filter((file) => file.type === 'chunk')
         .filter((chunk) => firstScripts.some(({ name }) => name === chunk.name))
