@@ -3,6 +3,7 @@ import { base64ToBytes } from '../../../common/lib/base64.ts'
 import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
 import type { RemoteSpeechOptions } from '../../lib/channels/remoteSpeech.ts'
 import { laterStores } from '../../parts/laterStores.ts'
+import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { runArtifact, useImageGenerationPresets } from '../media/imageGeneration.ts'
@@ -21,9 +22,9 @@ export const renderThumbnail: RenderThumbnail = async (url) => {
   return models3d.render3dThumbnail(url)
 }
 
-/** Nothing until the image panel has read what it keeps. */
+/** Nothing without ComfyUI: else somebody could agree to large downloads first, and hear of it then. */
 export function mediaRunner(): MediaRunner | undefined {
-  if (!laterStores.imagePanel) return undefined
+  if (!laterStores.imagePanel || !useBackendServices().find('comfyui-backend')?.isSetUp) return undefined
   const panel = useImageGenerationPresets()
   return {
     run: ({ mediaType, ...request }) =>
