@@ -35,7 +35,7 @@ function station(own: Partial<LocalSettings> = {}) {
 }
 
 test('whoever enters keeps their last answers, and visitors start with nothing', async () => {
-  const { demoMode, since } = station()
+  const { demoMode, since } = station({ demoModePasscode: 'open' })
   expect([await demoMode.enterDemoMode(), since()]).toEqual([
     { success: true },
     ['work ended own', 'held own', 'switched shared', 'wiped shared'],
@@ -71,7 +71,12 @@ test('leaving takes the Admin Passcode, and a wrong one disturbs nobody', async 
 })
 
 test('when Shared Use can’t be entered, everything goes on as before', async () => {
-  const { demoMode, since, trouble } = station()
+  const { settings, demoMode, since, trouble } = station()
+  expect([await demoMode.enterDemoMode(), since()]).toEqual([
+    { success: false, error: 'Shared Use Mode needs an Admin Passcode' },
+    [],
+  ])
+  settings.demoModePasscode = 'open'
   trouble.disk = 'disk full'
   expect([await demoMode.enterDemoMode(), since()]).toEqual([
     { success: false, error: 'disk full' },
@@ -83,7 +88,7 @@ test('when Shared Use can’t be entered, everything goes on as before', async (
 })
 
 test('a document that loads during the change learns the new side', async () => {
-  const { demoMode } = station()
+  const { demoMode } = station({ demoModePasscode: 'open' })
   void demoMode.enterDemoMode()
   expect(await demoMode.currentDemoConfig()).toMatchObject({ isDemoModeEnabled: true })
 })

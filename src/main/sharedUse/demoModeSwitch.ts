@@ -60,14 +60,20 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
   }
 
   return {
-    /** Also for each new visitor, while Shared Use is on: then it only clears what the last one leaves. */
+    /**
+     * Also for each new visitor, while Shared Use is on: then it only clears what the last one leaves. Without a passcode
+     * nobody could leave it again, which only a machine's policy may want.
+     */
     enterDemoMode: () =>
-      inTurn(() =>
-        withDataAtRest<IpcMutationResult>(async () => {
+      inTurn(async (): Promise<IpcMutationResult> => {
+        if (!settings.isDemoModeEnabled && !settings.demoModePasscode) {
+          return { success: false, error: 'Shared Use Mode needs an Admin Passcode' }
+        }
+        return withDataAtRest(async () => {
           const result = settings.isDemoModeEnabled ? { success: true as const } : config.enterDemoMode()
           return [result.success, result]
-        }),
-      ),
+        })
+      }),
 
     /** Whoever can make the window call this need not know the passcode, so it is asked for here as well. */
     leaveDemoMode: (passcode?: unknown) =>

@@ -15,7 +15,7 @@ import type { ConversationThreadMeta } from '../../common/types/chat.ts'
 import type { ChannelKind, NotificationRoute } from '../../common/types/homeAgent.ts'
 import type { ArtifactProgress } from '../../common/types/kernel.ts'
 import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../common/types/lifecycle.ts'
-import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../common/types/media.ts'
+import type { ComfyDynamicInputWithCurrent, ImageMediaItem, MediaItem } from '../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
 import type { ModelRef } from '../lib/agents/modelNeeds.ts'
 import type { WorkflowModeType } from '../lib/presets/modes.ts'
@@ -68,6 +68,7 @@ export interface LaterStores {
     selectedEditedImageId: string | null
     selectedVideoId: string | null
     syncSelectedReferenceImage(): void
+    copyImageAsInputForMode(item: ImageMediaItem, mode: 'imageEdit'): Promise<unknown>
     deleteImage(id: string): void
     deleteAllImagesForMode(mode: WorkflowModeType): void
   }

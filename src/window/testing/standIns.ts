@@ -139,6 +139,7 @@ export function quietStores(): LaterStores {
       selectedEditedImageId: null,
       selectedVideoId: null,
       syncSelectedReferenceImage: nothing,
+      copyImageAsInputForMode: async () => {},
       deleteImage: nothing,
       deleteAllImagesForMode: nothing,
     },

@@ -70,7 +70,7 @@ export function setUpFirstTimeHelp(profile: Readonly<Ref<DemoProfile | null>>, g
       notificationDotButtonIds,
       tourOpen,
       triggerFirstTimeHelp,
-      isVisited: (id: DemoButtonId) => visited.value.has(id),
+      isVisited: (id: string) => visited.value.has(id),
       registerTourOverlay: (handle: TourOverlayHandle) => {
         overlay = handle
       },
