@@ -10,14 +10,15 @@ const PASSCODE = 'open sesame'
 let app: App
 let page: Page
 
-async function prepareStation({ resources }: AppFolders) {
-  await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 10 })
-  const settings = { demoModePasscode: PASSCODE, demoModeKiosk: false, demoModeResetInSeconds: 1 }
-  await writeFile(join(resources, 'settings.json'), JSON.stringify(settings))
+const prepareStation = (settings: Record<string, unknown>) => async (folders: AppFolders) => {
+  await installLocalModel(folders.resources, CATALOGUE_MODEL, { pieceMs: 10 })
+  await writeFile(join(folders.resources, 'settings.json'), JSON.stringify(settings))
 }
 
 beforeAll(async () => {
-  app = await startApp({ prepare: prepareStation })
+  // Set-up would install them.
+  const disabledBackends = ['comfyui-backend', 'qwen3-tts-backend', 'whisper-backend']
+  app = await startApp({ prepare: prepareStation({ disabledBackends }) })
   page = app.page
   await field().waitFor()
 })
@@ -27,6 +28,17 @@ const field = () => page.getByRole('textbox', { name: 'Prompt' })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const answer = () => page.getByRole('article', { name: 'Assistant response' })
 const history = () => page.getByRole('complementary', { name: 'History' })
+const tour = (title: string) => page.getByRole('dialog', { name: title })
+
+/** Each document of a station begins with the tour. */
+const leaveTour = () => tour('Welcome to Dravix Zembrix!').getByRole('button', { name: 'Close the tour' }).click()
+
+/** On a station the first click only explains the button. */
+async function openAppSettings() {
+  await button('App Settings').click()
+  await tour('App Settings').getByRole('button', { name: 'Got it!' }).click()
+  await button('App Settings').click()
+}
 
 /** A question whose answer goes on for half a minute. */
 async function startLongAnswer(question: string) {
@@ -59,12 +71,35 @@ async function storedFiles(): Promise<Record<string, string>> {
 const filesWith = (files: Record<string, string>, text: string) =>
   Object.keys(files).filter((name) => files[name].includes(text))
 
+test('a station is set up on one page, and can’t be entered before it has an Admin Passcode', async () => {
+  await button('App Settings').click()
+  await button('Setup Wizard').waitFor()
+  expect(await button('Enter').count()).toBe(0)
+  expect(await app.hostApi.demoMode.enter()).toMatchObject({ success: false })
+  await button('Setup Wizard').click()
+  await page.getByRole('switch', { name: /Shared Use/ }).click()
+
+  await page.getByText('Set an Admin Passcode to turn Shared Use Mode on.').waitFor()
+  expect(await button('Done').isDisabled()).toBe(true)
+  await page.getByLabel('Admin Passcode', { exact: true }).fill(PASSCODE)
+  await page.getByLabel('Confirm Admin Passcode').fill(PASSCODE)
+  await page.getByLabel('Reset after (seconds)').fill('3')
+  await page.getByText('It is deleted at each reset and each restart.').waitFor()
+  await button('Done').click()
+  await page.getByText('Zembrix restarts in Shared Use when you continue.').waitFor()
+  // The owner has something to finish first.
+  await page.getByRole('switch', { name: /Shared Use/ }).click()
+  await button('Continue').click()
+  await field().waitFor()
+})
+
 test('whoever turns Shared Use on keeps the answer that still runs, and visitors see nothing of it', async () => {
   await startLongAnswer('The owner asks.')
-  await button('App Settings').click()
+  // App Settings is still open.
   await button('Enter').click()
   await newDocument(() => button('Enter Shared Use Mode').click())
 
+  await leaveTour()
   await button('History').click()
   await history().waitFor()
   expect([await answer().count(), await page.getByText('The owner asks.').count()]).toEqual([0, 0])
@@ -81,6 +116,42 @@ async function ownersFiles(): Promise<Record<string, string>> {
 }
 
 let before: Record<string, string>
+
+function howItPoints(selector: string) {
+  const target = document.querySelector(selector)!.getBoundingClientRect()
+  const stop = document.querySelector('[role=dialog]')!.getBoundingClientRect()
+  const gap = Math.round(Math.max(target.top - stop.bottom, stop.top - target.bottom))
+  return {
+    // Where room is short it comes closer.
+    isNear: gap >= 0 && gap <= 20,
+    isBeside: stop.left < target.right && target.left < stop.right,
+    isWhole: stop.left >= 16 && stop.top >= 16 && stop.right <= innerWidth - 16 && stop.bottom <= innerHeight - 16,
+  }
+}
+
+test('the tour points at what it speaks of, at every size, and ends at an example to try', async () => {
+  const targets = ['#contextual-help-toggle', '#mode-buttons', '#prompt-input', '#send-button']
+  const titles = ['Welcome to Dravix Zembrix!', 'Pick your Mode', 'Unified Prompt', 'Ready to start?']
+  const sizes = [
+    { width: 720, height: 480 },
+    { width: 1440, height: 951 },
+  ]
+  await newDocument(() => page.reload())
+  for (const [at, title] of titles.entries()) {
+    await tour(title)
+      .getByText(`${at + 1} of 4`)
+      .waitFor()
+    for (const size of sizes) {
+      await page.setViewportSize(size)
+      await expect
+        .poll(() => page.evaluate(howItPoints, targets[at]))
+        .toEqual({ isNear: true, isBeside: true, isWhole: true })
+    }
+    await page.keyboard.press('ArrowRight')
+  }
+  await page.getByRole('group', { name: 'Example prompt' }).getByRole('button', { name: 'Apply' }).click()
+  expect(await field().inputValue()).toBe('Why does bread smell so good while it bakes?')
+})
 
 test('a visitor who walks away leaves nothing to the next one, not even an answer that still runs', async () => {
   before = await ownersFiles()
@@ -117,13 +188,14 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
   expect(await app.hostApi.cloudProvider.getKey('custom')).toBeNull()
   expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
+  await leaveTour()
   await field().press('Control+v')
   expect(await field().inputValue()).toBe('')
 })
 
 test('only the Admin Passcode leads out, and the owner finds everything as it was', async () => {
   expect(await app.hostApi.demoMode.leave()).toEqual({ success: false, error: 'The Admin Passcode is wrong' })
-  await button('App Settings').click()
+  await openAppSettings()
   await button('Leave').click()
   const passcode = page.getByRole('textbox', { name: 'Admin Passcode' })
   await passcode.fill('open')
@@ -145,11 +217,7 @@ test('only the Admin Passcode leads out, and the owner finds everything as it wa
 
 test('a kiosk whose settings can’t be read any more stays shut, and the Admin Passcode still opens it', async () => {
   const first = await startApp({
-    async prepare(folders) {
-      await prepareStation(folders)
-      const settings = { isDemoModeEnabled: true, demoModePasscode: PASSCODE }
-      await writeFile(join(folders.resources, 'settings.json'), JSON.stringify(settings))
-    },
+    prepare: prepareStation({ isDemoModeEnabled: true, demoModePasscode: PASSCODE }),
   })
   const settingsFile = join(first.folders.resources, 'settings.json')
   const station = await first.restart(async () => {
@@ -158,6 +226,7 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   })
   onTestFinished(() => station.stop())
   page = station.page
+  await leaveTour()
 
   const refusal = page.getByText('Clicking this feature is disabled during demo.')
   await field().fill('https://example.org')
@@ -168,7 +237,7 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await button('Model management').click()
   await refusal.waitFor()
 
-  await button('App Settings').click()
+  await openAppSettings()
   await button('Leave').click()
   await page.getByRole('textbox', { name: 'Admin Passcode' }).fill(PASSCODE)
   await newDocument(() => page.getByRole('textbox', { name: 'Admin Passcode' }).press('Enter'))

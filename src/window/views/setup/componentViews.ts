@@ -72,13 +72,15 @@ export function cloudRowView({
 export function sharedUseRowView({ demoModeView, demoModeChanged }: Wizard): SetupWizardRowView {
   const { enabled } = demoModeView
   const isDecided = useDemoMode().policyPresent && !demoModeChanged
-  const statusWhenOn = () => t(isDecided ? 'DEMO_MODE_SET_BY_ADMIN' : 'SETUP_WIZARD_DEMO_MODE_PENDING')
+  /** In sight: nobody expects that "Continue" restarts the application. */
+  const news = enabled ? t(isDecided ? 'DEMO_MODE_SET_BY_ADMIN' : 'SETUP_WIZARD_DEMO_MODE_PENDING') : undefined
   return {
     displayName: t('SETUP_WIZARD_DEMO_MODE'),
     infoTooltip: t('SETUP_WIZARD_DEMO_MODE_INFO'),
     enabled,
     toggleTooltip: t(enabled ? 'SETUP_WIZARD_DEMO_MODE_TOGGLE_OFF' : 'SETUP_WIZARD_DEMO_MODE_TOGGLE_ON'),
     state: enabled ? 'ready' : 'absent',
-    statusText: enabled ? statusWhenOn() : t('SETUP_WIZARD_DEMO_MODE_OFF'),
+    statusText: news ?? t('SETUP_WIZARD_DEMO_MODE_OFF'),
+    versionDisplay: news,
   }
 }
