@@ -1,4 +1,7 @@
-/** Runs the benchmarks in scripts/bench/. Each prints its figure beside a reference that was measured in the same run. */
+/**
+ * Runs the benchmarks in scripts/bench/. Each prints its figure beside a reference that was measured in the same run.
+ * With --short each only runs once through little data, so that the tests notice a broken one.
+ */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildIfChanged } from './buildIfChanged.ts'
@@ -11,7 +14,7 @@ export interface BenchRow {
 }
 
 const folder = join(import.meta.dirname, 'bench')
-const wanted = process.argv.slice(2)
+const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 await installRequirements()
 await buildIfChanged()
 

@@ -1,7 +1,8 @@
 /**
  * Everything that must hold before a change lands: types, lint, unit tests, then the end-to-end tests in the real
- * browser. The last line counts them; types and lint count as one test each. Nothing of a run remains, also when it is
- * broken off: its temporary files lie in one folder, and its programs are ended before that goes.
+ * browser, then every benchmark once. The last line counts them; types, lint and the benchmarks count as one test each.
+ * Nothing of a run remains, also when it is broken off: its temporary files lie in one folder, and its programs are
+ * ended before that goes.
  */
 import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -36,6 +37,7 @@ const outcomes: Outcome[] = await Promise.all([
 ])
 outcomes.push(await tests('unit', '--project', 'main', '--project', 'window'))
 outcomes.push(await tests('end-to-end', '--project', 'e2e'))
+outcomes.push(await check('Benchmarks, in their short form', join('scripts', 'bench.ts'), '--short'))
 
 const passed = outcomes.reduce((sum, outcome) => sum + outcome.passed, 0)
 const failed = outcomes.reduce((sum, outcome) => sum + outcome.failed, 0)

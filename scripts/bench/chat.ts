@@ -7,10 +7,10 @@ import { onKernelEvent } from '../../src/main/kernel/events/eventBus.ts'
 import { saveChatTurnConversation } from '../../src/main/persist/conversationFiles.ts'
 import { startLlamaServer } from '../../tests/fakes/llama-server/start.ts'
 import type { BenchRow } from '../bench.ts'
-import { inEmptyHome, median, medianOf, ms, timeOf } from './measure.ts'
+import { amount, inEmptyHome, median, medianOf, ms, timeOf } from './measure.ts'
 
-const TOKENS = 900
-const ROUNDS = 15
+const TOKENS = amount(900, 90)
+const ROUNDS = amount(15, 1)
 /** Nothing follows the first word for a while, as with a slow model. */
 const FIRST_WORD = '!say Hello\n!wait 60\n!say there'
 

@@ -5,10 +5,13 @@
 import type { Browser, CDPSession, Page } from 'playwright-core'
 import type { BenchRow } from '../bench.ts'
 import { withDevWindow } from './devWindow.ts'
+import { amount } from './measure.ts'
 
 /** Makes an answer of 60 KB with some forty blocks of code. */
-const TOKENS = 13_500
-const MESSAGES = 1000
+const TOKENS = amount(13_500, 900)
+const MESSAGES = amount(1000, 50)
+/** How long one part of an answer is looked at. */
+const PART_MS = amount(4000, 200)
 const FRAME_MS = 1000 / 60
 
 interface Stores {
@@ -41,17 +44,17 @@ export async function bench(): Promise<BenchRow[]> {
 
 async function benchAnswer(browser: Browser, address: string): Promise<BenchRow[]> {
   const empty = await browser.newPage()
-  const idle = await countFrames(empty, 2000)
+  const idle = await countFrames(empty, PART_MS)
   await empty.close()
 
   const { page, session } = await openWindow(browser, `${address}?tokens=${TOKENS}`)
   const seconds = TOKENS / 300
   await say(page, 'How does it start so fast?')
-  const early = await workOver(page, session, 4000)
+  const early = await workOver(page, session, PART_MS)
   const typed = await typeMeanwhile(page)
-  const middle = await countFrames(page, (seconds - 16) * 1000)
-  const late = await workOver(page, session, 4000)
-  const end = await countFrames(page, 3000)
+  const middle = await countFrames(page, Math.max(PART_MS, (seconds - 16) * 1000))
+  const late = await workOver(page, session, PART_MS)
+  const end = await countFrames(page, PART_MS)
   await page.waitForFunction(() => !store('openAiCompatibleChat').processing)
   const length = await page.evaluate(() => store('openAiCompatibleChat').messages.at(-1)!.parts.at(-1)!.text.length)
   await page.close()
@@ -113,7 +116,7 @@ async function benchConversation(browser: Browser, address: string): Promise<Ben
   const after = await heap()
   await show('1')
   await say(page, 'And now?')
-  const answer = await workOver(page, session, 4000)
+  const answer = await workOver(page, session, PART_MS)
   await page.close()
   return [
     {

@@ -6,8 +6,10 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { estimateLlamaCppVram } from '../../src/common/lib/vram/estimate.ts'
 import { createComputeMetricsSampler } from '../../src/main/adapters/hardware/metrics/sampler.ts'
 import type { BenchRow } from '../bench.ts'
+import { amount } from './measure.ts'
 
 const REAL_INTERVAL_MS = 2000
+const MEASURE_MS = amount(5000, 200)
 
 export async function bench(): Promise<BenchRow[]> {
   const idle = await cpuTimeOf(async () => {})
@@ -39,7 +41,7 @@ export async function bench(): Promise<BenchRow[]> {
 async function cpuTimeOf(work: () => Promise<void>): Promise<number> {
   const before = process.cpuUsage()
   await work()
-  await delay(5000)
+  await delay(MEASURE_MS)
   const { user, system } = process.cpuUsage(before)
   return (user + system) / 1000
 }

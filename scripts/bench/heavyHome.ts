@@ -7,15 +7,16 @@ import { join } from 'node:path'
 import { deflateSync, crc32 } from 'node:zlib'
 import type { AppFolders } from '../../tests/e2e/app.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../../tests/fakes/llama-server/start.ts'
+import { amount } from './measure.ts'
 
 const DAY_MS = 86_400_000
 
-const CONVERSATIONS = 3000
+const CONVERSATIONS = amount(3000, 30)
 /** Conversations of a thousand messages. */
 const LONG_ONES = 5
-const PICTURES = 300
-const DOCUMENTS = 200
-const MODELS = 60
+const PICTURES = amount(300, 3)
+const DOCUMENTS = amount(200, 20)
+const MODELS = amount(60, 2)
 
 export async function fillHeavyHome({ userData, media, resources, home }: AppFolders): Promise<void> {
   mkdirSync(join(media, 'input'), { recursive: true })

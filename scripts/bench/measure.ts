@@ -4,6 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 
+/** The tests run every benchmark once in a short form, which tells whether it still works and measures nothing. */
+const isShort = process.argv.includes('--short')
+
+export const amount = (whole: number, short: number) => (isShort ? short : whole)
+
 export async function timeOf(run: () => unknown): Promise<number> {
   const start = performance.now()
   await run()
@@ -14,7 +19,7 @@ export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 }
 
-export async function medianOf(measure: () => Promise<number>, rounds = 9): Promise<number> {
+export async function medianOf(measure: () => Promise<number>, rounds = amount(9, 1)): Promise<number> {
   const values: number[] = []
   for (let round = 0; round < rounds; round += 1) {
     values.push(await measure())

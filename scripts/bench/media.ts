@@ -11,12 +11,12 @@ import { installFakeComfyUi, placeComfyModels } from '../../tests/fakes/comfyui/
 import { dummyVideo, mediaRequest, SAMPLER_MODEL, samplerPreset } from '../../tests/fakes/comfyui/requests.ts'
 import type { FakeComfyBehaviour, ReceivedComfyRequest } from '../../tests/fakes/comfyui/start.ts'
 import type { BenchRow } from '../bench.ts'
-import { median, ms } from './measure.ts'
+import { amount, median, ms } from './measure.ts'
 
-const ROUNDS = 9
+const ROUNDS = amount(9, 1)
 const PREVIEWS_A_SECOND = 16
-const PREVIEW_SECONDS = 10
-const FILM_MB = 100
+const PREVIEW_SECONDS = amount(10, 1)
+const FILM_MB = amount(100, 1)
 
 interface Seen {
   phase?: string

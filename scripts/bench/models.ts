@@ -2,9 +2,10 @@
 import type { Page } from 'playwright-core'
 import type { BenchRow } from '../bench.ts'
 import { withDevWindow } from './devWindow.ts'
+import { amount } from './measure.ts'
 
-const MODELS = 2000
-const TRIES = 9
+const MODELS = amount(2000, 50)
+const TRIES = amount(9, 1)
 
 export async function bench(): Promise<BenchRow[]> {
   return withDevWindow(async (browser, address) => {

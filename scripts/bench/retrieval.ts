@@ -17,11 +17,11 @@ import { findBestChunks } from '../../src/main/rag/search/bestChunks.ts'
 import { EmbeddingCache } from '../../src/main/rag/search/embeddingCache.ts'
 import { writePdf } from '../../src/main/rag/testing/writePdf.ts'
 import type { BenchRow } from '../bench.ts'
-import { medianOf, ms, timeOf } from './measure.ts'
+import { amount, medianOf, ms, timeOf } from './measure.ts'
 
 const DIMENSIONS = 768
-const CHUNKS = 100_000
-const PAGES = 1000
+const CHUNKS = amount(100_000, 1000)
+const PAGES = amount(1000, 10)
 
 export async function bench(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'zembrix-bench-'))

@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startShell, type ShellWindow } from '../../src/shell/index.ts'
 import type { BenchRow } from '../bench.ts'
+import { amount } from './measure.ts'
 
 const PUSHES_PER_TURN = 20
-const PUSH_MS = 3000
+const PUSH_MS = amount(3000, 300)
 
 /** Measures in the page, where the user is. */
 const PAGE = `<!doctype html><title>Bench</title><p id="moving">Hello<script type="module">

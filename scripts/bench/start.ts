@@ -19,12 +19,12 @@ import {
   type AppFolders,
 } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
-import { median } from './measure.ts'
+import { amount, median } from './measure.ts'
 
-const ROUNDS = 10
+const ROUNDS = amount(10, 1)
 /** The programs of the start before are still ending, and would take their share of the next. */
-const PAUSE_MS = 1000
-const REST_MS = 20_000
+const PAUSE_MS = amount(1000, 0)
+const REST_MS = amount(20_000, 200)
 
 export async function bench(): Promise<BenchRow[]> {
   const folders = await createFolders()

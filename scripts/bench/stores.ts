@@ -7,12 +7,12 @@ import { bootstrapConversations, saveChatTurnConversation } from '../../src/main
 import { readRagDocumentSection, writeRagDocumentSection } from '../../src/main/persist/ragDocumentFiles.ts'
 import { getConversationsDir, getRagDocumentsFile } from '../../src/main/persist/userDataPaths.ts'
 import type { BenchRow } from '../bench.ts'
-import { inEmptyHome, ms, timeOf } from './measure.ts'
+import { amount, inEmptyHome, ms, timeOf } from './measure.ts'
 
-const CONVERSATIONS = 2000
-const ROUNDS = 5
-const SAVES = 200
-const CHUNKS = 100_000
+const CONVERSATIONS = amount(2000, 40)
+const ROUNDS = amount(5, 1)
+const SAVES = amount(200, 5)
+const CHUNKS = amount(100_000, 100)
 
 export function bench(): Promise<BenchRow[]> {
   return inEmptyHome(benchStores)

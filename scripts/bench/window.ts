@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { startApp } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
-import { median } from './measure.ts'
+import { amount, median } from './measure.ts'
 
-const ROUNDS = 7
+const ROUNDS = amount(7, 1)
 
 export async function bench(): Promise<BenchRow[]> {
   return [

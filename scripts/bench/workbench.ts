@@ -7,9 +7,10 @@ import type { MediaItem } from '../../src/common/types/media.ts'
 import { startApp, type AppFolders } from '../../tests/e2e/app.ts'
 import { installFakeComfyUi } from '../../tests/fakes/comfyui/install.ts'
 import type { BenchRow } from '../bench.ts'
+import { amount } from './measure.ts'
 
-const PICTURES = 5000
-const MEASURE_MS = 4000
+const PICTURES = amount(5000, 50)
+const MEASURE_MS = amount(4000, 400)
 
 const noise = (size: number) =>
   sharp({

@@ -6,10 +6,10 @@ import type { Page } from 'playwright-core'
 import { startApp, type App } from '../../tests/e2e/app.ts'
 import type { BenchRow } from '../bench.ts'
 import { fillHeavyHome } from './heavyHome.ts'
-import { median, ms } from './measure.ts'
+import { amount, median, ms } from './measure.ts'
 
-const STARTS = 5
-const TURNS = 300
+const STARTS = amount(5, 1)
+const TURNS = amount(300, 5)
 const FELT = 'felt above 100 ms'
 
 interface Stores {
