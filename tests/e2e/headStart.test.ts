@@ -1,8 +1,8 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { requestSingleInstance } from '../../src/shell/system/singleInstance.ts'
-import { browserProfile, startApp, startMain, type App, type MainProcess } from './app.ts'
+import { browserProfile, connectToBrowser, dist, startApp, startMain, type App, type MainProcess } from './app.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -66,4 +66,27 @@ test('a start that ends with a message has no window, and keeps none from the ne
   await expectWindow()
   refused!.process.kill()
   await refused!.exited
+})
+
+test('a start that fails half-way says so, ends everything, and tells whoever started it', async () => {
+  app = await startApp()
+  app = await app.restart(async () => {
+    const build = join(app.folders.temporary, 'build')
+    cpSync(dist, build, { recursive: true })
+    const [, chunk] = /import\("\.\/(chunks\/application[^"]+)"\)/.exec(readFileSync(join(build, 'main.js'), 'utf8'))!
+    writeFileSync(join(build, chunk), 'export const startApplication = () => Promise.reject(new Error("No such step"))')
+    const shown = join(app.folders.temporary, 'shown')
+    writeFileSync(join(app.folders.temporary, 'zenity'), `#!/bin/sh\n[ "$1" = --version ] || echo "$@" > ${shown}`, {
+      mode: 0o755,
+    })
+    const failed = startMain(
+      app.folders,
+      { PATH: `${app.folders.temporary}:${process.env.PATH}`, DISPLAY: ':9' },
+      build,
+    )
+    expect(await failed.exited).toEqual({ code: 1, signal: null })
+    expect(readFileSync(shown, 'utf8')).toContain('Zembrix could not start: No such step')
+    await expect(connectToBrowser(browserProfile(app.folders))).rejects.toThrow()
+  })
+  await expectWindow()
 })

@@ -176,6 +176,36 @@ test('a server that never gets healthy is ended when the time is over', async ()
   expect(service.ownedPids()).toEqual([])
 })
 
+test('a server that takes a question and never answers it is asked again', async () => {
+  const hangOnce = `
+if not os.path.exists('asked'):
+            open('asked', 'w').close(); time.sleep(60)
+        `
+  await writeServer(
+    server()
+      .replaceAll('HTTPServer', 'ThreadingHTTPServer')
+      .replace('self.send_response', `${hangOnce.trim()}\n        self.send_response`),
+  )
+  const service = await installed()
+  Object.assign(service.healthPolling, { requestMs: 200, forMs: 10_000 })
+  expect(await service.start()).toBe('running')
+})
+
+test('a first look at the installation that takes long leaves a newer status alone', async () => {
+  await installed()
+  const looked = Promise.withResolvers<boolean>()
+  const look = vi.spyOn(AiBackendService.prototype, 'serviceIsSetUp').mockReturnValueOnce(looked.promise)
+  onTestFinished(() => look.mockRestore())
+  const service = new AiBackendService(await findFreePort(59000, 59999), host)
+  onTestFinished(async () => void (await service.stop()))
+  await expect.poll(() => look).toHaveBeenCalledOnce()
+  expect(await service.start()).toBe('running')
+  host.published.length = 0
+  looked.resolve(false)
+  await expect.poll(statuses).toEqual(['running'])
+  expect(service.isSetUp).toBe(true)
+})
+
 test('a computer that sets its clock during a start hastens nothing', async () => {
   await writeServer(server('time.sleep(0.3)'))
   const service = await installed()

@@ -9,7 +9,7 @@ import { typedSend } from '../../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
 import { registerSettingsPersist } from '../hardware/defaultDeviceSelection.ts'
 import { refuseNewBackends } from '../install/processes/ownedProcesses.ts'
-import type { BackendHost } from './apiService.ts'
+import type { ApiService, BackendHost } from './apiService.ts'
 import { peekApiServiceRegistry, zembrixApiServiceRegistry, type ApiServiceRegistryImpl } from './apiServiceRegistry.ts'
 import { ComfyUiBackendService } from './comfyUi/comfyUiBackendService.ts'
 import { serviceRecipes } from './services.ts'
@@ -90,15 +90,19 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
 
     /** Gives the GPU to a media run: ends also a model that still loads, and one that only makes embeddings. Never fails. */
     async stopChatServicesForMedia() {
-      for (const name of Object.values(LOCAL_LLM_SERVICES)) {
-        const service = finished?.getService(name)
-        if (!service || (service.currentStatus !== 'running' && !service.ownedPids?.().length)) continue
-        try {
-          await (service.stopChatServers?.() ?? service.stop())
-        } catch (error) {
-          log.warn(`Failed to stop ${name} before media: ${error}`, 'host-backend')
-        }
-      }
+      for (const name of Object.values(LOCAL_LLM_SERVICES)) await endChatServers(finished?.getService(name))
     },
+  }
+}
+
+/** A service that says it isn't running may have servers all the same: one that loads, or one of embeddings. */
+export async function endChatServers(
+  service: Pick<ApiService, 'name' | 'currentStatus' | 'ownedPids' | 'stopChatServers' | 'stop'> | undefined,
+): Promise<void> {
+  if (!service || (service.currentStatus !== 'running' && !service.ownedPids?.().length)) return
+  try {
+    await (service.stopChatServers?.() ?? service.stop())
+  } catch (error) {
+    log.warn(`Failed to stop ${service.name} before media: ${error}`, 'host-backend')
   }
 }

@@ -1,6 +1,7 @@
+import { once } from 'node:events'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import { VersionCatalog } from './versionCatalog.ts'
 
@@ -27,9 +28,10 @@ function catalogue(remote: Record<string, unknown> = {}, shipped: Record<string,
     shippedFolder,
     version: '1.2',
     log: { info: line, warn: line, error: line },
-    fetch: async (url) => {
+    fetch: async (url, init) => {
       requests.push(String(url))
       const answer = remote[String(url).split('/').at(-1)!]
+      if (answer === 'silence') await once(init!.signal!, 'abort').then(() => init!.signal!.throwIfAborted())
       if (answer instanceof Error) throw answer
       return typeof answer === 'number' || answer === undefined
         ? new Response('', { status: Number(answer ?? 404) })
@@ -53,6 +55,14 @@ test('without a repository everything comes from the shipped files, without a re
       [],
     ])
   }
+})
+
+test('a repository that never answers is given up, and the shipped files serve', async () => {
+  const soon = AbortSignal.timeout(10)
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(soon)
+  onTestFinished(() => limit.mockRestore())
+  const { catalog } = catalogue({ 'models.json': 'silence' })
+  expect(await catalog.resolveModels(repository)).toEqual([shippedModel])
 })
 
 test("the repository's copy wins for what it names, and is asked for once", async () => {

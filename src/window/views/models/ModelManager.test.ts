@@ -111,7 +111,7 @@ test('of thousands of models only a screenful is drawn', async () => {
   expect(rows().length).toBeLessThan(50)
 })
 
-test('Escape empties the search before it closes the library, also when nothing has the focus', async () => {
+test('Escape empties the search or closes a dialog before it closes the library, also when nothing has the focus', async () => {
   const wrapper = await open()
   const search = document.querySelector<HTMLInputElement>('input[type=search]')!
   const press = (target: HTMLElement) =>
@@ -120,6 +120,9 @@ test('Escape empties the search before it closes the library, also when nothing 
   search.dispatchEvent(new Event('input'))
   await flushPromises()
   press(search)
+  expect(wrapper.emitted('close')).toBeUndefined()
+  await click(named('Add Model'))
+  press([...document.querySelectorAll<HTMLElement>('[role=dialog] input')].at(-1)!)
   expect(wrapper.emitted('close')).toBeUndefined()
   press(document.body)
   expect(wrapper.emitted('close')).toEqual([[]])

@@ -144,7 +144,10 @@ describe('serving models', () => {
     const service = await installed()
     await placeModel(chatModel)
     await placeModel(otherModel)
-    await placeModel(embeddingModel, {}, embeddingFolder())
+    // Where the user has moved these models to.
+    const moved = join(host.installRoot, 'moved')
+    host.modelFolder = (kind) => (kind === 'embedding' ? moved : undefined)
+    await placeModel(embeddingModel, {}, join(moved, 'llamaCPP'))
 
     await service.ensureBackendReadiness(chatModel, undefined, 4096, '--spec-default')
     const { baseUrl } = service
