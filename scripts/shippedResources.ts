@@ -13,6 +13,7 @@ const workingFolders: Record<string, string> = {
   'ai-backend': 'service',
   'home-agent-backend': 'home-agent',
   'qwen3-tts-backend': 'qwen3-tts',
+  karvex: 'Karvex',
 }
 /** The page for phones looks as the window does, and has to do without the internet. */
 const sharedWithPhonePage = {

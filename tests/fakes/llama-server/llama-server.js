@@ -7,6 +7,9 @@
  * Two things steer it. How it loads: the JSON text in the variable FAKE_LLAMA, or in the model file itself, see
  * `behaviour` below. What it answers: lines of the newest user message that begin with "!", see `actions` below;
  * without any it repeats that message. `GET /fake/requests` gives every request body it has received.
+ *
+ * Called `ksrv` it speaks for the maker's model server: other flags, the same answers below "/v3", and a folder in place of
+ * the model file, where `behaviour.json` says how it loads.
  */
 
 const behaviour = {
@@ -29,6 +32,7 @@ const behaviour = {
   notes: [],
   /** What `--version` and `--list-devices` write. */
   build: 10666,
+  ksrvDevices: ['CPU', 'GPU', 'NPU'],
   devices: ['Vulkan0: Example GPU (8192 MiB, 7900 MiB free)'],
   /** Starts a child of its own that outlives everything but a kill, and says its process id. */
   grandchild: false,
@@ -61,6 +65,21 @@ const actions = {
   '!then': () => ({ next: true }),
 }
 
+/** Of the model server; it ends at any other flag. */
+const KSRV_FLAGS =
+  'rest_bind_address rest_port rest_workers source_model model_repository_path model_name target_device task cache_dir tool_parser reasoning_parser draft_model_path enable_prefix_caching max_prompt_len kv_cache_precision pooling model_type resolution config_path'
+    .split(' ')
+    .map((name) => `--${name}`)
+const KSRV_TASKS = {
+  text_generation: ['/v1/chat/completions'],
+  embeddings: ['/v1/embeddings'],
+  speech2text: ['/v1/audio/transcriptions'],
+  text2speech: ['/v1/audio/speech'],
+  image_generation: ['/v1/images/generations', '/v1/images/edits'],
+}
+/** One red pixel. */
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+
 const pieces = (text) => text.match(/\s*\S+|\s+$/g) ?? []
 function* writingTimes(count) {
   for (let written = 0; written < count; written += 1) yield { content: `${Date.now()} ` }
@@ -80,12 +99,16 @@ async function main() {
   const flags = process.argv.slice(2)
   const value = (...names) => flags.findLast((_, index) => names.includes(flags[index - 1]))
   Object.assign(behaviour, JSON.parse(process.env.FAKE_LLAMA || '{}'))
+  const isKsrv = /[\\/]ksrv$/.test(process.argv[1])
+  if (isKsrv && flags.includes('--version')) return process.stdout.write('Model server\nKarvex backend 2026.1.0rc3\n')
   if (flags.includes('--version'))
     return process.stderr.write(`version: 0.1.1-dev (build ${behaviour.build}, commit 0000000)\n`)
   if (flags.includes('--list-devices'))
     return process.stdout.write(['Available devices:', ...behaviour.devices, ''].join('\n  '))
 
-  const model = value('--model', '-m')
+  const { join } = await import('node:path')
+  const folder = isKsrv && value('--source_model') && join(value('--model_repository_path'), value('--source_model'))
+  const model = isKsrv ? folder && join(folder, 'behaviour.json') : value('--model', '-m')
   const log = (level, text) =>
     process.stderr.write(flags.includes('--log-prefix') ? `0.00.000.000 ${level} ${text}\n` : `${text}\n`)
   const { readFile } = await import('node:fs/promises')
@@ -93,7 +116,10 @@ async function main() {
     log('E', text)
     process.exit(1)
   }
-  const file = await readFile(model, 'utf8').catch(() => undefined)
+  const strange = isKsrv && flags.find((flag) => flag.startsWith('--') && !KSRV_FLAGS.includes(flag))
+  if (strange) return end(`error parsing options: unrecognised option '${strange}'`)
+  if (isKsrv && !folder) log('I', `Available devices for Karvex: ${behaviour.ksrvDevices.join(', ')}`)
+  const file = isKsrv && !folder ? '{}' : await readFile(model, 'utf8').catch(() => undefined)
   if (file === undefined) return end(`gguf_init_from_file: failed to open GGUF file '${model}'`)
   if (file.startsWith('{')) Object.assign(behaviour, JSON.parse(file))
   const unknown = flags.find((flag) => behaviour.unknownFlags.includes(flag))
@@ -106,17 +132,21 @@ async function main() {
 
   const { createServer } = await import('node:http')
   const server = createServer((request, response) => {
-    answer(request, response, { model, flags, contextSize: Number(value('--ctx-size', '-c') ?? 4096) }).catch(
-      (error) => {
-        if (!response.headersSent)
-          sendJson(response, 500, { error: { code: 500, message: String(error), type: 'server_error' } })
-        else response.destroy()
-      },
-    )
+    answer(request, response, {
+      model,
+      flags,
+      task: isKsrv && value('--task'),
+      name: value('--source_model'),
+      contextSize: Number(value('--ctx-size', '-c') ?? 4096),
+    }).catch((error) => {
+      if (!response.headersSent)
+        sendJson(response, 500, { error: { code: 500, message: String(error), type: 'server_error' } })
+      else response.destroy()
+    })
   })
   server.on('error', (error) => end(`couldn't bind HTTP server socket: ${error.message}`))
-  const host = value('--host') ?? '127.0.0.1'
-  await new Promise((listening) => server.listen(Number(value('--port') ?? 8080), host, listening))
+  const host = value('--host', '--rest_bind_address') ?? '127.0.0.1'
+  await new Promise((listening) => server.listen(Number(value('--port', '--rest_port') ?? 8080), host, listening))
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => process.exit(0))
   if (behaviour.grandchild) await startGrandchild(log)
 
@@ -144,8 +174,15 @@ async function startGrandchild(log) {
 }
 
 async function answer(request, response, server) {
-  const path = new URL(request.url, 'http://localhost').pathname
+  let path = new URL(request.url, 'http://localhost').pathname
   if (behaviour.fail === 'hang') return
+  if (server.task) {
+    const isProbe = ['/v2/health/ready', `/v2/models/${server.name}/ready`].includes(path)
+    if (isProbe) return sendJson(response, loaded ? 200 : 503, {})
+    path = path.replace(/^\/v3\//, '/v1/')
+    if (path !== '/fake/requests' && !KSRV_TASKS[server.task].includes(path))
+      return sendJson(response, 404, { error: 'Mediapipe graph definition with requested name is not found' })
+  }
   const { LLAMA_API_KEY: key, LLAMA_ARG_CORS_ORIGINS: origin = request.headers.origin } = process.env
   if (request.headers.origin) response.setHeader('access-control-allow-origin', origin)
   const isOpen = ['/health', '/v1/health', '/models', '/v1/models', '/fake/requests'].includes(path)
@@ -175,14 +212,18 @@ async function answer(request, response, server) {
   if (request.method !== 'POST')
     return sendJson(response, 404, { error: { code: 404, message: 'File Not Found', type: 'not_found_error' } })
 
+  if (path.startsWith('/v1/audio') || path === '/v1/images/edits') return answerFile(path, request, response)
   let text = ''
   for await (const chunk of request.setEncoding('utf8')) text += chunk
   const body = JSON.parse(text)
   received.push({ path, body })
+  if (server.task && body.model !== server.name)
+    return sendJson(response, 404, { error: `${body.model} is not served` })
+  if (path === '/v1/images/generations') return sendJson(response, 200, { data: [{ b64_json: PICTURE }] })
   if (path === '/tokenize')
     return sendJson(response, 200, { tokens: pieces(body.content).map((_, index) => index + 1) })
   if (path === '/v1/embeddings') {
-    if (!server.flags.some((flag) => flag === '--embedding' || flag === '--embeddings')) {
+    if (!server.task && !server.flags.some((flag) => flag === '--embedding' || flag === '--embeddings')) {
       const message = 'This server does not support embeddings. Start it with `--embeddings`'
       return sendJson(response, 501, { error: { code: 501, message, type: 'not_supported_error' } })
     }
@@ -190,6 +231,35 @@ async function answer(request, response, server) {
   }
   if (path === '/v1/chat/completions') return complete(body, response, server)
   sendJson(response, 404, { error: { code: 404, message: 'File Not Found', type: 'not_found_error' } })
+}
+
+/** What comes as a form, or leaves as sound. */
+async function answerFile(path, request, response) {
+  let size = 0
+  for await (const chunk of request) size += chunk.length
+  received.push({ path, body: { size } })
+  if (path === '/v1/audio/transcriptions') return sendJson(response, 200, { text: 'Spoken words.' })
+  if (path === '/v1/images/edits') return sendJson(response, 200, { data: [{ b64_json: PICTURE }] })
+  const sound = Buffer.alloc(44 + 1600)
+  sound.write('RIFF', 0)
+  sound.writeUInt32LE(36 + 1600, 4)
+  sound.write('WAVEfmt ', 8)
+  for (const [at, value] of [
+    [16, 16],
+    [24, 8000],
+    [28, 16_000],
+    [40, 1600],
+  ])
+    sound.writeUInt32LE(value, at)
+  for (const [at, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ])
+    sound.writeUInt16LE(value, at)
+  sound.write('data', 36)
+  response.writeHead(200, { 'content-type': 'audio/wav' }).end(sound)
 }
 
 /** Texts with common words get close vectors, so that a search finds something sensible. */
@@ -222,7 +292,7 @@ async function complete(body, response, server) {
   const hasPicture = body.messages.some(
     ({ content }) => Array.isArray(content) && content.some(({ type }) => type === 'image_url'),
   )
-  if (hasPicture && !server.flags.includes('--mmproj')) {
+  if (hasPicture && !server.task && !server.flags.includes('--mmproj')) {
     const message = 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'
     return sendJson(response, 500, { error: { code: 500, message, type: 'server_error' } })
   }

@@ -20,6 +20,8 @@ const statesThatMayOwnAProcess = new Set<BackendStatus>(['running', 'starting', 
 /** How one service is built, and the ports it may get. */
 export interface ServiceRecipe {
   ports: [first: number, last: number]
+  /** Whether this computer can have it; elsewhere it isn't built, and nothing of it is seen. */
+  isOffered?(installRoot: string): boolean
   build(port: number, host: BackendHost): ApiService
 }
 
@@ -196,7 +198,8 @@ export async function zembrixApiServiceRegistry(
   const building = (registry = new ApiServiceRegistryImpl(host.log, effects))
   setLlmServiceLookup((name) => building.getService(name))
   // One after another: a port is free only until the next service has got it.
-  for (const { ports, build } of recipes) building.register(build(await effects.findFreePort(...ports), host))
+  const offered = recipes.filter(({ isOffered }) => isOffered?.(host.installRoot) ?? true)
+  for (const { ports, build } of offered) building.register(build(await effects.findFreePort(...ports), host))
   await building.reapOrphansFromPreviousSession()
   building.setDisabledBackends(host.settings.disabledBackends)
   return building

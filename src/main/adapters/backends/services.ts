@@ -3,6 +3,7 @@ import { AiBackendService } from './aiBackendService.ts'
 import type { ServiceRecipe } from './apiServiceRegistry.ts'
 import { ComfyUiBackendService } from './comfyUi/comfyUiBackendService.ts'
 import { HomeAgentService } from './homeAgent/homeAgentService.ts'
+import { canRunKarvex, KarvexBackendService } from './karvex/karvexBackendService.ts'
 import { LlamaCppBackendService } from './llamaCpp/llamaCppBackendService.ts'
 import { SpeechService } from './speech/speechService.ts'
 import { SPEECH_TO_TEXT, TEXT_TO_SPEECH } from './speech/speechServiceKinds.ts'
@@ -11,6 +12,7 @@ export const serviceRecipes: ServiceRecipe[] = [
   { ports: [59000, 59999], build: (port, host) => new AiBackendService(port, host) },
   { ports: [58000, 58999], build: (port, host) => new HomeAgentService(port, host) },
   { ports: [39000, 39999], build: (port, host) => new LlamaCppBackendService(port, host) },
+  { ports: [29000, 29099], isOffered: canRunKarvex, build: (port, host) => new KarvexBackendService(port, host) },
   { ports: [49000, 49999], build: (port, host) => new ComfyUiBackendService(port, host) },
   { ports: [57000, 57999], build: (port, host) => new SpeechService(TEXT_TO_SPEECH, port, host) },
   { ports: [56000, 56999], build: (port, host) => new SpeechService(SPEECH_TO_TEXT, port, host) },

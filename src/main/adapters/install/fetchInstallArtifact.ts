@@ -32,10 +32,11 @@ export function fetchInstallArtifact(
 export async function fetchFirstInstallArtifact(
   urls: string[],
   hooks: InstallArtifactHooks = {},
+  signal?: AbortSignal,
 ): Promise<{ url: string; response: Response } | undefined> {
   for (const url of urls) {
     hooks.onAttempt?.(url)
-    const response = await fetchInstallArtifact(url)
+    const response = await fetchInstallArtifact(url, undefined, signal)
     const contentType = response.headers.get('content-type') ?? ''
     if (response.status === 200 && response.body && !contentType.includes('text/html')) return { url, response }
     hooks.onSkip?.({
@@ -68,11 +69,16 @@ export async function downloadArchive(url: string, target: string, options: Down
     await response.body?.cancel()
     throw new Error(response.statusText || `status ${response.status}`)
   }
+  await saveArchive(response, target, options)
+}
+
+/** The same for an answer that has begun to arrive. */
+export async function saveArchive(response: Response, target: string, options: DownloadOptions): Promise<void> {
   const length = Number(response.headers.get('content-length') ?? NaN)
   const total = Number.isFinite(length) ? length : undefined
   try {
     let received = 0
-    const body = Readable.fromWeb(response.body)
+    const body = Readable.fromWeb(response.body!)
     body.on('data', (chunk: Uint8Array) => options.onProgress?.((received += chunk.length), total))
     await pipeline(body, createWriteStream(target), { signal: options.signal })
     await checkArchive(target, options.format, total)

@@ -45,6 +45,30 @@ export const gpuPackageHost = ''
 /** The shim that maps calls of the maker's GPU extension onto CUDA. */
 export const hijacks = { repository: '', commit: '' }
 
+/** The maker's model server. Its releases lie in a storage of packages and, for Linux, on the code-hosting site as well. */
+export const modelServer = {
+  storage: '',
+  /** Whose repository it is on the code-hosting site. */
+  owner: '',
+  /** Checksums by the name of the archive. */
+  sha256: {} as Record<string, string>,
+  /** The maker's number among the makers of PCI devices, in hexadecimal. */
+  pciVendor: '',
+  npuDriver: '',
+}
+
+/** The storage of the model server's packages, which a mirror can replace; nothing in a build that knows none. */
+export function modelServerStorage(): string {
+  return process.env.ZMBX_MODEL_SERVER_STORAGE || modelServer.storage
+}
+
+/** Programs are only fetched over a connection that nobody can change, or from this computer. */
+export function requireSecureAddress(address: string): string {
+  const { protocol, hostname } = new URL(address)
+  if (protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(hostname))) return address
+  throw new Error(`${address} is not fetched: only https addresses are`)
+}
+
 export function requireConfigured(value: string, what: string): string {
   if (!value) throw new Error(`This build has no ${what}, so this part can't be installed`)
   return value

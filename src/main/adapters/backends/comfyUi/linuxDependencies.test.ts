@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { createLinuxDependencies, type LinuxPackages } from './linuxDependencies.ts'
+import type { LinuxPackages } from '../../install/packageInstaller.ts'
+import { createLinuxDependencies } from './linuxDependencies.ts'
 
 function machine(
   missing: string[],

@@ -3,19 +3,10 @@
  * GPUs. They are installed with the user's consent and password; where there is no apt, the later steps tell what is
  * missing.
  */
-import { setTimeout as delay } from 'node:timers/promises'
 import type { MessageBoxOptions } from '../../../../common/types/rows.ts'
 import type { Log } from '../../../observability/log.ts'
-import {
-  getMissingPackages,
-  hasAptGet,
-  hasPkexec,
-  parseAptMissingPackages,
-  resolvePackageList,
-  runPkexecInstall,
-  waitForTerminalInstall,
-} from '../../install/linuxPackages.ts'
 import { requireConfigured } from '../../install/outsideAddresses.ts'
+import { createPackageInstaller, realPackages, type LinuxPackages } from '../../install/packageInstaller.ts'
 
 export interface LinuxDependenciesOptions {
   log: Log
@@ -30,25 +21,6 @@ export interface LinuxDependenciesOptions {
   pause?(ms: number): Promise<unknown>
 }
 
-/** What this does to the system; tests replace it. */
-export interface LinuxPackages {
-  hasAptGet: typeof hasAptGet
-  hasPkexec: typeof hasPkexec
-  getMissingPackages: typeof getMissingPackages
-  resolvePackageList: typeof resolvePackageList
-  runPkexecInstall: typeof runPkexecInstall
-  waitForTerminalInstall: typeof waitForTerminalInstall
-}
-
-const realPackages: LinuxPackages = {
-  hasAptGet,
-  hasPkexec,
-  getMissingPackages,
-  resolvePackageList,
-  runPkexecInstall,
-  waitForTerminalInstall,
-}
-
 const SOURCE = 'comfyui-backend'
 const LINUX_COMFYUI_BUILD_PACKAGES = ['git', 'build-essential', 'python3-dev']
 /** The two names of each package on Ubuntu 24.04 and 22.04. */
@@ -57,8 +29,6 @@ const LINUX_DRAVIX_GPU_ALT_PACKAGES = [
   ['libnu-dravix-gpu1', 'dravix-nullvane-gpu'],
 ]
 const LINUX_DRAVIX_GPU_UNCONDITIONAL_PACKAGES = ['dravix-opencl-icd']
-const APT_SETTLES_MS = 3000
-const CHECKS = 5
 
 export function createLinuxDependencies({
   log,
@@ -66,54 +36,25 @@ export function createLinuxDependencies({
   packages = realPackages,
   ...options
 }: LinuxDependenciesOptions) {
-  const { ask, pause = delay, hasMakersGpu } = options
+  const { hasMakersGpu } = options
 
-  async function consent(title: string, message: string, missing: string[], closing: string): Promise<boolean> {
-    const detail = ['Missing packages:', ...missing.map((name) => `- ${name}`), '', closing].join('\n')
-    const buttons = ['Install now', 'Cancel setup']
-    return (await ask({ type: 'warning', title, message, detail, buttons, defaultId: 0 })) === 0
-  }
-
-  /** Tells whether an installer ran to its end. */
-  async function install(missing: string[], preInstall: (sudo: string) => string): Promise<boolean> {
-    if (await packages.hasPkexec()) {
-      const { success, output } = await packages.runPkexecInstall(missing, preInstall(''))
-      const unknown = parseAptMissingPackages(output)
-      if (!success) log.warn(`Installing ${missing.join(', ')} failed: ${unknown.join(', ') || output}`, SOURCE)
-      return success
-    }
-    log.info('pkexec unavailable, falling back to terminal installer', SOURCE)
-    if (!(await packages.waitForTerminalInstall(missing, preInstall('sudo ')))) {
-      throw new Error(`Could not open installer automatically. Please install: ${missing.join(', ')}`)
-    }
-    await pause(APT_SETTLES_MS)
-    return true
-  }
+  const { consent, install, ensure } = createPackageInstaller({
+    product: 'ComfyUI',
+    source: SOURCE,
+    log,
+    platform,
+    ask: options.ask,
+    packages,
+    pause: options.pause,
+  })
 
   return {
     /** Fails when the user refuses, or the packages are still missing afterwards. */
-    async ensureLinuxBuildDependencies(): Promise<void> {
-      if (platform !== 'linux') return
-      if (!(await packages.hasAptGet()))
-        return log.warn('No apt-get: ComfyUI is installed without its build packages', SOURCE)
-      let missing = await packages.getMissingPackages(LINUX_COMFYUI_BUILD_PACKAGES)
-      if (missing.length === 0) return
-      const agreed = await consent(
-        'Install ComfyUI Linux dependencies',
-        'ComfyUI requires additional Ubuntu packages before setup can continue.',
-        missing,
-        'Zembrix will request administrator permission and install these packages automatically.',
-      )
-      if (!agreed) throw new Error('ComfyUI setup canceled: Linux build dependencies were not installed')
-      log.info('Installing Ubuntu build dependencies for ComfyUI', SOURCE)
-      await install(missing, (sudo) => `${sudo}apt-get update`)
-      for (let check = 1; ; check += 1) {
-        missing = await packages.getMissingPackages(LINUX_COMFYUI_BUILD_PACKAGES)
-        if (missing.length === 0) return
-        if (check === CHECKS) throw new Error(`Dependencies still missing after installer: ${missing.join(', ')}`)
-        await pause(1000)
-      }
-    },
+    ensureLinuxBuildDependencies: () =>
+      ensure(
+        async () => LINUX_COMFYUI_BUILD_PACKAGES,
+        'ComfyUI setup canceled: Linux build dependencies were not installed',
+      ),
 
     /** Never fails: without the runtime ComfyUI works on the CPU. */
     async ensureLinuxDravixGpuDependencies(): Promise<void> {

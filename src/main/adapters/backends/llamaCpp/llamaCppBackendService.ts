@@ -19,17 +19,18 @@ import type {
   SetupProgress,
 } from '../../../../common/types/services.ts'
 import { requireConfigured } from '../../install/outsideAddresses.ts'
-import { ownedPids } from '../../install/processes/ownedProcesses.ts'
 import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
 import { removeTree } from '../../install/tools.ts'
-import { selectOnly, ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
+import { ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
+import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
+import { OnDemandService } from '../onDemandService.ts'
 import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
 import { detectDevices } from './devices.ts'
-import { installBuild, releaseAddress, restoreInterruptedReplacement } from './installation.ts'
 import { modelFilePath } from './modelFiles.ts'
 import { ModelServers, type ModelServersOptions } from './modelServers.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './parameters.ts'
 import { probeInstalledVersion } from './probes.ts'
+import { downloadLlamaCpp, flatten, releaseAddress } from './releases.ts'
 import {
   archiveFormat,
   computeVariantArtifactsReady,
@@ -40,16 +41,10 @@ import {
 
 const unlessBusy: BackendStatus[] = ['installing', 'running', 'starting']
 
-export class LlamaCppBackendService implements ApiService {
+export class LlamaCppBackendService extends OnDemandService implements ApiService {
   readonly name: BackendServiceName = 'llamacpp-backend'
-  readonly isRequired = false
-  port: number
   devices: InferenceDevice[] = [{ id: '0', name: 'Auto select device', selected: true }]
-  currentStatus: BackendStatus = 'uninitializedStatus'
-  isSetUp = false
-  setUpInProgress = false
 
-  readonly #host: BackendHost
   readonly #serviceFolder: string
   readonly #servers: ModelServers
   #version = 'b7278'
@@ -61,8 +56,7 @@ export class LlamaCppBackendService implements ApiService {
   #detection: Promise<void> | undefined
 
   constructor(port: number, host: BackendHost, polling?: ModelServersOptions['polling']) {
-    this.port = port
-    this.#host = host
+    super(port, host)
     this.#serviceFolder = join(host.installRoot, 'LlamaCPP')
     this.#servers = new ModelServers({
       owner: this.name,
@@ -85,7 +79,7 @@ export class LlamaCppBackendService implements ApiService {
     })
     for (const variant of llamaCppBuildVariants) restoreInterruptedReplacement(this.#tree(variant))
     this.#readSetUpFlags()
-    this.#info(`Service ${this.name} isSetUp: ${this.isSetUp}`)
+    this.info(`Service ${this.name} isSetUp: ${this.isSetUp}`)
   }
 
   get baseUrl(): string {
@@ -100,10 +94,6 @@ export class LlamaCppBackendService implements ApiService {
   /** A leftover may belong to the build that was active in the earlier run. */
   orphanSignatures(): ProcessSignature[] {
     return llamaCppBuildVariants.map((variant) => [this.#executable(variant)])
-  }
-
-  ownedPids(): number[] {
-    return ownedPids(this.name)
   }
 
   get_info(): ApiServiceInformation {
@@ -128,15 +118,6 @@ export class LlamaCppBackendService implements ApiService {
     }
   }
 
-  setStatus(status: BackendStatus): void {
-    this.currentStatus = status
-    this.updateStatus()
-  }
-
-  updateStatus(): void {
-    this.#host.publish(this.get_info())
-  }
-
   /** True for either build: the user's choice between them comes only after the automatic start. */
   async serviceIsSetUp(): Promise<boolean> {
     return llamaCppBuildVariants.some((variant) => this.#isReady(variant))
@@ -149,11 +130,11 @@ export class LlamaCppBackendService implements ApiService {
   async updateSettings({ version, llamaCppParameters, llamaCppBuildVariant }: ServiceSettings): Promise<void> {
     if (version) {
       this.#version = version
-      this.#info(`applied new LlamaCPP version ${version}`)
+      this.info(`applied new LlamaCPP version ${version}`)
     }
     if (typeof llamaCppParameters === 'string') {
       this.#parameters = llamaCppParameters
-      this.#info('applied new LlamaCPP startup parameters')
+      this.info('applied new LlamaCPP startup parameters')
     }
     if (
       llamaCppBuildVariant &&
@@ -161,17 +142,11 @@ export class LlamaCppBackendService implements ApiService {
       llamaCppBuildVariant !== this.#variant
     ) {
       this.#variant = llamaCppBuildVariant
-      this.#info(`applied new LlamaCPP build variant: ${llamaCppBuildVariant}`)
+      this.info(`applied new LlamaCPP build variant: ${llamaCppBuildVariant}`)
       // They run the other build's executable.
       await this.#servers.stop()
     }
     this.#readSetUpFlags()
-  }
-
-  async selectDevice(deviceId: string): Promise<void> {
-    if (!this.devices.some((device) => device.id === deviceId)) return
-    this.devices = selectOnly(this.devices, deviceId)
-    this.updateStatus()
   }
 
   detectDevices(): Promise<void> {
@@ -180,14 +155,14 @@ export class LlamaCppBackendService implements ApiService {
   }
 
   async #listDevices(): Promise<void> {
-    this.devices = await detectDevices(this.#executable(this.#variant), this.name, this.#host)
+    this.devices = await detectDevices(this.#executable(this.#variant), this.name, this.host)
     this.updateStatus()
   }
 
   set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
     return recordInstallation({
       service: this,
-      log: this.#host.log,
+      log: this.host.log,
       subject: 'LlamaCPP service',
       steps: this.#installationSteps(stopped),
       stopped,
@@ -200,15 +175,19 @@ export class LlamaCppBackendService implements ApiService {
     try {
       yield { step: 'start', message: 'starting to set up LlamaCPP service' }
       await mkdir(this.#serviceFolder, { recursive: true })
-      yield* installBuild({
-        address: this.#downloadAddress(variant),
-        archive: getZipPathForVariant(this.#serviceFolder, variant),
+      const address = this.#downloadAddress(variant)
+      const archive = getZipPathForVariant(this.#serviceFolder, variant)
+      yield* installRelease({
+        name: 'LlamaCPP',
+        download: (options) => downloadLlamaCpp(address, archive, options),
+        archive,
+        arrange: flatten,
         tree: this.#tree(variant),
-        log: this.#host.log,
+        log: this.host.log,
         source: this.name,
         stopped,
         whileUnused: (replace) =>
-          this.#host.betweenTurns(async () => {
+          this.host.betweenTurns(async () => {
             // Windows can't replace a program that runs.
             await this.#servers.stop()
             await replace()
@@ -219,28 +198,15 @@ export class LlamaCppBackendService implements ApiService {
     }
   }
 
-  async start(): Promise<BackendStatus> {
-    if (this.setUpInProgress) this.#info(`start() ignored for ${this.name}: an installation is in progress`)
-    else if (this.currentStatus !== 'running') {
-      this.#info(`${this.name} service ready - model servers will start on-demand`)
-      this.setStatus('running')
-    }
-    return this.currentStatus
-  }
-
-  async stop(): Promise<BackendStatus> {
-    this.#info(`Stopping backend ${this.name}. It was in state ${this.currentStatus}`)
-    this.setStatus('stopping')
-    await this.#servers.stop()
-    this.setStatus('stopped')
-    return 'stopped'
+  protected stopServers(): Promise<void> {
+    return this.#servers.stop()
   }
 
   async uninstall(): Promise<void> {
     await this.stop()
-    this.#info('removing LlamaCPP service directory')
-    await removeTree(this.#serviceFolder, this.#host.log, this.name)
-    this.#info('removed LlamaCPP service directory')
+    this.info('removing LlamaCPP service directory')
+    await removeTree(this.#serviceFolder, this.host.log, this.name)
+    this.info('removed LlamaCPP service directory')
     this.#installedVersions = {}
     this.isSetUp = false
     this.setStatus('notInstalled')
@@ -293,7 +259,7 @@ export class LlamaCppBackendService implements ApiService {
   }
 
   #llmFolder(): string {
-    return this.#host.modelFolder('ggufLLM') ?? join(this.#host.installRoot, 'models', 'LLM', 'ggufLLM')
+    return this.host.modelFolder('ggufLLM') ?? join(this.host.installRoot, 'models', 'LLM', 'ggufLLM')
   }
 
   #tree(variant: LlamaCppBuildVariant): string {
@@ -335,10 +301,6 @@ export class LlamaCppBackendService implements ApiService {
 
   async #probeVersion(variant: LlamaCppBuildVariant): Promise<BackendVersionWire | undefined> {
     if (!this.#isReady(variant)) return undefined
-    return probeInstalledVersion(this.#executable(variant), this.#tree(variant), this.#host.log, this.name)
-  }
-
-  #info(message: string): void {
-    this.#host.log.info(message, this.name)
+    return probeInstalledVersion(this.#executable(variant), this.#tree(variant), this.host.log, this.name)
   }
 }

@@ -11,11 +11,16 @@ import { readGgufMetadataFromFile } from '../../vram/ggufFile.ts'
 const HEAD_BYTES = 1024 * 1024
 
 /** Model ids come from outside, so one that would leave the folder is refused. */
-export function modelFilePath(folder: string, modelId: string): string {
+export function modelIdSegments(modelId: string): string[] {
   const segments = modelId.split('/')
   if (segments.some((segment) => segment === '' || segment === '.' || segment === '..' || /[\\:]/.test(segment))) {
     throw new Error(`"${modelId}" names no model file`)
   }
+  return segments
+}
+
+export function modelFilePath(folder: string, modelId: string): string {
+  const segments = modelIdSegments(modelId)
   const [owner, repository, ...path] = segments
   const byHand = resolve(folder, ...segments)
   if (path.length === 0) return byHand

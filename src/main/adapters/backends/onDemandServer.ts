@@ -1,0 +1,123 @@
+/**
+ * One program that serves one model, started when somebody asks for it and kept until another is wanted. It is owned from
+ * its spawn on: `stop` also ends a server that still loads, together with whoever waits for it, and two never overlap.
+ */
+import type { ChildProcess } from 'node:child_process'
+import type { BackendServiceName } from '../../../common/types/services.ts'
+import type { Log } from '../../observability/log.ts'
+import { spawnBackend } from '../install/processes/ownedProcesses.ts'
+import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import { ServerOutput } from './llamaCpp/serverOutput.ts'
+
+export interface ServerLaunch {
+  port: number
+  executable: string
+  args: string[]
+  cwd: string
+  env: NodeJS.ProcessEnv
+  /** Settles when the server serves; what it fails with is the reason that callers hear. */
+  ready(child: ChildProcess, output: ServerOutput, signal: AbortSignal): Promise<void>
+}
+
+export interface OnDemandServerOptions {
+  owner: BackendServiceName
+  /** As in "embedding server". */
+  label: string
+  log: Log
+}
+
+export interface RunningServer<Wish> {
+  wish: Wish
+  port: number
+  args: string[]
+}
+
+export class OnDemandServer<Wish extends { model: string }> {
+  readonly #options: OnDemandServerOptions
+  #child: ChildProcess | undefined
+  #running: RunningServer<Wish> | undefined
+  #starts: Promise<unknown> = Promise.resolve()
+  #cancel = new AbortController()
+  /** The end of the server before. Until then it has the memory that the next one needs. */
+  #ended: Promise<void> = Promise.resolve()
+
+  constructor(options: OnDemandServerOptions) {
+    this.#options = options
+  }
+
+  /** Nothing while it loads. */
+  get running(): RunningServer<Wish> | undefined {
+    return this.#running
+  }
+
+  /**
+   * Leaves a server alone that `fits`. Otherwise that one ends before the next is prepared, so what preparing fails with
+   * leaves none.
+   */
+  ensure(
+    wish: Wish,
+    fits: (served: Wish) => boolean,
+    prepare: (signal: AbortSignal) => Promise<ServerLaunch>,
+    unwanted?: AbortSignal,
+  ): Promise<void> {
+    const { owner, label, log } = this.#options
+    const signal = AbortSignal.any([this.#cancel.signal, ...(unwanted ? [unwanted] : [])])
+    const start = this.#starts.then(async () => {
+      signal.throwIfAborted()
+      if (this.#running && fits(this.#running.wish))
+        return log.info(`The ${label} already runs with model: ${wish.model}`, owner)
+      try {
+        await this.#end()
+        const launch = await prepare(signal)
+        signal.throwIfAborted()
+        await this.#launch(wish, launch, signal)
+      } catch (error) {
+        if (!signal.aborted) log.error(`Failed to start the ${label} for model ${wish.model}: ${error}`, owner)
+        throw error
+      }
+    })
+    this.#starts = start.catch(() => undefined)
+    return start
+  }
+
+  async #launch(wish: Wish, launch: ServerLaunch, signal: AbortSignal): Promise<void> {
+    const { owner, label, log } = this.#options
+    const { port, executable, args, cwd, env } = launch
+    log.info(`Starting the ${label} for model ${wish.model}: ${args.join(' ')}`, owner)
+    const child = spawnBackend(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    this.#child = child
+    const output = new ServerOutput(log, owner, `[${label}]`, () => {})
+    output.follow(child)
+    child.on('error', (error) => log.error(`${label} process error: ${error}`, owner))
+    child.on('exit', (code, killedBy) => {
+      log.info(`The ${label} process exited with ${killedBy ? `signal ${killedBy}` : `code ${code}`}`, owner)
+      if (child === this.#child) this.#child = this.#running = undefined
+    })
+    try {
+      await launch.ready(child, output, signal)
+      signal.throwIfAborted()
+      this.#running = { wish, port, args }
+      log.info(`The ${label} is ready for model: ${wish.model}`, owner)
+    } catch (error) {
+      await terminateProcessTree(child, { name: owner, label, log })
+      throw error
+    }
+  }
+
+  /** Whatever of it runs or loads. Never fails. */
+  async stop(): Promise<void> {
+    this.#cancel.abort(new Error('Loading the model was stopped'))
+    this.#cancel = new AbortController()
+    await this.#end()
+  }
+
+  async #end(): Promise<void> {
+    const child = this.#child
+    if (!child) return this.#ended
+    const { owner, label, log } = this.#options
+    log.info(`Stopping the ${label} for model: ${this.#running?.wish.model ?? 'still loading'}`, owner)
+    this.#child = this.#running = undefined
+    this.#ended = terminateProcessTree(child, { name: owner, label, log })
+    await this.#ended
+  }
+}

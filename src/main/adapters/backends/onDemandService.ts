@@ -1,0 +1,71 @@
+/**
+ * A backend whose servers are launched when somebody asks for a model. Its own `start` launches nothing: `running` means
+ * that servers may be launched.
+ */
+import type {
+  ApiServiceInformation,
+  BackendServiceName,
+  BackendStatus,
+  InferenceDevice,
+} from '../../../common/types/services.ts'
+import { ownedPids } from '../install/processes/ownedProcesses.ts'
+import { selectOnly, type BackendHost } from './apiService.ts'
+
+export abstract class OnDemandService {
+  abstract readonly name: BackendServiceName
+  abstract devices: InferenceDevice[]
+  readonly isRequired = false
+  port: number
+  currentStatus: BackendStatus = 'uninitializedStatus'
+  isSetUp = false
+  setUpInProgress = false
+  protected readonly host: BackendHost
+
+  constructor(port: number, host: BackendHost) {
+    this.port = port
+    this.host = host
+  }
+
+  abstract get_info(): ApiServiceInformation
+  protected abstract stopServers(): Promise<unknown>
+
+  ownedPids(): number[] {
+    return ownedPids(this.name)
+  }
+
+  setStatus(status: BackendStatus): void {
+    this.currentStatus = status
+    this.updateStatus()
+  }
+
+  updateStatus(): void {
+    this.host.publish(this.get_info())
+  }
+
+  async selectDevice(deviceId: string): Promise<void> {
+    if (!this.devices.some(({ id }) => id === deviceId)) return
+    this.devices = selectOnly(this.devices, deviceId)
+    this.updateStatus()
+  }
+
+  async start(): Promise<BackendStatus> {
+    if (this.setUpInProgress) this.info(`start() ignored for ${this.name}: an installation is in progress`)
+    else if (this.currentStatus !== 'running') {
+      this.info(`${this.name} service ready - model servers will start on-demand`)
+      this.setStatus('running')
+    }
+    return this.currentStatus
+  }
+
+  async stop(): Promise<BackendStatus> {
+    this.info(`Stopping backend ${this.name}. It was in state ${this.currentStatus}`)
+    this.setStatus('stopping')
+    await this.stopServers()
+    this.setStatus('stopped')
+    return 'stopped'
+  }
+
+  protected info(message: string): void {
+    this.host.log.info(message, this.name)
+  }
+}

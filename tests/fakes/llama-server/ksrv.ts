@@ -1,0 +1,49 @@
+/** The same program in the place of the maker's model server, with what it needs of the system. */
+import { chmod, copyFile, mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { tarArchive } from '../releaseServer.ts'
+import { fakeLlamaServer, type FakeLlamaBehaviour } from './start.ts'
+
+/** As the releases are: everything in one folder. */
+export function ksrvArchive(): Buffer {
+  return tarArchive({ 'ksrv/bin/ksrv': { copyOf: fakeLlamaServer }, 'ksrv/LICENSE': 'free' })
+}
+
+export async function installFakeKsrv(installRoot: string): Promise<void> {
+  const program = join(installRoot, 'Karvex', 'ksrv', 'bin', 'ksrv')
+  await mkdir(dirname(program), { recursive: true })
+  await copyFile(fakeLlamaServer, program)
+  await chmod(program, 0o755)
+}
+
+/** `folder` is that of the kind, such as "LLM/karvex". */
+export async function placeKarvexModel(
+  installRoot: string,
+  folder: string,
+  model: string,
+  behaviour: FakeLlamaBehaviour = {},
+): Promise<void> {
+  const target = join(installRoot, 'models', folder, model.replaceAll('/', '---'))
+  await mkdir(target, { recursive: true })
+  await writeFile(join(target, 'behaviour.json'), JSON.stringify(behaviour))
+}
+
+const TOOLS = {
+  'apt-get': 'exit 0',
+  'apt-cache': 'exit 0',
+  'dpkg-query': 'grep -qx "${@: -1}" "$(dirname "$0")/installed" && echo installed',
+  // Runs what it is given, as the real one does once the password is right.
+  pkexec: 'echo "$*" | grep -oE "install -y .*" | tr " " "\\n" | tail -n +3 >> "$(dirname "$0")/installed"',
+  ldd: 'echo "  libfoo.so.2 => not found"; exit 1',
+  ldconfig: 'echo "  libfoo.so.3 (libc6,x86-64) => /bin/sh"',
+  lspci: 'exit 0',
+}
+
+/** Puts stand-ins for the system's package tools into a folder that comes first on the `PATH`. */
+export async function installFakePackageTools(folder: string, installed: string[] = []): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, 'installed'), installed.map((name) => `${name}\n`).join(''))
+  for (const [name, script] of Object.entries(TOOLS)) {
+    await writeFile(join(folder, name), `#!/bin/bash\n${script}\n`, { mode: 0o755 })
+  }
+}
