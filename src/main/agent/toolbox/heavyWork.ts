@@ -32,9 +32,9 @@ interface Waiting {
 }
 
 /** A thread that works gives signs of life, unless an expression tries every way to match. */
-const SILENCE_MS = 10_000
+const SILENCE_MS = 30_000
 const ENDS_ITSELF_MS = 500
-const ENDLESS = 'This took too long and was ended. Search a smaller folder, or with a simpler expression.'
+const ENDLESS = 'This took too long and was ended. Try it with less at once, or in a simpler way.'
 const ABORTED = 'Operation aborted'
 
 /** `entry`: the program in worker.ts, or what the build made of it. `sandbox`: the one that the thread holds. */

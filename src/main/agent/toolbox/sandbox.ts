@@ -42,6 +42,7 @@ const HOME = '/home/agent'
 const LARGEST_FILE = 512 * 1024 * 1024
 /** A command that does more is a loop without an end. */
 const MOST_COMMANDS = 100_000
+const GRACE_MS = 500
 /** What the runtime passes on of a command's output; the rest is kept in a file that the agent can read. */
 const SHOWN_LINES = 1500
 const SHOWN_BYTES = 40_000
@@ -87,8 +88,12 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
     },
     async runCommand(command, cwd, { onData, signal, timeout }) {
       const call = { to: 'run', command, cwd: toSandboxPath(cwd), timeout } as const
-      const { output, exitCode, timedOut } = (await ask(call, signal).catch((error) => {
-        throw signal?.aborted ? new Error('aborted') : error
+      // The thread keeps the time itself, unless a loop doesn't let it look at the clock.
+      const late = timeout ? AbortSignal.timeout(timeout * 1000 + GRACE_MS) : undefined
+      const ended = [signal, late].filter((one) => one !== undefined)
+      const { output, exitCode, timedOut } = (await ask(call, AbortSignal.any(ended)).catch((error) => {
+        if (signal?.aborted) throw new Error('aborted')
+        throw late?.aborted ? new Error(`timeout:${timeout}`) : error
       })) as CommandResult
       if (output) onData(Buffer.from(output))
       if (timedOut) throw new Error(`timeout:${timeout}`)

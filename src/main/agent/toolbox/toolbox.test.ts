@@ -150,7 +150,8 @@ test.each([
   ['a loop of another program', `awk 'BEGIN { while (1) {} }'`],
 ])('%s in the sandbox is stopped', async (_name, command) => {
   const { use } = await tools()
-  expect(await told(use('bash', { command, timeout: 1 }))).toMatch(/timed out|limit|exceeded|too many/i)
+  // Some loops run into the emulator's own limits first.
+  expect(await told(use('bash', { command, timeout: 0.2 }))).toMatch(/timed out|exceeded|too many/i)
 })
 
 test('long output is shortened, and whole in a file that the agent can read', async () => {
