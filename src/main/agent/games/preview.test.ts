@@ -195,18 +195,19 @@ describe('the browser', () => {
   })
 
   test('a game rests while nobody looks at it, and goes on where it was', async () => {
-    const other = createPreview({ log, limits: { idle: 100 } })
+    // Right after it has loaded, a page can't be paused.
+    const other = createPreview({ log, limits: { idle: 400 } })
     const url = `data:text/html,<script>let last = Date.now(), longest = 0, ticks = 0
       setInterval(() => { longest = Math.max(longest, Date.now() - last); last = Date.now(); ticks++ }, 20)</script>`
     const ask = (input: object) => other.runBrowserAction('s', folder, { action: 'eval', ...input })
     await ask({ action: 'open', url })
-    await delay(1500)
+    await delay(1800)
     const ticks = Number((await ask({ script: 'ticks' })).text)
     await delay(60)
     const after = (await ask({ script: '[longest > 1000, ticks]' })).text
     expect(JSON.parse(after)).toEqual([true, expect.any(Number)])
     expect(JSON.parse(after)[1]).toBeGreaterThan(ticks)
-    await delay(300)
+    await delay(600)
     await other.closeBrowser()
   })
 
