@@ -1,5 +1,6 @@
 /** What models are told about the tools of a chat. Their bodies run in the main process. */
 import { canRunTool } from '../../../common/lib/chat/tools/runnableTools.ts'
+import { DEFAULT_RESOLUTION_CONFIG, getResolutionsFromConfig } from '../../../common/lib/media/resolutions.ts'
 import { createToolCatalogue, type MediaToolChoices } from '../../lib/chat/toolCatalogue.ts'
 import { homeAgentTools } from '../../lib/chat/toolDescriptions.ts'
 import { usePresets } from '../presets.ts'
@@ -7,7 +8,7 @@ import { usePresets } from '../presets.ts'
 const catalogue = createToolCatalogue({
   presets: () => usePresets().presets,
   isHidden: (preset) => usePresets().isPresetHidden(preset),
-  sizesOf: () => [],
+  sizesOf: (config = DEFAULT_RESOLUTION_CONFIG) => getResolutionsFromConfig(config),
 })
 
 export const chatTools = {
