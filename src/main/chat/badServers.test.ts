@@ -297,7 +297,7 @@ test.each<[string, status: number, (body: SentBody) => string | false | undefine
     3,
   ],
   [
-    'earlier pictures',
+    'pictures of earlier, and of tools',
     422,
     ({ messages }) =>
       messages.some(({ content }) => JSON.stringify(content)?.includes('image_url')) &&
@@ -306,15 +306,16 @@ test.each<[string, status: number, (body: SentBody) => string | false | undefine
   ],
 ])('a server that refuses %s gets the request as it wants it', async (_, status, refuse, requests) => {
   const answers = [
-    chunk({ reasoning_content: 'Hm' }) + call(0, 'searchWeb', '{}') + chunk({}, 'tool_calls'),
+    chunk({ reasoning_content: 'Hm' }) + call(0, 'comfyUI', '{}') + chunk({}, 'tool_calls'),
     streamed('Done'),
   ]
   endpoint = await startModelEndpoint((response, { body }) => {
     const refused = refuse(JSON.parse(body))
     return refused ? answerWith(status, 'application/json', refused)(response) : sendAll(answers.shift()!)(response)
   })
-  world = createChatWorld({ tools: { byName: { searchWeb: () => 'ice' } } })
-  const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
+  const painted = { images: [{ type: 'image', imageUrl: 'data:image/png;base64,AA==' }] }
+  world = createChatWorld({ tools: { byName: { comfyUI: () => painted } } })
+  const tools = [{ name: 'comfyUI', description: '', inputSchema: { type: 'object' } }]
   const stopped: ZmbxUiMessage = {
     id: 'stopped',
     role: 'assistant',

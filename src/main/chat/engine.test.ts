@@ -18,7 +18,8 @@ import { createScreenshotTool } from './tools/captureScreenshot.ts'
 let server: RunningLlamaServer
 let world: ChatWorld
 beforeAll(async () => {
-  server = await startLlamaServer({}, ['--ctx-size', '100000'])
+  // Any file will do as its eyes.
+  server = await startLlamaServer({}, ['--ctx-size', '100000', '--mmproj', import.meta.filename])
 })
 afterAll(() => server.stop())
 afterEach(() => world.stopListening())

@@ -124,7 +124,8 @@ async function main() {
   if (file.startsWith('{')) Object.assign(behaviour, JSON.parse(file))
   const unknown = flags.find((flag) => behaviour.unknownFlags.includes(flag))
   if (unknown) return end(`error: invalid argument: ${unknown}`)
-  const projector = value('--mmproj') ? JSON.parse(await readFile(value('--mmproj'), 'utf8')) : {}
+  const projectorFile = value('--mmproj') ? await readFile(value('--mmproj'), 'utf8') : ''
+  const projector = projectorFile.startsWith('{') ? JSON.parse(projectorFile) : {}
   if ((projector.width ?? behaviour.width) !== behaviour.width) {
     log('E', `mismatch between text model (n_embd = ${behaviour.width}) and mmproj (n_embd = ${projector.width})`)
     return end('hint: you may be using wrong mmproj')

@@ -28,12 +28,12 @@ const mends: Mend[] = [
     apply: (body) => withMessages(body, renameCalls),
   },
   {
-    isWanted: (refusal) => /role 'user' after role 'tool'|roles must alternate/.test(refusal),
-    apply: (body) => withMessages(body, answerTools),
+    isWanted: (refusal) => /unknown variant `image_url`|value must be a string|image input/.test(refusal),
+    apply: (body) => withMessages(body, dropOtherPictures),
   },
   {
-    isWanted: (refusal) => /unknown variant `image_url`|value must be a string|image input/.test(refusal),
-    apply: (body) => withMessages(body, dropEarlierPictures),
+    isWanted: (refusal) => /role 'user' after role 'tool'|roles must alternate/.test(refusal),
+    apply: (body) => withMessages(body, answerTools),
   },
   {
     // The templates of many local models know the user and the model, in turn, and nobody else.
@@ -65,7 +65,8 @@ export function createSettingsMender() {
 }
 
 function applyAll(wanted: ReadonlySet<Mend>, body: string): string {
-  return JSON.stringify([...wanted].reduce<Body>((request, mend) => mend.apply(request), JSON.parse(body)))
+  const inOrder = mends.filter((mend) => wanted.has(mend))
+  return JSON.stringify(inOrder.reduce<Body>((request, mend) => mend.apply(request), JSON.parse(body)))
 }
 
 /** A name ends with a quotation mark in every such refusal; what the user has written about it mostly doesn't. */
@@ -108,12 +109,17 @@ function answerTools(messages: Body[]): Body[] {
   )
 }
 
-/** A conversation goes on with a model that can't see. About the newest prompt's own pictures the user has to know. */
-function dropEarlierPictures(messages: Body[]): Body[] {
-  const newest = messages.findLastIndex(({ role }) => role === 'user')
+/**
+ * A conversation goes on with a model that can't see, and so does a turn whose tools make pictures: they follow the tool's
+ * result. About the newest prompt's own pictures the user has to know.
+ */
+function dropOtherPictures(messages: Body[]): Body[] {
+  const isOfTool = (index: number) => messages[index - 1]?.role === 'tool' && Array.isArray(messages[index]?.content)
+  const prompt = messages.findLastIndex(({ role }, index) => role === 'user' && !isOfTool(index))
   return messages.map((message, index) => {
-    if (index >= newest || !Array.isArray(message.content)) return message
-    const texts = message.content.map((part: Body) => part.text ?? '[Image attached earlier]')
+    if (index === prompt || !Array.isArray(message.content)) return message
+    const placeholder = index < prompt ? '[Image attached earlier]' : '[An image that the user sees, and you can’t see]'
+    const texts = message.content.map((part: Body) => part.text ?? placeholder)
     return { ...message, content: texts.join('\n\n') }
   })
 }

@@ -245,7 +245,7 @@ test.each<{ when: string; options?: ChatWindowOptions; stop?: boolean; refuse?: 
   ])
 })
 
-test('a model that may look at a window has its eyes before it is asked, and as long as what it saw is sent', async () => {
+test('a model that may look at a window has its eyes before it is asked', async () => {
   const asked: string[][] = []
   const models: StandIns['models'] = {
     models: [{ ...localModels[1]!, downloaded: true, supportsToolCalling: true }],
@@ -261,21 +261,10 @@ test('a model that may look at a window has its eyes before it is asked, and as 
   chat.setBuiltinToolEnabled('captureScreenshot', true)
   const turn = turns.generate('Where am I?')
   await flushPromises()
-  const output = { ok: true, message: '', dataUri: 'data:image/png;base64,AA==' }
-  const call = { toolCallId: 'c', toolName: 'captureScreenshot' }
-  engine.say(
-    key,
-    { type: 'start', messageId: 'seen' },
-    { type: 'tool-input-available', ...call, input: {} },
-    { type: 'tool-output-available', toolCallId: 'c', output },
-    { type: 'finish' },
-  )
   engine.end(key)
   await turn
-  chat.screenshotWindow = null
-  await converse('And now?', 'Here.')
   const [model, eyes] = ['own/eyes/eyes.gguf', 'own/eyes/mmproj.gguf']
-  expect(asked).toEqual([[model], [model, eyes], [model, eyes]])
+  expect(asked).toEqual([[model], [model, eyes]])
 })
 
 test('the files of a question that waits for its model stay with it', async () => {

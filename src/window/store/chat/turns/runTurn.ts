@@ -6,8 +6,7 @@ import type { FileUIPart } from 'ai'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
 import { onlyThinks } from '../../../../common/lib/chat/messageHistory.ts'
-import { extractToolMedia } from '../../../../common/lib/chat/tools/toolMedia.ts'
-import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../../common/types/message.ts'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
 import { until } from '../../../lib/whenever.ts'
@@ -157,7 +156,8 @@ async function exchange(
   // Before gigabytes of a model are asked for that nothing here could run.
   const missing = missingBackend(turn)
   if (missing) throw refuseWithoutBackend(missing, chat.key, surface)
-  const needsVision = messages.some(({ parts }) => parts.some(holdsPicture)) || mayCaptureScreenshot(turn)
+  // What a tool has painted the model may do without: nobody has to download eyes for it to go on.
+  const needsVision = messages.some(({ parts }) => parts.some(isImage)) || mayCaptureScreenshot(turn)
   try {
     await abortable(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
   } catch (error) {
@@ -183,11 +183,6 @@ function missingBackend({ settings: { backend } }: ChatTurnSettings): BackendSer
 
 export function promptText({ parts }: ZmbxUiMessage): string {
   return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n\n')
-}
-
-/** Attached, or made by a tool. */
-function holdsPicture(part: ZmbxUiMessagePart): boolean {
-  return isImage(part) || extractToolMedia(part).some(({ kind }) => kind === 'image')
 }
 
 function isImage(part: { type: string; mediaType?: string }): boolean {
