@@ -6,6 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { startApp, type App } from './app.ts'
+import { paintOver } from './maskEditor.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -76,13 +77,7 @@ test('what is painted over is what ComfyUI paints anew', async () => {
     .toBuffer()
   await app.page.locator('input[type=file]').last().setInputFiles({ name: 'sea.png', mimeType: 'image/png', buffer })
   await button('Open Mask Editor').click()
-  // The whole stroke by keyboard: from the middle 20 steps of a pixel to the right.
-  const canvas = app.page.getByRole('application')
-  await canvas.focus()
-  await app.page.keyboard.down(' ')
-  for (let step = 0; step < 20; step += 1) await app.page.keyboard.press('Shift+ArrowRight')
-  await app.page.keyboard.up(' ')
-  await button('Done').click()
+  await paintOver(app.page)
   await ask('A lighthouse')
   const input = join(app.folders.resources, 'ComfyUI', 'input')
   await expect.poll(() => transparentPart(input), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
