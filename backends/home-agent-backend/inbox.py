@@ -9,6 +9,7 @@ Message = dict[str, Any]
 
 # A channel that nobody listens to must not fill the memory.
 MOST_WAITING = 200
+LONGEST_HAND_OVER = 1
 
 
 class Inbox:
@@ -40,6 +41,10 @@ class Inbox:
                 with self._changed:
                     self._waiting = self._waiting[len(messages) :]
                     self._changed.notify_all()
+
+    def close(self) -> None:
+        """Lets whoever collects come to an end, and nobody after that."""
+        self._one_collector.acquire(timeout=LONGEST_HAND_OVER)
 
     def wait_until_empty(self, is_over: Callable[[], bool]) -> None:
         with self._changed:

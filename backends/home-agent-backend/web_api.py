@@ -8,12 +8,14 @@ ZMBX_SLACK_API        where Slack answers, for tests
 
 import logging
 import os
+import signal
 import stat
 import sys
 from argparse import ArgumentParser
 from pathlib import Path
 from threading import Thread
 
+from channel import Channel
 from lan.channel import LanChannel
 from server import Server
 from slack.channel import SlackChannel
@@ -38,17 +40,25 @@ def main() -> None:
         'slack': SlackChannel(os.environ.get('ZMBX_SLACK_API') or 'https://slack.com/api', store('slack')),
         'local-web': LanChannel(store('local-web')),
     }
+    signal.signal(signal.SIGTERM, lambda *_: end(channels))
     with Server(port, token, channels) as server:
         logging.info('Serving on port %d', server.server_address[1])
-        Thread(target=end_with_application, daemon=True).start()
+        Thread(target=end_with_application, args=(channels,), daemon=True).start()
         server.serve_forever()
 
 
-def end_with_application() -> None:
+def end_with_application(channels: dict[str, Channel]) -> None:
     """The application holds the other end of the standard input, which closes even when it is killed."""
     if sys.stdin and stat.S_IFMT(os.fstat(0).st_mode) in (stat.S_IFIFO, stat.S_IFSOCK):
         sys.stdin.buffer.read()
-        os._exit(0)
+        end(channels)
+
+
+def end(channels: dict[str, Channel]) -> None:
+    """What the application has just collected is noted first, or it would come again."""
+    for channel in channels.values():
+        channel.inbox.close()
+    os._exit(0)
 
 
 if __name__ == '__main__':
