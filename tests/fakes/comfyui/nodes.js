@@ -50,6 +50,14 @@ const behaviour = {
   async Load3D({ model_file }, { folders }) {
     return { model: join(folders.input, model_file) }
   },
+  /** As our own node does it: the picture comes from the model server. */
+  async OpenAICompatibleImageGeneration({ base_url, model, text, width, height }) {
+    const body = JSON.stringify({ model, prompt: text, size: `${width}x${height}`, response_format: 'b64_json' })
+    const answer = await fetch(`${base_url}/images/generations`, { method: 'POST', body })
+    if (!answer.ok) throw new Error(`The image server answered ${answer.status}: ${await answer.text()}`)
+    const { data } = await answer.json()
+    return { pictures: data.map((one) => Buffer.from(one.b64_json, 'base64')), width, height }
+  },
   SaveImage: savesPictures('output'),
   PreviewImage: savesPictures('temp'),
   async SaveVideo(inputs, { folders, behaviour }) {

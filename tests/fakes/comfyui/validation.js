@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
 
 const table = (name) => JSON.parse(readFileSync(new URL(name, import.meta.url), 'utf8'))
-export const classes = { ...table('nodes.json'), ...table('safetyCheckerNode.json') }
+export const classes = { ...table('nodes.json'), ...table('ownNodes.json') }
 
 const weights = /\.(safetensors|sft|ckpt|pt2?|pth|bin|pkl)$/
 
