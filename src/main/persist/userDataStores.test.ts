@@ -72,6 +72,12 @@ test('every store keeps a Shared Use run apart, and a wipe takes all of it and n
   await wipeDemoStores()
   expect(await data.names()).toEqual(ownFiles)
 
+  // What is being written just now goes, too.
+  const inFlight = saveEverywhere()
+  await wipeDemoStores()
+  await inFlight
+  expect(await data.names()).toEqual(ownFiles)
+
   await saveEverywhere()
   const steps = demoWipeSteps.map(({ run }) => run('signal'))
   await expect(saveEverywhere()).rejects.toThrow('This Shared Use session has ended')
