@@ -6,6 +6,7 @@ export function anchorName(id: string): string {
   return `--help-${CSS.escape(id)}`
 }
 
-export function anchorStyle(ids: readonly string[]): string {
-  return ids.map((id) => `#${CSS.escape(id)} { anchor-name: ${anchorName(id)} }`).join('\n')
+/** `state` is a selector that the controls have to match, too. */
+export function anchorStyle(ids: readonly string[], state = ''): string {
+  return ids.map((id) => `#${CSS.escape(id)}${state} { anchor-name: ${anchorName(id)} }`).join('\n')
 }
