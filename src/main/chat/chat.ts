@@ -15,7 +15,7 @@ import { createChatModels, type ChatModelCollaborators } from './model/chatModel
 import { fetchCloudUpstream } from './model/cloudUpstream.ts'
 import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
-import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
+import { createChatReadiness, type ChatBackendHandle, type ChatReadinessCollaborators } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
@@ -39,7 +39,8 @@ export interface ChatOptions
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   service(id: string): ChatNeighbour | undefined
   queue: ChatTurnCollaborators['queue'] &
-    Pick<MediaToolCollaborators, 'runMediaRequest'> & { awaitChatWindow(signal?: AbortSignal): Promise<void> }
+    Pick<MediaToolCollaborators, 'runMediaRequest'> &
+    Pick<ChatReadinessCollaborators, 'awaitChatWindow' | 'isGpuWithChat'>
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   webBrowser: ChatWebBrowser
   runInPage: RunInPage
@@ -64,8 +65,7 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
   const readiness = createChatReadiness({
     ...eventBus,
     getService: service,
-    awaitChatWindow: queue.awaitChatWindow,
-    turnQueueHolder: queue.turnQueueHolder,
+    ...queue,
     stopKsrvImageServer: async () => service('karvex-backend')?.stopImageServer?.(),
     stopSdCppImageServer: async () => service('sdcpp-backend')?.stopImageServer?.(),
     notifyHomeAgentUpstreamReady: (baseUrl) => service('home-agent-backend')?.notifyUpstreamReady?.(baseUrl),

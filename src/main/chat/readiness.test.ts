@@ -22,6 +22,7 @@ function world(collaborators: Partial<ChatReadinessCollaborators> = {}) {
       hasModel: (model) => model !== 'missing',
     }),
     awaitChatWindow: note('wait for the GPU'),
+    isGpuWithChat: () => true,
     turnQueueHolder: () => holder,
     stopKsrvImageServer: note('stop pictures'),
     stopSdCppImageServer: async () => {},

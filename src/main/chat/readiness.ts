@@ -31,6 +31,8 @@ export interface ChatBackendHandle {
 export interface ChatReadinessCollaborators {
   getService(id: string): ChatBackendHandle | undefined
   awaitChatWindow(signal?: AbortSignal): Promise<void>
+  /** No media run has the GPU. */
+  isGpuWithChat(): boolean
   /** The member that holds the Turn Queue's place. */
   turnQueueHolder(): string | null
   /** Picture servers keep GPU memory that the chat model needs. */
@@ -96,9 +98,14 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     emitActivity('begin', activity)
     try {
       const needsChatWindow = !options.skipGpuAdmission && CHAT_SERVICES.includes(serviceName)
-      if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
-      const loaded = oneAtATime(service, args, abortSignal, (unwanted) => load(service, args, options, unwanted))
-      await abortable(loaded, abortSignal, 'Stopped')
+      /** A media run takes the GPU also from a load that no turn waits for, and from those behind it. */
+      const hasLostGpu = () => needsChatWindow && !collaborators.isGpuWithChat()
+      let isLoaded = false
+      while (!isLoaded) {
+        if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
+        const work = (unwanted: AbortSignal) => load(service, args, options, unwanted, hasLostGpu)
+        isLoaded = await abortable(oneAtATime(service, args, abortSignal, work), abortSignal, 'Stopped')
+      }
       emitActivity('end', { ...activity, state: 'done' })
     } catch (error) {
       emitActivity('end', { ...activity, state: abortSignal?.aborted ? 'cancelled' : 'failed' })
@@ -111,8 +118,8 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     service: ChatBackendHandle,
     args: ChatReadinessArgs,
     abortSignal: AbortSignal | undefined,
-    work: (unwanted: AbortSignal) => Promise<void>,
-  ): Promise<void> {
+    work: (unwanted: AbortSignal) => Promise<boolean>,
+  ): Promise<boolean> {
     const load: Load = { args, device: deviceOf(service), abortSignal, unwanted: new AbortController() }
     loads.push(load)
     endUnwantedLoad()
@@ -134,12 +141,14 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     if (running?.abortSignal?.aborted && next && !isSameServer(running, next)) running.unwanted.abort()
   }
 
+  /** False when a media run has the GPU: the load has to wait for it again, and must hold up nobody meanwhile. */
   async function load(
     service: ChatBackendHandle,
     args: ChatReadinessArgs,
     options: ChatReadinessOptions,
     unwanted: AbortSignal,
-  ) {
+    hasLostGpu: () => boolean,
+  ): Promise<boolean> {
     const { serviceName, llmModelName, embeddingModelName, contextSize, modelArgs } = args
     // Nobody waits for it any more.
     options.abortSignal?.throwIfAborted()
@@ -147,9 +156,11 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
       await attempt('stop the image server', collaborators.stopKsrvImageServer)
       await attempt('stop the image server', collaborators.stopSdCppImageServer)
     }
+    if (hasLostGpu()) return false
     try {
       await service.ensureBackendReadiness(llmModelName, embeddingModelName, contextSize, modelArgs, unwanted)
     } catch (error) {
+      if (hasLostGpu()) return false
       if (!unwanted.aborted) reportFailedLoad(args, error, options.conversationKey)
       throw error
     }
@@ -160,6 +171,7 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     }
     if (CHAT_SERVICES.includes(serviceName)) loadedService = serviceName
     collaborators.notifyHomeAgentUpstreamReady(service.baseUrl)
+    return true
   }
 
   async function attempt(what: string, work: () => Promise<void>) {

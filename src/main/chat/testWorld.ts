@@ -53,8 +53,7 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
   const readiness = createChatReadiness({
     ...eventBus,
     getService: () => service,
-    awaitChatWindow: queue.awaitChatWindow,
-    turnQueueHolder: queue.turnQueueHolder,
+    ...queue,
     stopKsrvImageServer: async () => {},
     stopSdCppImageServer: async () => {},
     notifyHomeAgentUpstreamReady() {},

@@ -83,6 +83,7 @@ export function createOrchestrator<Run extends MediaRun>({
     turnHolderConversationKey: () => turns.holder()?.conversationKey,
 
     awaitChatWindow,
+    isGpuWithChat: gpuWindow.isWithChat,
     ...runs,
     artifactRunsQueued: queue.parkedCount,
     runMediaRequest: lane.runMediaRequest,

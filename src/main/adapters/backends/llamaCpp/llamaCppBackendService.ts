@@ -220,8 +220,9 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
     unwanted?: AbortSignal,
   ): Promise<void> {
     this.#requireInstalled()
+    // Whoever needs the GPU stops what is running, and a load is that before it has a process.
+    void this.start()
     await this.#servers.ensureReady(llmModelName, embeddingModelName, contextSize, modelArgs, unwanted)
-    await this.start()
   }
 
   /** For retrieval while the chat model runs elsewhere: leaves the chat server and the status alone. */

@@ -1,0 +1,601 @@
+/**
+ * Everything that shares the graphics card, put together as the application does it: chats of the window, of phones and of
+ * visitors, agents, pictures, titles, the user's own stops and settings, in random order and with random faults. Only the
+ * outside programs are simulated, on a clock that stands still between the moves. A failing schedule is printed with its
+ * seed, shrunk to the few moves that matter. SCHEDULES=100000 runs that many; SCHEDULES_SEED repeats a run.
+ */
+import * as fc from 'fast-check'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ArtifactRunPayload } from '../common/types/media.ts'
+import { ComfyUiPresetSchema, type ComfyUiPreset } from '../common/types/preset.ts'
+import type { BackendHost } from './adapters/backends/apiService.ts'
+import { createBackends } from './adapters/backends/backends.ts'
+import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
+import type { ActiveSession, AgentState } from './agent/agentState.ts'
+import type { Sessions } from './agent/sessions/sessions.ts'
+import { createTurns } from './agent/turns/turns.ts'
+import { createArtifact, type Artifact } from './artifact/artifact.ts'
+import { artifactRunTag } from './artifact/run/activeRun.ts'
+import { createSimulatedComfy, type ComfyFault } from './artifact/testing/simulatedComfy.ts'
+import { createChat, type Chat } from './chat/chat.ts'
+import { cloudModel, localModel, turnRequest } from './chat/testWorld.ts'
+import * as eventBus from './kernel/events/eventBus.ts'
+import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
+import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
+import { createTestClock, type TestClock } from './kernel/orchestrator/testing/clock.ts'
+import { createUserWaits } from './kernel/orchestrator/userWaits.ts'
+import { answer, createSimulatedLlama, type Launch, type SimulatedLlama, type Step } from './testing/simulatedLlama.ts'
+
+/** What the replaced modules below work with: the schedule that runs. */
+const now = vi.hoisted(() => ({}) as { clock: TestClock; llama: SimulatedLlama; closing: boolean })
+const log = vi.hoisted(() => ({ info() {}, warn() {}, error() {} }))
+
+vi.mock('node:timers/promises', () => ({
+  setTimeout: async (ms: number, value: unknown, { signal }: { signal?: AbortSignal } = {}) => {
+    await now.clock.sleep(ms, signal)
+    return value
+  },
+}))
+vi.mock('./observability/appLogger.ts', () => ({ appLoggerInstance: log }))
+vi.mock('./adapters/install/processes/awakeTime.ts', () => ({
+  measureAwakeTime() {
+    const start = now.clock.now()
+    return () => now.clock.now() - start
+  },
+}))
+vi.mock('./adapters/install/processes/portOwner.ts', () => ({ isOwnPort: async () => true }))
+vi.mock('./adapters/install/freePort.ts', () => ({
+  findFreePort: async (first: number, _last: number, had?: number) => had ?? first,
+}))
+vi.mock('./adapters/install/processes/ownedProcesses.ts', () => ({
+  spawnBackend(_command: string, args: string[]) {
+    if (now.closing) throw new Error('the application is closing')
+    return now.llama.spawn(args)
+  },
+  hasEnded: ({ exitCode, signalCode }: { exitCode: unknown; signalCode: unknown }) =>
+    exitCode !== null || signalCode !== null,
+  signalGroup: (child: { kill(signal: string): boolean }, signal: string) => child.kill(signal),
+  ownedPids: () => now.llama.children().map(({ pid }) => pid),
+  refuseNewBackends: () => void (now.closing = true),
+  runningProcesses: () => now.llama.children().map((child) => ({ child, owner: 'llamacpp-backend' })),
+}))
+vi.mock('./adapters/backends/llamaCpp/modelFiles.ts', () => ({
+  // Every model is on disk.
+  modelFilePath: () => process.execPath,
+  existingModelFile: (_folder: string, model: string) => model,
+  findProjectors: async () => [],
+}))
+vi.mock('./adapters/backends/llamaCpp/variants.ts', async (load) => ({
+  ...(await load<object>()),
+  computeVariantArtifactsReady: () => true,
+}))
+vi.mock('./adapters/backends/llamaCpp/probes.ts', async (load) => ({
+  ...(await load<object>()),
+  probeInstalledVersion: async () => undefined,
+}))
+vi.mock('./adapters/backends/llamaCpp/devices.ts', () => ({
+  detectDevices: async () => ['0', '1'].map((id) => ({ id, name: id, selected: id === '0' })),
+}))
+vi.mock('./adapters/backends/services.ts', async () => {
+  const { LlamaCppBackendService } = await import('./adapters/backends/llamaCpp/llamaCppBackendService.ts')
+  const build = (port: number, host: BackendHost) => new LlamaCppBackendService(port, host)
+  return { serviceRecipes: [{ ports: [39000, 39099], build }] }
+})
+vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
+  const actual = await load<typeof import('./adapters/backends/apiServiceRegistry.ts')>()
+  const { setLlmServiceLookup } = await import('./adapters/backends/llmServerSnapshot.ts')
+  const processes = await import('./adapters/install/processes/ownedProcesses.ts')
+  let current: InstanceType<typeof actual.ApiServiceRegistryImpl>
+  return {
+    ...actual,
+    peekApiServiceRegistry: () => current,
+    async zembrixApiServiceRegistry(...[host, recipes]: Parameters<typeof actual.zembrixApiServiceRegistry>) {
+      current = new actual.ApiServiceRegistryImpl(host.log, {
+        ...processes,
+        findFreePort: async (port) => port,
+        killStaleProcesses: async () => undefined as never,
+      })
+      const registry = current
+      for (const { ports, build } of recipes) registry.register(build(ports[0], host))
+      setLlmServiceLookup((name) => registry.getService(name))
+      return registry
+    },
+  }
+})
+vi.mock('./chat/model/providerKeys.ts', () => ({ createProviderKeys: () => ({ readCloudProviderKey: () => 'key' }) }))
+vi.mock('./chat/model/httpClients.ts', () => ({
+  fetchLocal: (url: string, { body, signal }: RequestInit) => now.llama.complete(url, nextStep(String(body)), signal),
+  async fetchRemote(_url: string, { body, signal }: RequestInit) {
+    await now.clock.sleep(20, signal ?? undefined)
+    const step = nextStep(String(body))
+    if (step.do === 'fail') return Response.json({ error: { message: 'no credit' } }, { status: 402 })
+    return answer(now.clock, step, signal ?? new AbortController().signal)
+  },
+}))
+vi.stubGlobal('fetch', (url: string, { signal }: RequestInit = {}) => now.llama.health(url, signal))
+
+/** The prompt is the script of its model, which finds its place by the results that have come since. */
+function nextStep(body: string): Step {
+  const { messages } = JSON.parse(body) as { messages: { role: string; content: unknown }[] }
+  const asked = messages.findLastIndex(({ role, content }) => role === 'user' && JSON.stringify(content).includes('!['))
+  const content = messages[asked]?.content
+  const text = typeof content === 'string' ? content : (content as { text: string }[]).map(({ text }) => text).join('')
+  const script = JSON.parse(text.slice(1)) as Step[]
+  const done = messages.slice(asked).filter(({ role }) => role === 'assistant').length
+  return script[done] ?? { do: 'say', ms: 40 }
+}
+
+type Move =
+  | { move: 'chat'; phone: boolean; model: string; script: Step[] }
+  | { move: 'cloud'; script: Step[] }
+  | { move: 'agent'; model: string; script: Step[] }
+  | { move: 'picture'; batchSize: number; steps: number; fault: ComfyFault }
+  | { move: 'title'; model: string }
+  | { move: 'choose'; model: string }
+  | { move: 'launch'; launch: Launch }
+  | { move: 'cancel'; which: number }
+  | { move: 'crashChat' | 'crashComfy' | 'stopService' | 'startService' | 'newWindow' | 'visitorLeaves' | 'install' }
+  | { move: 'device'; id: string }
+  | { move: 'build'; variant: 'standard' | 'ssd-offload' }
+  | { move: 'pass'; ms: number }
+
+const ms = fc.constantFrom(40, 400, 3000)
+const model = fc.constantFrom('a', 'a', 'b')
+const fault = fc.constantFrom<ComfyFault>('none', 'none', 'none', 'fails', 'deaf', 'drops')
+const draw = fc
+  .record({ steps: fc.integer({ min: 1, max: 5 }), fault })
+  .map(({ steps, fault: kind }) => ({ name: 'comfyUI', input: { prompt: '', workflow: `${steps} ${kind}` } }))
+const say = fc.record({ do: fc.constant('say' as const), ms })
+const drawing = fc.record({
+  do: fc.constant('call' as const),
+  ms,
+  tools: fc.array(draw, { minLength: 1, maxLength: 2 }),
+})
+const delegate = fc.array(fc.oneof(drawing, say), { minLength: 1, maxLength: 2 }).map((script) => ({
+  name: 'media',
+  input: { request: `!${JSON.stringify(script)}` },
+}))
+const speak = fc.constant({ name: 'synthesizeTextToSpeech', input: { text: 'Hello' } })
+const call = fc.record({
+  do: fc.constant('call' as const),
+  ms,
+  tools: fc.array(fc.oneof(draw, draw, delegate, speak), { minLength: 1, maxLength: 2 }),
+})
+const script: fc.Arbitrary<Step[]> = fc.array(
+  fc.oneof(
+    { weight: 4, arbitrary: call },
+    { weight: 3, arbitrary: say },
+    { weight: 1, arbitrary: fc.constant({ do: 'fail' as const }) },
+  ),
+  { maxLength: 3 },
+)
+const move = <Name extends string>(...names: Name[]) => fc.constantFrom(...names)
+const moves: fc.Arbitrary<Move[]> = fc.array(
+  fc.oneof(
+    {
+      weight: 6,
+      arbitrary: fc.record({
+        move: move('chat'),
+        phone: fc.boolean(),
+        model,
+        script,
+      }),
+    },
+    { weight: 2, arbitrary: fc.record({ move: move('cloud'), script }) },
+    { weight: 3, arbitrary: fc.record({ move: move('agent'), model, script }) },
+    {
+      weight: 4,
+      arbitrary: fc.record({
+        move: move('picture'),
+        batchSize: fc.integer({ min: 1, max: 2 }),
+        steps: fc.integer({ min: 1, max: 5 }),
+        fault,
+      }),
+    },
+    { weight: 1, arbitrary: fc.record({ move: move('title'), model }) },
+    { weight: 2, arbitrary: fc.record({ move: move('choose'), model }) },
+    {
+      weight: 3,
+      arbitrary: fc.record({
+        move: move('launch'),
+        launch: fc.constantFrom<Launch>('slow', 'refuses', 'silent', 'stubborn'),
+      }),
+    },
+    { weight: 4, arbitrary: fc.record({ move: move('cancel'), which: fc.nat(5) }) },
+    {
+      weight: 4,
+      arbitrary: fc.record({
+        move: move('crashChat', 'crashComfy', 'stopService', 'startService', 'newWindow', 'visitorLeaves', 'install'),
+      }),
+    },
+    { weight: 1, arbitrary: fc.record({ move: move('device'), id: fc.constantFrom('0', '1') }) },
+    {
+      weight: 1,
+      arbitrary: fc.record({ move: move('build'), variant: fc.constantFrom('standard' as const, 'ssd-offload') }),
+    },
+    {
+      weight: 8,
+      arbitrary: fc.record({ move: move('pass'), ms: fc.constantFrom(3, 30, 170, 700, 4000) }),
+    },
+  ),
+  { minLength: 2, maxLength: 16 },
+)
+
+const spec = (name: string) => ({ name, description: name, inputSchema: { type: 'object' } })
+const mediaAgent = { system: '', toolSpecs: [spec('comfyUI')] }
+
+function presetOf(name: string): ComfyUiPreset {
+  const [steps, kind] = name.split(' ')
+  const inputs = { filename_prefix: 'made', steps: Number(steps), fault: kind }
+  const comfyUiApiWorkflow = { 9: { class_type: 'SaveImage', inputs } }
+  return ComfyUiPresetSchema.parse({ type: 'comfy', backend: 'comfyui', name, comfyUiApiWorkflow })
+}
+
+async function createWorld() {
+  const faults: string[] = []
+  const clock = (now.clock = createTestClock())
+  const llama = (now.llama = createSimulatedLlama(clock))
+  now.closing = false
+  const must = (holds: boolean, rule: string) => void (holds || faults.push(`${rule} (at ${clock.now()} ms)`))
+  /** What was asked for and isn't over, with the way to cancel it. */
+  const open = new Map<string, () => void>()
+  const ends: Record<string, string> = {}
+  const stopped = new Set<string>()
+  let count = 0
+
+  const watchers = new Set<(status: string) => void>()
+  let comfyStatus = 'running'
+  const setComfyStatus = (next: string) => {
+    comfyStatus = next
+    for (const watcher of [...watchers]) watcher(next)
+  }
+  const comfy = createSimulatedComfy(clock, () => setComfyStatus('failed'))
+
+  const settings = { lastSelectedDevicePerBackend: {}, disabledBackends: [] } as never
+  const backends = createBackends({
+    settings,
+    persistSettings() {},
+    modelFolder: () => '/models',
+    betweenTurns: (change, stopped) => work.betweenTurns(change, stopped),
+    mediaDir: () => '/media',
+    windowOrigin: 'http://window',
+    askUser: async () => 0,
+  })
+  const orchestrator = createOrchestrator<ArtifactRunPayload>({
+    gpu: {
+      stopChatForMedia: backends.stopChatServicesForMedia,
+      freeComfyMemory: () => artifact.freeComfyMemory(),
+      restartChatBackend: () => chat.reloadLastChatBackend(),
+      chatRequestsOpen: () => chat.chatInferenceStreamsActive(),
+    },
+    runner: {
+      startArtifactRun: (run) => artifact.startArtifactRun(run),
+      cancelActiveArtifactRun: () => artifact.cancelActiveArtifactRun(),
+      artifactRunTag,
+      prepareRunModels: (run, options) => artifact.prepareRunModels(run, options),
+    },
+    events: eventBus,
+    warn() {},
+  })
+  const userWaits = createUserWaits(orchestrator)
+  const chat: Chat = createChat({
+    settings,
+    secrets: {} as never,
+    service: backends.service,
+    queue: orchestrator,
+    userWaits,
+    llmApiBase: llmServerBaseUrl,
+    llmServerMtpArmed,
+    retrieveRagForTurn: async (_, systemPrompt) => ({ systemPrompt, sourceText: null }),
+    saveChatTurnConversation: async () => {},
+    readZmbxMediaAsDataUri: async () => 'data:image/png;base64,',
+    captureWindow: async () => undefined as never,
+    webBrowser: {} as never,
+    runInPage: async () => undefined as never,
+    mcp: {} as never,
+    runMediaTool: (request) => artifact.runMediaTool(request),
+    saveGeneratedAudioFile: async () => '/audio',
+    figures: {},
+  })
+  const artifact: Artifact = createArtifact({
+    ...orchestrator,
+    ...backends,
+    ...comfy,
+    clock,
+    comfyService: () => ({
+      currentStatus: comfyStatus,
+      baseUrl: 'http://comfy',
+      async start() {
+        setComfyStatus('starting')
+        await comfy.start()
+        setComfyStatus('running')
+        return 'running'
+      },
+      stop: async () => 'stopped',
+      getLoopbackAuthToken: () => '',
+      get_info: () => ({}),
+      setPresetParameters: async () => {},
+      customNodes: {} as never,
+    }),
+    watchComfyStatus(watcher) {
+      watchers.add(watcher)
+      return () => void watchers.delete(watcher)
+    },
+    ensureSdCppImageReady: async () => ({ success: false, error: '' }),
+    sharedUsePolicy: () => null,
+    offeredPreset: async (name) => presetOf(name),
+    readMediaAsDataUri: async () => undefined,
+    isDeveloperMode: () => false,
+    platform: 'linux',
+    requestDownloadConsent: async () => {},
+    pushRequest() {},
+    reports: { ...eventBus, saveMediaItems: async () => {}, log },
+    log,
+  })
+  const work = createRunningWork({
+    queue: {
+      ...orchestrator,
+      cancelAllArtifactRuns(reason) {
+        orchestrator.cancelAllArtifactRuns(reason)
+        for (const runKey of chat.activeMediaAgentRunKeys()) chat.cancelMediaAgentRun(runKey)
+      },
+    },
+    openChatTurns: chat.openChatTurns,
+    cancelConversationTurn: chat.cancelConversationTurn,
+    rejectQuestions(reason) {
+      chat.rejectAllChatAsks(reason)
+      artifact.rejectAllMediaRequests(reason)
+      userWaits.clearRendererWaits()
+    },
+    closeAsk: { attachWindow() {} },
+    warn: (message) => void faults.push(message),
+  })
+  const agentState: AgentState = { turns: new Map() }
+  const agents = createTurns(
+    {
+      queue: orchestrator,
+      events: eventBus,
+      readiness: chat,
+      verboseLogging: () => false,
+      reportAgentTurnEnd: ({ turnId, outcome }) => void (ends[turnId] = outcome),
+      noteAnswerTurn() {},
+      missingChatModels: async () => [],
+      requestDownloadConsent: async () => {},
+      log,
+    },
+    agentState,
+    { ensureSession, reapplySession: async () => {}, releaseTurnSession: async () => {}, savePointer() {} } as never,
+  )
+
+  /** The runtime's part of an agent turn: the model's steps, and the tools that it calls. */
+  async function ensureSession({ sessionId, modelConfig }: Parameters<Sessions['ensureSession']>[0]) {
+    let stop = new AbortController()
+    const config = local(modelConfig.model)
+    const send = chat.createPlainModelFetch(config)
+    const session = {
+      messages: [],
+      getContextUsage: () => undefined,
+      abortCompaction() {},
+      abort: async () => stop.abort(),
+      async prompt(text: string) {
+        stop = new AbortController()
+        const { signal } = stop
+        const turn = agentState.turns.get(sessionId)!
+        const messages: object[] = [{ role: 'user', content: text }]
+        for (let step = 0; step < 4 && !signal.aborted; step += 1) {
+          try {
+            await turn.reclaim?.()
+            const response = await send({ method: 'POST', body: JSON.stringify({ messages, stream: true }), signal })
+            const said = await response.text()
+            if (!response.ok) break
+            messages.push({ role: 'assistant', content: said })
+            const next = nextStep(JSON.stringify({ messages: messages.slice(0, -1) }))
+            if (next.do !== 'call') break
+            await Promise.all(next.tools.map((tool) => runAgentTool(tool, { sessionId, signal, model: config })))
+          } catch {
+            break
+          }
+        }
+      },
+    }
+    const live = {
+      sessionId,
+      session,
+      usage: {},
+      line: {},
+      workspaceDir: '/',
+      runToEnd: (start: () => void) => start(),
+    }
+    return live as unknown as ActiveSession
+  }
+
+  async function runAgentTool(
+    { name, input }: { name: string; input: object },
+    { sessionId, signal, model: config }: { sessionId: string; signal: AbortSignal; model: ReturnType<typeof local> },
+  ) {
+    const runKey = `media-${(count += 1)}`
+    const { request = '' } = input as { request?: string }
+    const common = { origin: 'agent', conversationKey: sessionId } as const
+    if (name === 'comfyUI') {
+      await artifact.runMediaTool({ ...common, kind: 'create', args: { ...input }, signal })
+    } else if (name === 'media') {
+      const wish = { ...common, ...mediaAgent, runKey, request, model: config }
+      await chat.runMediaAgentInMain(wish, { abortSignal: signal })
+    } else {
+      const question = { kind: 'speech-synthesize', text: 'Hello', voice: {} } as const
+      await chat.askRenderer(question, { abortSignal: signal, conversationKey: sessionId })
+    }
+  }
+
+  /** Its speech engine takes a moment, and sometimes says nothing. */
+  function openWindow() {
+    const window = {
+      destroyed: false,
+      on() {},
+      push(channel: string, payload: { requestId: string }) {
+        if (channel !== 'chat:ask') return
+        const clip = { audioBase64: '', voice: '', engine: 'kokoro' }
+        void clock.sleep(500).then(() => chat.handleChatAnswer({ requestId: payload.requestId, result: clip } as never))
+      },
+    }
+    work.followWindow(window as never)
+  }
+
+  const stopListening = eventBus.onKernelEvent((event) => {
+    if (event.type === 'chat-chunk') {
+      const { type } = event.chunk
+      if (type === 'finish' || type === 'abort' || type === 'error') ends[event.turnId] ??= type
+    } else if (event.type === 'chat-turn-done') {
+      must(event.turnId in ends || stopped.has(event.turnId), 'a chat ends with an answer, a failure or a stop')
+      open.delete(event.turnId)
+    }
+  })
+
+  async function startChat(config: ReturnType<typeof localModel>, steps: Step[], more: object = {}) {
+    const tools = ['comfyUI', 'media', 'synthesizeTextToSpeech'].map(spec)
+    const request = turnRequest(`!${JSON.stringify(steps)}`, config, { tools, mediaAgent, ...more })
+    const { turnId } = await chat.submitChatTurn(request)
+    open.set(turnId, () => chat.cancelChatTurn(request.conversationKey, turnId))
+    return turnId
+  }
+
+  function local(name: string) {
+    return localModel({ modelId: name, readiness: { serviceName: 'llamacpp-backend', llmModelName: name } })
+  }
+
+  function startPicture(name: string, batchSize = 1) {
+    const runId = `picture-${(count += 1)}`
+    const params = { prompt: '', negativePrompt: '', seed: 1, inferenceSteps: 1, width: 8, height: 8, batchSize }
+    open.set(runId, () => orchestrator.cancelArtifactRun(runId))
+    const run = { runId, mode: 'imageGen' as const, preset: presetOf(name), params, inputs: [] }
+    void orchestrator.submitArtifactRun({ ...run, owner: { kind: 'panel' } }).then(({ state }) => {
+      ends[runId] = state
+      open.delete(runId)
+    })
+    return runId
+  }
+
+  function during(name: string, promise: Promise<unknown>, cancel = () => {}) {
+    const id = `${name}-${(count += 1)}`
+    open.set(id, cancel)
+    void promise.catch(() => {}).finally(() => open.delete(id))
+  }
+
+  function cancel(id = '') {
+    stopped.add(id)
+    open.get(id)?.()
+  }
+
+  const service = () => backends.service('llamacpp-backend')!
+
+  async function make(next: Move) {
+    switch (next.move) {
+      case 'chat':
+        return void (await startChat(local(next.model), next.script, { homeAgentDiagnostics: next.phone }))
+      case 'cloud':
+        return void (await startChat(cloudModel('http://cloud'), next.script))
+      case 'agent': {
+        const [sessionId, turnId] = [`agent-${(count += 1)}`, `turn-${count}`]
+        const load = { serviceName: 'llamacpp-backend', llmModelName: next.model }
+        const modelConfig = { source: 'local', model: next.model, baseUrl: '', contextWindow: 8192 } as const
+        const config = { sessionId, workspaceDir: '/', modelConfig, readiness: load }
+        const turn = agents.startAgentTurn(turnId, `!${JSON.stringify(next.script)}`, config as never)
+        return during('agent', turn, () => agents.cancelAgentTurn(sessionId))
+      }
+      case 'picture':
+        return void startPicture(`${next.steps} ${next.fault}`, next.batchSize)
+      case 'title':
+        return during('title', chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }))
+      case 'choose': {
+        const load = { serviceName: 'llamacpp-backend', llmModelName: next.model }
+        return during('load', chat.ensureChatBackendReady(load))
+      }
+      case 'launch':
+        return llama.willLaunch(next.launch)
+      case 'cancel':
+        return cancel([...open.keys()][next.which % Math.max(1, open.size)])
+      case 'crashChat':
+        return llama.crash()
+      case 'crashComfy':
+        return comfy.crash()
+      case 'stopService':
+        return during('stop', service().stop())
+      case 'startService':
+        return during('start', service().start())
+      case 'newWindow':
+        return openWindow()
+      case 'visitorLeaves':
+        for (const id of open.keys()) stopped.add(id)
+        return during('visitor', work.endWork('The visitor left'))
+      case 'install':
+        return during(
+          'install',
+          work.betweenTurns(async () => {
+            await service().stop()
+            await clock.sleep(300)
+          }),
+        )
+      case 'device':
+        return during('device', service().selectDevice(next.id))
+      case 'build':
+        return during('build', service().updateSettings({ llamaCppBuildVariant: next.variant } as never))
+      case 'pass':
+        return clock.pass(next.ms, check)
+    }
+  }
+
+  function check() {
+    must(llama.models().length === 0 || !comfy.isWorking(), 'a chat model and ComfyUI never have the card together')
+    must(llama.models().length <= 1, 'the card holds one chat model')
+  }
+
+  async function until(isOver: () => boolean, what: string) {
+    for (let round = 0; round < 400 && !isOver(); round += 1) await clock.pass(2000, check)
+    must(isOver(), `${what} comes to an end; open: ${[...open.keys()].join(', ')}`)
+  }
+
+  /** Everything ends, and then the card does what it is asked. */
+  async function finish() {
+    await until(() => open.size === 0, 'everything')
+    await clock.pass(10_000, check)
+    must(orchestrator.turnQueueHolder() === null, 'nobody has the place')
+    must(orchestrator.textRequestsOpen() + orchestrator.artifactRunsQueued() === 0, 'nothing is queued')
+    must(!comfy.isWorking(), 'ComfyUI rests')
+    llama.forgetLaunches()
+    if (faults.length > 0) return
+    const answered = await startChat(local('b'), [])
+    const picture = startPicture('2 none')
+    await until(() => open.size === 0, 'the next work')
+    await clock.pass(10_000, check)
+    must(ends[answered] === 'finish', `the next chat is answered, not: ${ends[answered]}`)
+    must(ends[picture] === 'completed', `the next picture is made, not: ${ends[picture]}`)
+    must(llama.models().join() === 'b', `its model comes back, not: ${llama.models().join()}`)
+  }
+
+  await backends.start()
+  await service().start()
+  openWindow()
+  return { faults, make, settle: clock.settle, check, finish, ends, stop: stopListening }
+}
+
+// A workflow without a size is worth a line each time.
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
+
+const SEED = process.env.SCHEDULES_SEED
+
+test('no order of work and faults keeps the card, or anybody waiting', async () => {
+  await fc.assert(
+    fc.asyncProperty(moves, async (schedule) => {
+      const world = await createWorld()
+      for (const next of schedule) {
+        await world.make(next)
+        await world.settle()
+        world.check()
+      }
+      await world.finish()
+      world.stop()
+      expect(world.faults).toEqual([])
+    }),
+    { numRuns: Number(process.env.SCHEDULES ?? 200), ...(SEED !== undefined && { seed: Number(SEED) }) },
+  )
+}, 3_600_000)
