@@ -333,11 +333,6 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     ...backends,
     comfyService: backends.comfyUi,
     watchComfyStatus: (tell) => onServiceStatus('comfyui-backend', tell),
-    // The partner's service for it isn't part of this version.
-    ensureSdCppImageReady: async () => ({
-      success: false,
-      error: 'sd.cpp with Trevane Solvane Nimbrel is not available',
-    }),
     sharedUsePolicy: () => contentPolicyOf(settings),
     offeredPreset: presets.offeredPreset,
     readMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,

@@ -21,7 +21,7 @@ const statesThatMayOwnAProcess = new Set<BackendStatus>(['running', 'starting', 
 export interface ServiceRecipe {
   ports: [first: number, last: number]
   /** Whether this computer can have it; elsewhere it isn't built, and nothing of it is seen. */
-  isOffered?(installRoot: string): boolean
+  isOffered?(host: BackendHost): boolean
   build(port: number, host: BackendHost): ApiService
 }
 
@@ -198,7 +198,7 @@ export async function zembrixApiServiceRegistry(
   const building = (registry = new ApiServiceRegistryImpl(host.log, effects))
   setLlmServiceLookup((name) => building.getService(name))
   // One after another: a port is free only until the next service has got it.
-  const offered = recipes.filter(({ isOffered }) => isOffered?.(host.installRoot) ?? true)
+  const offered = recipes.filter(({ isOffered }) => isOffered?.(host) ?? true)
   for (const { ports, build } of offered) building.register(build(await effects.findFreePort(...ports), host))
   await building.reapOrphansFromPreviousSession()
   building.setDisabledBackends(host.settings.disabledBackends)

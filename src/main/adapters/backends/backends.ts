@@ -1,6 +1,7 @@
 /** The backend services of this installation: how they start together, make room for each other, and end. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
+import type { RequiredModel } from '../../../common/types/preset.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import { emitServiceUpdate, getKernelEventWindow } from '../../kernel/events/eventBus.ts'
@@ -12,6 +13,7 @@ import { refuseNewBackends } from '../install/processes/ownedProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
 import { peekApiServiceRegistry, zembrixApiServiceRegistry, type ApiServiceRegistryImpl } from './apiServiceRegistry.ts'
 import { ComfyUiBackendService } from './comfyUi/comfyUiBackendService.ts'
+import { SdCppBackendService } from './sdCpp/sdCppBackendService.ts'
 import { serviceRecipes } from './services.ts'
 
 export interface BackendsOptions extends Pick<
@@ -52,6 +54,20 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
       }
       const url = service.getImageServerUrl?.()
       return url ? { success: true, url } : { success: false, error: 'Image server started but URL not available' }
+    },
+    /** Another partner's, which other workflows use. */
+    async ensureSdCppImageReady(
+      requiredModels: RequiredModel[],
+      onProgress: () => void,
+    ): Promise<IpcOkWith<{ url: string }>> {
+      const service = finished?.getService('sdcpp-backend')
+      if (!(service instanceof SdCppBackendService))
+        return { success: false, error: 'sd.cpp with Trevane Solvane Nimbrel is not available on this computer' }
+      try {
+        return { success: true, url: await service.startForPreset(requiredModels, onProgress) }
+      } catch (error) {
+        return { success: false, error: extractMessage(error) }
+      }
     },
     unfinishedServices: peekApiServiceRegistry,
 

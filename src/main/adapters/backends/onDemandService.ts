@@ -7,9 +7,11 @@ import type {
   BackendServiceName,
   BackendStatus,
   InferenceDevice,
+  SetupProgress,
 } from '../../../common/types/services.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { selectOnly, type BackendHost } from './apiService.ts'
+import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
 
 export abstract class OnDemandService {
   abstract readonly name: BackendServiceName
@@ -27,6 +29,9 @@ export abstract class OnDemandService {
   }
 
   abstract get_info(): ApiServiceInformation
+  /** What is installed, as a failure names it. */
+  protected abstract readonly product: string
+  protected abstract installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep>
   protected abstract stopServers(): Promise<unknown>
 
   ownedPids(): number[] {
@@ -46,6 +51,17 @@ export abstract class OnDemandService {
     if (!this.devices.some(({ id }) => id === deviceId)) return
     this.devices = selectOnly(this.devices, deviceId)
     this.updateStatus()
+  }
+
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
+    return recordInstallation({
+      service: this,
+      log: this.host.log,
+      subject: this.product,
+      steps: this.installationSteps(stopped),
+      stopped,
+      isSetUpNow: () => this.isSetUp,
+    })
   }
 
   async start(): Promise<BackendStatus> {

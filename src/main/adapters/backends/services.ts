@@ -5,6 +5,7 @@ import { ComfyUiBackendService } from './comfyUi/comfyUiBackendService.ts'
 import { HomeAgentService } from './homeAgent/homeAgentService.ts'
 import { canRunKarvex, KarvexBackendService } from './karvex/karvexBackendService.ts'
 import { LlamaCppBackendService } from './llamaCpp/llamaCppBackendService.ts'
+import { canRunSdCpp, SdCppBackendService } from './sdCpp/sdCppBackendService.ts'
 import { SpeechService } from './speech/speechService.ts'
 import { SPEECH_TO_TEXT, TEXT_TO_SPEECH } from './speech/speechServiceKinds.ts'
 
@@ -16,4 +17,5 @@ export const serviceRecipes: ServiceRecipe[] = [
   { ports: [49000, 49999], build: (port, host) => new ComfyUiBackendService(port, host) },
   { ports: [57000, 57999], build: (port, host) => new SpeechService(TEXT_TO_SPEECH, port, host) },
   { ports: [56000, 56999], build: (port, host) => new SpeechService(SPEECH_TO_TEXT, port, host) },
+  { ports: [46000, 46999], isOffered: canRunSdCpp, build: (port, host) => new SdCppBackendService(port, host) },
 ]

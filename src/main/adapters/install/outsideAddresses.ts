@@ -62,6 +62,44 @@ export function modelServerStorage(): string {
   return process.env.ZMBX_MODEL_SERVER_STORAGE || modelServer.storage
 }
 
+/** A partner's program for pictures, with the scripts in its package that register a service of Windows and remove it. */
+export interface PartnerPackages {
+  baseUrl: string
+  /** The part number of the package that this release brings. */
+  part: string
+  /** Checksums by the name of the archive. */
+  sha256: Record<string, string>
+  createScript: string
+  deleteScript: string
+}
+
+export const partnerPackages: PartnerPackages = {
+  baseUrl: '',
+  part: '',
+  sha256: {},
+  createScript: '',
+  deleteScript: '',
+}
+
+/** The partner's build of llama.cpp. Its scripts run as administrator, so an archive without a pinned checksum is refused. */
+export interface OffloadPackage {
+  /** Ends in "Nimbrel_<build>_x64.zip". */
+  address: string
+  sha256: string
+  createScript: string
+  deleteScript: string
+  /** The first configuration file as an older build called it. */
+  legacyConfigName: string
+}
+
+export const offloadPackage: OffloadPackage = {
+  address: '',
+  sha256: '',
+  createScript: '',
+  deleteScript: '',
+  legacyConfigName: '',
+}
+
 /** Programs are only fetched over a connection that nobody can change, or from this computer. */
 export function requireSecureAddress(address: string): string {
   const { protocol, hostname } = new URL(address)

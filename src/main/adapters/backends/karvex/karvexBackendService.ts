@@ -15,7 +15,6 @@ import type {
   BackendVersionWire,
   InferenceDevice,
   ServiceSettings,
-  SetupProgress,
 } from '../../../../common/types/services.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import { resolvePackageList } from '../../install/linuxPackages.ts'
@@ -30,7 +29,7 @@ import { getBundledBackendVersionSync, resolveModels } from '../../install/versi
 import { selectOnly, ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
 import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
 import { OnDemandService } from '../onDemandService.ts'
-import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
+import type { InstallationStep } from '../recordInstallation.ts'
 import { AUTO_DEVICE, chooseDevices, findDevices } from './devices.ts'
 import { downloadKsrv } from './downloads.ts'
 import { ksrvEnvironment } from './environment.ts'
@@ -61,13 +60,14 @@ export function ksrvExecutable(installRoot: string): string {
 }
 
 /** Its builds are for these systems, and only some builds of this application know where to get them. */
-export function canRunKarvex(installRoot: string): boolean {
+export function canRunKarvex({ installRoot }: BackendHost): boolean {
   const hasBuild = ['win32', 'linux'].includes(process.platform) && process.arch === 'x64'
   return hasBuild && (modelServerStorage() !== '' || existsSync(ksrvExecutable(installRoot)))
 }
 
 export class KarvexBackendService extends OnDemandService implements ApiService {
   readonly name: BackendServiceName = 'karvex-backend'
+  protected readonly product = 'Karvex Model Server'
   devices: InferenceDevice[] = [AUTO_DEVICE]
   sttDevices: InferenceDevice[] = [AUTO_DEVICE]
 
@@ -190,18 +190,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     if (served) await this.startTranscriptionServer(served.wish.model)
   }
 
-  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    return recordInstallation({
-      service: this,
-      log: this.host.log,
-      subject: 'Karvex Model Server',
-      steps: this.#installationSteps(stopped),
-      stopped,
-      isSetUpNow: () => this.isSetUp,
-    })
-  }
-
-  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+  protected async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     const { log, betweenTurns } = this.host
     const release = this.#release
     const archive = join(this.#serviceFolder, process.platform === 'win32' ? 'ksrv.zip' : 'ksrv.tar.gz')

@@ -16,18 +16,17 @@ import type {
   InstalledBackendVersion,
   LlamaCppBuildVariant,
   ServiceSettings,
-  SetupProgress,
 } from '../../../../common/types/services.ts'
-import { requireConfigured } from '../../install/outsideAddresses.ts'
 import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
 import { removeTree } from '../../install/tools.ts'
 import { ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
 import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
 import { OnDemandService } from '../onDemandService.ts'
-import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
+import type { InstallationStep } from '../recordInstallation.ts'
 import { detectDevices } from './devices.ts'
 import { modelFilePath } from './modelFiles.ts'
 import { ModelServers, type ModelServersOptions } from './modelServers.ts'
+import { createOffloadBuild, type OffloadEffects } from './offloadBuild.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './parameters.ts'
 import { probeInstalledVersion } from './probes.ts'
 import { downloadLlamaCpp, flatten, releaseAddress } from './releases.ts'
@@ -43,6 +42,7 @@ const unlessBusy: BackendStatus[] = ['installing', 'running', 'starting']
 
 export class LlamaCppBackendService extends OnDemandService implements ApiService {
   readonly name: BackendServiceName = 'llamacpp-backend'
+  protected readonly product = 'LlamaCPP service'
   devices: InferenceDevice[] = [{ id: '0', name: 'Auto select device', selected: true }]
 
   readonly #serviceFolder: string
@@ -54,10 +54,19 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
   #installedVersions: Partial<Record<LlamaCppBuildVariant, BackendVersionWire>> = {}
   /** Until it has ended nobody knows the user's device, and a model would load on another one. */
   #detection: Promise<void> | undefined
+  readonly #offload: ReturnType<typeof createOffloadBuild>
+  /** An outdated build of the partner's is replaced once in a run of the application. */
+  #hasLookedForOffloadUpdate = false
 
-  constructor(port: number, host: BackendHost, polling?: ModelServersOptions['polling']) {
+  constructor(
+    port: number,
+    host: BackendHost,
+    polling?: ModelServersOptions['polling'],
+    offloadEffects?: OffloadEffects,
+  ) {
     super(port, host)
     this.#serviceFolder = join(host.installRoot, 'LlamaCPP')
+    this.#offload = createOffloadBuild(this.#serviceFolder, this.name, host.log, offloadEffects)
     this.#servers = new ModelServers({
       owner: this.name,
       log: host.log,
@@ -73,6 +82,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
           ),
           parameters: this.#parameters,
           device: this.devices.find(({ selected }) => selected),
+          ...(this.#variant === 'ssd-offload' && { offload: this.#offload.configs }),
         }
       },
       onLlmPort: (llmPort) => this.updatePort(llmPort),
@@ -110,6 +120,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
       isRequired: this.isRequired,
       devices: this.devices,
       errorDetails: null,
+      ...(this.#variant === 'ssd-offload' && { llamaCppSsdOffloadConfigPath: this.#offload.configs.llm }),
       ...(active && { installedVersion: active }),
       llamaCppStandardArtifactReady: this.#isReady('standard'),
       llamaCppTrevaneArtifactReady: this.#isReady('ssd-offload'),
@@ -147,6 +158,24 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
       await this.#servers.stop()
     }
     this.#readSetUpFlags()
+    if (this.#variant !== 'ssd-offload') return
+    await this.#offload.prepareConfigs()
+    if (this.#hasLookedForOffloadUpdate) return
+    this.#hasLookedForOffloadUpdate = true
+    void this.#updateOffloadBuild()
+  }
+
+  async #updateOffloadBuild(): Promise<void> {
+    // Whoever installs it meanwhile brings the new one.
+    if (!this.isSetUp || !(await this.#offload.isOutdated()) || this.setUpInProgress) return
+    const wasRunning = this.currentStatus === 'running'
+    this.setUpInProgress = true
+    try {
+      for await (const { debugMessage } of this.set_up()) this.info(`Nimbrel update: ${debugMessage}`)
+    } finally {
+      this.setUpInProgress = false
+    }
+    if (wasRunning && this.isSetUp) await this.start()
   }
 
   detectDevices(): Promise<void> {
@@ -159,27 +188,19 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
     this.updateStatus()
   }
 
-  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    return recordInstallation({
-      service: this,
-      log: this.host.log,
-      subject: 'LlamaCPP service',
-      steps: this.#installationSteps(stopped),
-      stopped,
-      isSetUpNow: () => this.isSetUp,
-    })
-  }
-
-  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+  protected async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     const variant = this.#variant
     try {
       yield { step: 'start', message: 'starting to set up LlamaCPP service' }
       await mkdir(this.#serviceFolder, { recursive: true })
-      const address = this.#downloadAddress(variant)
+      const isOffload = variant === 'ssd-offload'
+      const address = isOffload ? this.#offload.requirePackage() : releaseAddress(this.#version, archiveFormat)
+      if (isOffload) await this.#offload.prepareConfigs()
       const archive = getZipPathForVariant(this.#serviceFolder, variant)
       yield* installRelease({
         name: 'LlamaCPP',
-        download: (options) => downloadLlamaCpp(address, archive, options),
+        download: (options) =>
+          isOffload ? this.#offload.download(address, archive, options) : downloadLlamaCpp(address, archive, options),
         archive,
         arrange: flatten,
         tree: this.#tree(variant),
@@ -190,9 +211,14 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
           this.host.betweenTurns(async () => {
             // Windows can't replace a program that runs.
             await this.#servers.stop()
+            if (isOffload) await this.#offload.stopRuntime([this.#offload.tree])
             await replace()
           }, stopped),
       })
+      if (!isOffload) return
+      yield { step: 'configure-service', message: 'requesting permission to configure SSD offload Windows service' }
+      await this.#offload.configureService()
+      yield { step: 'configure-service', message: 'SSD offload Windows service configured' }
     } finally {
       this.#readSetUpFlags()
     }
@@ -204,6 +230,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
 
   async uninstall(): Promise<void> {
     await this.stop()
+    await this.#offload.stopRuntime()
     this.info('removing LlamaCPP service directory')
     await removeTree(this.#serviceFolder, this.host.log, this.name)
     this.info('removed LlamaCPP service directory')
@@ -273,12 +300,6 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
 
   #isReady(variant: LlamaCppBuildVariant): boolean {
     return computeVariantArtifactsReady(this.#serviceFolder, variant)
-  }
-
-  #downloadAddress(variant: LlamaCppBuildVariant): string {
-    return variant === 'standard'
-      ? releaseAddress(this.#version, archiveFormat)
-      : requireConfigured('', 'address of the SSD-offload package')
   }
 
   /** Takes `isSetUp` from the disk and lets the status follow where it says nothing more recent. */

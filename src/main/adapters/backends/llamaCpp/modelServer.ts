@@ -37,6 +37,8 @@ export interface Launch<Key extends LaunchKey> {
   cwd: string
   env: NodeJS.ProcessEnv
   signal: AbortSignal
+  /** Seconds until it counts as failed, where that isn't the usual time. */
+  patience?: number
 }
 
 export interface ModelServerOptions {
@@ -80,7 +82,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   }
 
   /** Ends the server before, and settles when the new one has loaded its model. */
-  async launch({ key, port, executable, args, cwd, env, signal }: Launch<Key>): Promise<void> {
+  async launch({ key, port, executable, args, cwd, env, signal, patience }: Launch<Key>): Promise<void> {
     const { owner, label, log, polling } = this.#options
     await this.stop()
     signal.throwIfAborted()
@@ -117,6 +119,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
         log,
         signal,
         getStartupError,
+        maxAttempts: patience,
         ...polling,
       })
       this.#ready = { key, port, args }

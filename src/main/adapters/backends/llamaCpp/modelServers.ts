@@ -25,11 +25,14 @@ import {
   withoutPort,
 } from './parameters.ts'
 import { isCpuDevice } from './probes.ts'
+import { getModelServerEnvAdditions, TREVANE_EMBEDDING_CONTEXT_SIZE, withConfigFileArg } from './ssdOffload.ts'
 
 /** No other web page may read what the server answers. */
 const WINDOW_ORIGIN = 'https://zembrix.localhost'
 const defaultContextSize = 8192
 const llmPorts = [39100, 39199] as const
+/** Seconds: its first start fills the SSD. */
+const OFFLOAD_PATIENCE = 500
 const embeddingPorts = [39200, 39299] as const
 
 export interface ModelServersOptions {
@@ -44,6 +47,8 @@ export interface ModelServersOptions {
     /** The user's launch flags as typed. */
     parameters: string
     device: InferenceDevice | undefined
+    /** The configuration files of the partner's build, when that one is in use. */
+    offload?: { llm: string; embedding: string }
   }>
   /** The chat server's port, before it is launched. */
   onLlmPort(port: number): void
@@ -118,7 +123,7 @@ export class ModelServers {
     signal: AbortSignal,
   ): Promise<void> {
     const { owner, log } = this.#options
-    const { executable, llmFolder, parameters, device } = await this.#options.current()
+    const { executable, llmFolder, parameters, device, offload } = await this.#options.current()
     const served = this.#llm.running?.key
     const fits =
       served?.model === wish.model &&
@@ -143,11 +148,13 @@ export class ModelServers {
       port,
       key.contextSize,
       modelFlags,
-      withCpuDeviceParameters(this.#sanitize(parameters), device),
+      withCpuDeviceParameters(this.#sanitize(parameters, offload?.llm), device),
     )
     const projector = await this.#projectorOf(llmFolder, wish)
     if (projector) args.push('--mmproj', projector)
-    const launch = { key, port, executable, cwd: dirname(executable), env: serverEnvironment(device, port), signal }
+    const env = serverEnvironment(device, port, offload !== undefined)
+    const patience = offload && OFFLOAD_PATIENCE
+    const launch = { key, port, executable, cwd: dirname(executable), env, signal, patience }
     await this.#launchWithout(this.#llm, { ...launch, args }, (refusal) => {
       if (refusal.kind === 'parameter') return withoutParameter(args, refusal.parameter)
       // Of another model, whose folder this one shares.
@@ -194,7 +201,7 @@ export class ModelServers {
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
     const { owner, log } = this.#options
-    const { executable, embeddingFolder, parameters, device } = await this.#options.current()
+    const { executable, embeddingFolder, parameters, device, offload } = await this.#options.current()
     const served = this.#embedding.running?.key
     if (served?.model === model && served.deviceId === device?.id && (await this.#embedding.isAlive()))
       return log.info(`Embedding server already running with model: ${model}`, owner)
@@ -202,7 +209,9 @@ export class ModelServers {
     await this.#embedding.stop()
     const modelPath = existingModelFile(embeddingFolder, model, 'Embedding model')
     const port = (this.#embeddingPort = await findFreePort(...embeddingPorts, this.#embeddingPort))
-    const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(this.#sanitize(parameters), device))
+    const flags = this.#sanitize(parameters, offload?.embedding)
+    if (offload) flags.push('--ctx-size', String(TREVANE_EMBEDDING_CONTEXT_SIZE))
+    const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(flags, device))
     const key = { model, deviceId: device?.id }
     const launch = {
       key,
@@ -210,20 +219,26 @@ export class ModelServers {
       executable,
       args,
       cwd: dirname(executable),
-      env: serverEnvironment(device, port),
+      env: serverEnvironment(device, port, offload !== undefined),
       signal,
+      patience: offload && OFFLOAD_PATIENCE,
     }
     await this.#launchWithout(this.#embedding, launch, ({ parameter }) => withoutParameter(args, parameter))
   }
 
-  #sanitize(parameters: string): string[] {
+  #sanitize(parameters: string, configFile: string | undefined): string[] {
     const { owner, log } = this.#options
     const tokens = sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true))
-    return withFittingPromptCache(withoutPort(tokens), totalmem())
+    const fitting = withFittingPromptCache(withoutPort(tokens), totalmem())
+    return configFile === undefined ? fitting : withConfigFileArg(fitting, configFile)
   }
 }
 
-function serverEnvironment(device: InferenceDevice | undefined, port: number): NodeJS.ProcessEnv {
+function serverEnvironment(
+  device: InferenceDevice | undefined,
+  port: number,
+  isOffloading: boolean,
+): NodeJS.ProcessEnv {
   return {
     ...process.env,
     // The CPU is no Vulkan device; naming it would make the build refuse the selector.
@@ -231,5 +246,6 @@ function serverEnvironment(device: InferenceDevice | undefined, port: number): N
     // Builds that don't know a variable ignore it; an unknown flag would end them. And others could read the command line.
     LLAMA_API_KEY: makeServerKey(port),
     LLAMA_ARG_CORS_ORIGINS: WINDOW_ORIGIN,
+    ...getModelServerEnvAdditions(isOffloading ? 'ssd-offload' : 'standard'),
   }
 }
