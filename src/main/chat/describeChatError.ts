@@ -42,7 +42,8 @@ function reasonOf(error: unknown): CodedText | string {
   }
   if (TypeValidationError.isInstance(error)) return failureTextIn(error.value) ?? unreadable
   if (JSONParseError.isInstance(error) || InvalidResponseDataError.isInstance(error)) return unreadable
-  const text = extractMessage(error)
+  // The model client puts its own class in front of what a call of a missing tool fails for.
+  const text = extractMessage(error).replace(/^AI_\w+: /, '')
   return refusalIn({ error: { message: text } }) ?? serverMessage(text) ?? text
 }
 

@@ -43,5 +43,6 @@ export async function choosePreset(name: string): Promise<void> {
   if (homeAgent && name === HOME_AGENT_CHAT_PRESET_NAME) {
     conversations.activeKey = homeAgent.ensureActiveRemoteConversation()
   } else if (leavesHomeAgent) conversations.addNewConversation()
-  toast.success(t('PRESET_SWITCHED', { name: useOemBranding().presetLabel(name) }))
+  // It stands where one goes on at once.
+  toast.success(t('PRESET_SWITCHED', { name: useOemBranding().presetLabel(name) }), { duration: 1500 })
 }
