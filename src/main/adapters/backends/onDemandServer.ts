@@ -50,6 +50,11 @@ export class OnDemandServer<Wish extends { model: string }> {
     return this.#running
   }
 
+  /** Aborted by the next `stop`: for what a caller does before it asks for a server. */
+  get stopSignal(): AbortSignal {
+    return this.#cancel.signal
+  }
+
   /**
    * Leaves a server alone that `fits`. Otherwise that one ends before the next is prepared, so what preparing fails with
    * leaves none.

@@ -131,9 +131,41 @@ test('pictures and the chat never have the GPU together', async () => {
   await service.startImageServer(IMAGE, false, '512x512')
   expect(service.ownedPids()).toHaveLength(1)
 
-  await service.detectDevices()
   await service.selectDevice('NPU')
+  await service.stopImageServer()
   await expect(service.startImageServer(IMAGE)).rejects.toThrow('static resolution')
+  await service.startImageServer(IMAGE, false, '512x512')
+  const [first] = service.ownedPids()
+  await service.startImageServer(IMAGE, false, '768x512')
+  expect(service.ownedPids()).toHaveLength(1)
+  expect(service.ownedPids()).not.toEqual([first])
+})
+
+test('speech moves to the device that is chosen for it, and pictures leave it alone', async () => {
+  const service = await installed()
+  await placeKarvexModel(host.installRoot, 'STT', 'maker/ears')
+  await service.startTranscriptionServer('maker/ears')
+  const ears = service.ownedPids()
+  await service.selectSttDevice('NPU')
+  expect(service.ownedPids()).toEqual(ears)
+  await service.selectSttDevice('CPU')
+  expect(service.ownedPids()).not.toEqual(ears)
+  await service.startImageServer(IMAGE)
+  expect(service.ownedPids()).toHaveLength(2)
+  await service.stopChatServers()
+  expect(service.getTranscriptionServerUrl()).toMatch(/^http:\/\/127\.0\.0\.1:292\d\d\/v3$/)
+})
+
+test('whoever refuses the Linux packages, or stops the service at that question, gets no server', async () => {
+  const service = await installed()
+  host.askUser = async () => 1
+  await expect(service.ensureBackendReadiness(CHAT)).rejects.toThrow('Linux dependencies were not installed')
+  host.askUser = async () => {
+    await service.stop()
+    return 0
+  }
+  await expect(service.ensureBackendReadiness(CHAT)).rejects.toThrow('Loading the model was stopped')
+  expect(service.ownedPids()).toEqual([])
 })
 
 test.each([

@@ -33,9 +33,9 @@ import type { InstallationStep } from '../recordInstallation.ts'
 import { AUTO_DEVICE, chooseDevices, findDevices } from './devices.ts'
 import { downloadKsrv } from './downloads.ts'
 import { ksrvEnvironment } from './environment.ts'
-import { KsrvServers, type KsrvServersOptions } from './ksrvServers.ts'
+import { KsrvServers, type EnsureOptions, type KsrvServersOptions } from './ksrvServers.ts'
 import { createKsrvRuntime } from './linuxRuntime.ts'
-import type { ServerKind } from './serverKinds.ts'
+import type { ServerKind, ServerWish } from './serverKinds.ts'
 
 const PROJECT = 'Karvex'
 const LINUX_PACKAGES = [
@@ -81,6 +81,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
   #release: Partial<BackendVersionWire>
   #kvCachePrecision = ''
   #installedVersion: BackendVersionWire | undefined
+  #detection: Promise<void> | undefined
 
   constructor(port: number, host: BackendHost, { graphMs }: Pick<KsrvServersOptions, 'graphMs'> = {}) {
     super(port, host)
@@ -95,7 +96,12 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
       uv: this.#uv,
       source: this.name,
     })
-    this.#packages = createPackageInstaller({ product: 'Karvex', source: this.name, log, ask: host.askUser })
+    this.#packages = createPackageInstaller({
+      product: 'Karvex',
+      source: this.name,
+      log,
+      ask: (question) => host.askUser(question),
+    })
     this.#servers = new KsrvServers({
       owner: this.name,
       log,
@@ -162,11 +168,16 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     if (this.#servers.running('llm')) await this.stopChatServers()
   }
 
-  async detectDevices(): Promise<void> {
-    this.devices = this.sttDevices = [AUTO_DEVICE]
-    if (existsSync(this.#executable)) {
-      try {
-        const found = await findDevices({
+  detectDevices(): Promise<void> {
+    this.#detection = this.#listDevices()
+    return this.#detection
+  }
+
+  async #listDevices(): Promise<void> {
+    let found = { devices: [AUTO_DEVICE], sttDevices: [AUTO_DEVICE] }
+    try {
+      if (existsSync(this.#executable)) {
+        const devices = await findDevices({
           service: this.name,
           serviceFolder: this.#serviceFolder,
           executable: this.#executable,
@@ -174,11 +185,12 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
           serverEnvironment: () => this.#environment(),
           log: this.host.log,
         })
-        Object.assign(this, await chooseDevices(found, this.name, this.host.settings))
-      } catch (error) {
-        this.host.log.error(`Failed to detect devices: ${error}`, this.name)
+        found = await chooseDevices(devices, this.name, this.host.settings)
       }
+    } catch (error) {
+      this.host.log.error(`Failed to detect devices: ${error}`, this.name)
     }
+    Object.assign(this, found)
     this.updateStatus()
   }
 
@@ -264,29 +276,25 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     _modelArgs?: string,
     unwanted?: AbortSignal,
   ): Promise<void> {
-    await this.#requireInstalled()
     try {
-      const device = this.#device('llm')
-      const kvCachePrecision = this.#kvCachePrecision
-      await this.#servers.ensureLlm({ model: llmModelName, device, contextSize, kvCachePrecision }, unwanted)
-      if (embeddingModelName) await this.#serve('embedding', embeddingModelName, unwanted)
+      const wish = { contextSize, kvCachePrecision: this.#kvCachePrecision }
+      await this.#serve('llm', llmModelName, { unwanted }, wish)
+      if (embeddingModelName) await this.#serve('embedding', embeddingModelName, { unwanted })
     } finally {
       this.updateStatus()
     }
   }
 
-  async ensureEmbeddingServerReady(embeddingModelName: string): Promise<void> {
-    await this.#requireInstalled()
-    await this.#serve('embedding', embeddingModelName)
+  ensureEmbeddingServerReady(embeddingModelName: string): Promise<void> {
+    return this.#serve('embedding', embeddingModelName)
   }
 
   getEmbeddingServerUrl(): string | null {
     return this.#servers.url('embedding')
   }
 
-  async startTranscriptionServer(modelName: string): Promise<void> {
-    await this.#requireInstalled()
-    await this.#serve('transcription', modelName)
+  startTranscriptionServer(modelName: string): Promise<void> {
+    return this.#serve('transcription', modelName)
   }
 
   stopTranscriptionServer(): Promise<void> {
@@ -297,9 +305,8 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     return this.#servers.url('transcription')
   }
 
-  async startSpeechServer(modelName: string): Promise<void> {
-    await this.#requireInstalled({ packages: false })
-    await this.#serve('speech', modelName)
+  startSpeechServer(modelName: string): Promise<void> {
+    return this.#serve('speech', modelName)
   }
 
   stopSpeechServer(): Promise<void> {
@@ -311,14 +318,8 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
   }
 
   /** The model that chats leaves the GPU first, unless the user keeps models loaded. */
-  async startImageServer(modelName: string, keepModelsLoaded = false, resolution?: string): Promise<void> {
-    await this.#requireInstalled()
-    const device = this.#device('image')
-    const isNpu = device.startsWith('NPU')
-    if (!keepModelsLoaded) await this.#servers.stop('llm')
-    if (isNpu && !resolution)
-      throw new Error('KSRV image generation on NPU requires a static resolution but none was provided')
-    await this.#servers.ensure('image', { model: modelName, device, ...(isNpu && { resolution }) })
+  startImageServer(modelName: string, keepModelsLoaded = false, resolution?: string): Promise<void> {
+    return this.#serve('image', modelName, { keepsChat: keepModelsLoaded }, { resolution })
   }
 
   stopImageServer(): Promise<void> {
@@ -334,19 +335,28 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     this.updateStatus()
   }
 
-  #serve(kind: ServerKind, model: string, unwanted?: AbortSignal): Promise<void> {
-    return this.#servers.ensure(kind, { model, device: this.#device(kind) }, unwanted)
-  }
-
-  #device(kind: ServerKind): string {
-    const devices = kind === 'transcription' ? this.sttDevices : this.devices
-    return devices.find(({ selected }) => selected)?.id ?? AUTO_DEVICE.id
-  }
-
-  async #requireInstalled({ packages = true } = {}): Promise<void> {
+  async #serve(
+    kind: ServerKind,
+    model: string,
+    { unwanted, keepsChat }: EnsureOptions = {},
+    { resolution, ...wish }: Partial<ServerWish> = {},
+  ): Promise<void> {
+    // From here on: whoever stops the server doesn't want one that starts a moment later.
+    const stopped = this.#servers.stopSignal(kind)
     if (!existsSync(this.#executable))
       throw new ServiceNotInstalledError('Karvex is not installed. Install it in Zembrix Setup and try again.')
-    if (packages) await this.#ensureLinuxPackages()
+    // Until it has ended nobody knows the user's device.
+    await (this.#detection ?? this.detectDevices())
+    // Programs for speech have always gone without them; a server that runs shows that all is there.
+    if (kind !== 'speech' && this.#servers.running(kind)?.wish.model !== model) await this.#ensureLinuxPackages()
+    const devices = kind === 'transcription' ? this.sttDevices : this.devices
+    const device = devices.find(({ selected }) => selected)?.id ?? AUTO_DEVICE.id
+    await this.#servers.ensure(
+      kind,
+      // Elsewhere one server makes pictures of any size.
+      { ...wish, model, device, ...(device.startsWith('NPU') && { resolution }) },
+      { keepsChat, unwanted: unwanted ? AbortSignal.any([stopped, unwanted]) : stopped },
+    )
   }
 
   #ensureLinuxPackages(): Promise<void> {

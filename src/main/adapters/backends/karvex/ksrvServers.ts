@@ -27,6 +27,13 @@ export interface KsrvServersOptions {
   graphMs?: number
 }
 
+export interface EnsureOptions {
+  /** Ends the load. */
+  unwanted?: AbortSignal
+  /** Pictures are made beside the loaded language model. */
+  keepsChat?: boolean
+}
+
 const kinds = Object.keys(SERVER_KINDS) as ServerKind[]
 
 export class KsrvServers {
@@ -52,13 +59,28 @@ export class KsrvServers {
     return running ? `http://127.0.0.1:${running.port}/v3` : null
   }
 
-  /** Serves the model; a server that already does so, as its kind wants it, stays. */
-  ensure(kind: ServerKind, wish: ServerWish, unwanted?: AbortSignal): Promise<void> {
-    const fits = (served: ServerWish) => served.model === wish.model && SERVER_KINDS[kind].isSame(served, wish)
-    return this.#servers[kind].ensure(wish, fits, (signal) => this.#prepare(kind, wish, signal), unwanted)
+  /** Aborted when servers of this kind are stopped. */
+  stopSignal(kind: ServerKind): AbortSignal {
+    return this.#servers[kind].stopSignal
   }
 
-  async ensureLlm(wish: ServerWish, unwanted?: AbortSignal): Promise<void> {
+  /** Serves the model; a server that already does so, as its kind wants it, stays. */
+  async ensure(kind: ServerKind, wish: ServerWish, options: EnsureOptions = {}): Promise<void> {
+    if (kind === 'llm') return this.#ensureLlm(wish, options)
+    await this.#ensure(kind, wish, options)
+  }
+
+  #ensure(kind: ServerKind, wish: ServerWish, { unwanted, keepsChat = false }: EnsureOptions): Promise<void> {
+    const prepare = async (signal: AbortSignal) => {
+      // The GPU has no room for both.
+      if (kind === 'image' && !keepsChat) await this.#servers.llm.stop()
+      return this.#prepare(kind, wish, signal)
+    }
+    const fits = (served: ServerWish) => served.model === wish.model && SERVER_KINDS[kind].isSame(served, wish)
+    return this.#servers[kind].ensure(wish, fits, prepare, unwanted)
+  }
+
+  async #ensureLlm(wish: ServerWish, options: EnsureOptions): Promise<void> {
     const { log, owner } = this.#options
     const { toolParser, reasoningParser, enableMtp = false } = (await this.#catalogueEntry(wish.model)) ?? {}
     const folder = this.#modelFolder('llm', wish.model)
@@ -75,11 +97,11 @@ export class KsrvServers {
       )
     if (wish.device.startsWith('NPU') && (wish.contextSize ?? 0) > KARVEX_NPU_MAX_PROMPT_LEN)
       log.info(`Context size ${wish.contextSize} exceeds what an NPU is started with`, owner)
-    await this.ensure('llm', { ...wish, toolParser, reasoningParser, draftModelPath, isStale: stale }, unwanted)
+    await this.#ensure('llm', { ...wish, toolParser, reasoningParser, draftModelPath, isStale: stale }, options)
   }
 
   async stop(...which: ServerKind[]): Promise<void> {
-    for (const kind of which.length > 0 ? which : kinds) await this.#servers[kind].stop()
+    await Promise.all((which.length > 0 ? which : kinds).map((kind) => this.#servers[kind].stop()))
   }
 
   async #catalogueEntry(model: string): Promise<Model | undefined> {
@@ -111,6 +133,8 @@ export class KsrvServers {
   async #prepare(kind: ServerKind, wish: ServerWish, signal: AbortSignal): Promise<ServerLaunch> {
     const { executable, tree, environment, claimChatPort } = this.#options
     const { ports, missing } = SERVER_KINDS[kind]
+    if (kind === 'image' && wish.device.startsWith('NPU') && !wish.resolution)
+      throw new Error('KSRV image generation on NPU requires a static resolution but none was provided')
     const folder = this.#modelFolder(kind, wish.model)
     if (missing && !existsSync(folder)) throw new Error(`${missing} model directory not found: ${folder}`)
     const env = await environment()
