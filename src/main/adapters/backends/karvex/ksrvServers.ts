@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { KSRV_MTP_GRAPH_FILE, resolveKsrvMtpLaunch } from '../../../../common/lib/chat/draftDecoding.ts'
 import { KARVEX_NPU_MAX_PROMPT_LEN } from '../../../../common/lib/models/choices.ts'
+import { servedModelName } from '../../../../common/lib/models/modelLibrary.ts'
 import type { Model } from '../../../../common/types/models.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
@@ -10,7 +11,7 @@ import { findFreePort } from '../../install/freePort.ts'
 import { waitForServerReadyOrThrow } from '../../install/processes/processLifecycle.ts'
 import { modelIdSegments } from '../llamaCpp/modelFiles.ts'
 import { OnDemandServer, type ServerLaunch } from '../onDemandServer.ts'
-import { SERVER_KINDS, serverArguments, servedName, type ServerKind, type ServerWish } from './serverKinds.ts'
+import { SERVER_KINDS, serverArguments, type ServerKind, type ServerWish } from './serverKinds.ts'
 
 export interface KsrvServersOptions {
   owner: BackendServiceName
@@ -125,7 +126,7 @@ export class KsrvServers {
     const [owner, repository, ...below] = modelIdSegments(model)
     return join(
       this.#repository(kind),
-      kind === 'llm' || !repository ? servedName(model) : `${owner}---${repository}`,
+      kind === 'llm' || !repository ? servedModelName(model) : `${owner}---${repository}`,
       ...(kind === 'llm' ? [] : below),
     )
   }
@@ -164,7 +165,7 @@ export class KsrvServers {
     await waitForServerReadyOrThrow(`${address}/health/ready`, child, { ...wait, maxAttempts, signal })
     if (kind !== 'llm') return
     // The server is up before its model can write; a question in between would be refused.
-    const name = servedName(wish.model)
+    const name = servedModelName(wish.model)
     const patience = AbortSignal.timeout(graphMs)
     try {
       const either = AbortSignal.any([signal, patience])

@@ -1,6 +1,7 @@
 /** The kinds of model that the server program serves, each in a process of its own: what they share, and where they differ. */
 import { ksrvMtpLaunchArgs } from '../../../../common/lib/chat/draftDecoding.ts'
 import { npuPromptLen } from '../../../../common/lib/models/choices.ts'
+import { servedModelName } from '../../../../common/lib/models/modelLibrary.ts'
 
 export type ServerKind = 'llm' | 'embedding' | 'transcription' | 'speech' | 'image'
 
@@ -107,14 +108,9 @@ export const SERVER_KINDS: Record<ServerKind, KindOfServer> = {
   },
 }
 
-/** The name under which a model is served, and of its folder. */
-export function servedName(model: string): string {
-  return model.replaceAll('/', '---')
-}
-
 export function serverArguments(kind: ServerKind, wish: ServerWish, port: number, repository: string): string[] {
   const { workers, isNamed, task, taskFlags, lastFlags } = SERVER_KINDS[kind]
-  const name = servedName(wish.model)
+  const name = servedModelName(wish.model)
   return [
     ...['--rest_bind_address', '127.0.0.1', '--rest_port', String(port)],
     ...(workers ? ['--rest_workers', String(workers)] : []),

@@ -55,8 +55,11 @@ export function createOffloadBuild(serviceFolder: string, name: string, log: Log
       llm: relativeConfigPath(tree, join(serviceFolder, LLAMACPP_SSD_OFFLOAD_CONFIG_NAME)),
       embedding: relativeConfigPath(tree, join(serviceFolder, LLAMACPP_SSD_OFFLOAD_EMBEDDING_CONFIG_NAME)),
     },
-    prepareConfigs: () =>
-      prepareOffloadConfigs({ serviceFolder, legacyName: shipped.legacyConfigName, log, source: name }),
+    async prepareConfigs(): Promise<void> {
+      // Its programs run nowhere else.
+      if (!isWindows) return
+      await prepareOffloadConfigs({ serviceFolder, legacyName: shipped.legacyConfigName, log, source: name })
+    },
 
     /** Fails at once in a build of this application that doesn't know all of the package. */
     requirePackage(): string {
