@@ -21,7 +21,7 @@ export type SpeechBehaviour =
   | 'no-text'
   /** Refuses once, with a reason. */
   | 'refuse'
-  /** Answers only when `release` is called. */
+  /** Answers only when `release` has been called. */
   | 'stall'
 
 export interface SpeechServer {
@@ -38,7 +38,8 @@ const TRANSCRIPT = 'What can you see from the lighthouse?'
 export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechServer> {
   const requests: SpeechRequest[] = []
   let behaviour: SpeechBehaviour | undefined
-  let stalled: (() => void)[] = []
+  /** Anew for each 'stall': it may be lifted before the request is there. */
+  let gate = Promise.withResolvers<void>()
 
   const server = createServer(async (request, response) => {
     if (request.method === 'OPTIONS') return response.writeHead(405).end()
@@ -57,7 +58,7 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
       response.writeHead(status, { 'Content-Type': type }).end(content)
     const json = (content: unknown, status = 200) => answer(status, 'application/json', JSON.stringify(content))
 
-    if (how === 'stall') await new Promise<void>((resolve) => stalled.push(resolve))
+    if (how === 'stall') await gate.promise
     if (how === 'refuse') json({ error: { message: 'The model is loading' } }, 503)
     else if (how === 'html') answer(200, 'text/html', '<html><body>Sign in to continue</body></html>')
     else if (isSpeech) answer(200, 'audio/wav', hum({ seconds }))
@@ -71,11 +72,11 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
-    next: (how) => void (behaviour = how),
-    release() {
-      for (const go of stalled) go()
-      stalled = []
+    next(how) {
+      behaviour = how
+      gate = Promise.withResolvers()
     },
+    release: () => gate.resolve(),
     stop() {
       server.closeAllConnections()
       server.close()

@@ -173,8 +173,8 @@ test('a turn that an answer started reports under it, with what it has made', as
   world.noteGeneratedMedia(workspace, ['a.png', 'b.png'])
   await world.sendNotification('See', { sessionId: 's', attachments: { workspaceDir: workspace, paths: ['a.png'] } })
   world.reportAgentTurnEnd({ sessionId: 's', turnId: 't', outcome: 'completed', reply: `${'x'.repeat(3799)}😀 end` })
-  await world.settle()
-  expect(world.sent.map(([action, { thread_ts, filename }]) => [action, thread_ts, filename])).toEqual([
+  const sent = () => world.sent.map(([action, { thread_ts, filename }]) => [action, thread_ts, filename])
+  await expect.poll(sent).toEqual([
     ['photo', '1.2', 'a.png'],
     ['reply', '1.2', undefined],
     ['photo', '1.2', 'b.png'],
