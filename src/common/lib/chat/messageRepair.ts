@@ -5,7 +5,7 @@
  */
 import { isRecord } from '../isRecord.ts'
 
-const ORPHAN_ERROR_TEXT = 'Tool call did not complete (interrupted).'
+export const ORPHAN_ERROR_TEXT = 'Tool call did not complete (interrupted).'
 
 type Part = Record<string, unknown>
 

@@ -94,6 +94,17 @@ test('the two cards name the states of a call in their own words', () => {
   ])
 })
 
+test.each([
+  ['Tool call did not complete (interrupted).', 'Stopped'],
+  ['one\n\nCommand aborted', 'Stopped'],
+  ['No such file', 'Failed'],
+])('a call that ended with "%s" says "%s"', (errorText, said) => {
+  const part = { type: 'tool-bash', toolCallId: '1', state: 'output-error', errorText }
+  for (const card of [ChatToolDisplay, ChatMcpToolDisplay]) {
+    expect(mount(card, { props: { part, state: part.state } }).text()).toContain(said)
+  }
+})
+
 test('a tool card opens to what went in and came out', async () => {
   const part = {
     type: 'tool-transcribeAudio',

@@ -1,4 +1,5 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
+import { ORPHAN_ERROR_TEXT } from '../../../common/lib/chat/messageRepair.ts'
 import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
@@ -54,6 +55,19 @@ export function streamedSize(state: string, input: unknown): string {
   })
 }
 
+/** What a call keeps that ended with its turn, told to models; the last two are the agents' own tools. */
+const ENDED_WITH_TURN = [ORPHAN_ERROR_TEXT, 'Operation aborted', 'Command aborted']
+
+/** By the user, which is no failure. */
+export function wasStopped({ state, errorText }: Pick<ToolCall, 'state' | 'errorText'>): boolean {
+  return state === 'output-error' && ENDED_WITH_TURN.some((text) => errorText?.endsWith(text))
+}
+
+/** Besides the states of a call, `stopped`. */
+export function shownState({ errorText }: ToolCall, state: string): string {
+  return wasStopped({ state, errorText }) ? 'stopped' : state
+}
+
 export function toolState(state: string): ToolState {
   switch (state) {
     case 'input-streaming':
@@ -85,6 +99,7 @@ function isMcpFailure(output: unknown): boolean {
 }
 
 function settledState(state: string): ToolState {
+  if (state === 'stopped') return { text: t('MEDIA_AGENT_STOPPED'), tone: undefined }
   if (state === 'output-available') return { text: t('CHAT_TOOL_STATE_COMPLETED'), tone: 'good' }
   return state === 'output-error'
     ? { text: t('BACKEND_STATUS_FAILED'), tone: 'alarm' }

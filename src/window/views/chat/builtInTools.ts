@@ -2,7 +2,7 @@
 import { isZmbxChatToolPart, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { toolInputRecord } from '../../components/chat/messageParts.ts'
-import type { ToolCall } from '../../components/chat/toolCard.ts'
+import { wasStopped, type ToolCall } from '../../components/chat/toolCard.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 
 export interface ToolDrawing {
@@ -75,7 +75,7 @@ function drawWorkflow(part: ToolCall, doing: { begun: MessageKey; named: Message
 }
 
 function failure({ state, errorText }: ToolCall): string | undefined {
-  return state === 'output-error' ? errorText || t('CHAT_MEDIA_FAILED') : undefined
+  return state === 'output-error' && !wasStopped({ state, errorText }) ? errorText || t('CHAT_MEDIA_FAILED') : undefined
 }
 
 function picture(url: unknown, alt: string): ToolDrawing['image'] {
