@@ -6,6 +6,8 @@
  */
 import * as fc from 'fast-check'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { LOCAL_LLM_SERVICES } from '../common/lib/chat/localServices.ts'
+import type { KernelQueueEvent } from '../common/types/kernel.ts'
 import type { ArtifactRunPayload } from '../common/types/media.ts'
 import { ComfyUiPresetSchema, type ComfyUiPreset } from '../common/types/preset.ts'
 import type { BackendHost } from './adapters/backends/apiService.ts'
@@ -45,7 +47,7 @@ vi.mock('./adapters/install/processes/awakeTime.ts', () => ({
 }))
 vi.mock('./adapters/install/processes/portOwner.ts', () => ({ isOwnPort: async () => true }))
 vi.mock('./adapters/install/freePort.ts', () => ({
-  findFreePort: async (first: number, _last: number, had?: number) => had ?? first,
+  findFreePort: async (first: number, _last: number, had = first) => now.llama.freePort(had, first),
 }))
 vi.mock('./adapters/install/processes/ownedProcesses.ts', () => ({
   spawnBackend(_command: string, args: string[]) {
@@ -78,8 +80,12 @@ vi.mock('./adapters/backends/llamaCpp/devices.ts', () => ({
 }))
 vi.mock('./adapters/backends/services.ts', async () => {
   const { LlamaCppBackendService } = await import('./adapters/backends/llamaCpp/llamaCppBackendService.ts')
-  const build = (port: number, host: BackendHost) => new LlamaCppBackendService(port, host)
-  return { serviceRecipes: [{ ports: [39000, 39099], build }] }
+  // The partner's server is another program that works alike.
+  const recipeOf = (name: string) => ({
+    ports: [39000, 39099],
+    build: (port: number, host: BackendHost) => Object.assign(new LlamaCppBackendService(port, host), { name }),
+  })
+  return { serviceRecipes: Object.values(LOCAL_LLM_SERVICES).map(recipeOf) }
 })
 vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
   const actual = await load<typeof import('./adapters/backends/apiServiceRegistry.ts')>()
@@ -140,7 +146,8 @@ type Move =
   | { move: 'pass'; ms: number }
 
 const ms = fc.constantFrom(40, 400, 3000)
-const model = fc.constantFrom('a', 'a', 'b')
+/** `k` runs on the partner's server. */
+const model = fc.constantFrom('a', 'a', 'b', 'k')
 const fault = fc.constantFrom<ComfyFault>('none', 'none', 'none', 'fails', 'deaf', 'drops')
 const draw = fc
   .record({ steps: fc.integer({ min: 1, max: 5 }), fault })
@@ -413,7 +420,7 @@ async function createWorld() {
     { name, input }: { name: string; input: object },
     { sessionId, signal, model: config }: { sessionId: string; signal: AbortSignal; model: ReturnType<typeof local> },
   ) {
-    const runKey = `media-${(count += 1)}`
+    const runKey = nameOf('media')
     const { request = '' } = input as { request?: string }
     const common = { origin: 'agent', conversationKey: sessionId } as const
     if (name === 'comfyUI') {
@@ -448,8 +455,22 @@ async function createWorld() {
     } else if (event.type === 'chat-turn-done') {
       must(event.turnId in ends || stopped.has(event.turnId), 'a chat ends with an answer, a failure or a stop')
       open.delete(event.turnId)
+    } else if (event.type === 'queue-event') {
+      followLine(event)
     }
   })
+
+  /** Who has asked for the card, in this order, and hasn't had a turn yet. */
+  const line: string[] = []
+
+  function followLine({ runKey, action, position }: KernelQueueEvent) {
+    if (action === 'enqueued' && position !== undefined && !line.includes(runKey)) line.push(runKey)
+    if (action !== 'started' && action !== 'finished') return
+    const place = line.indexOf(runKey)
+    const overtaken = line.slice(0, Math.max(0, place)).filter((id) => !stopped.has(id))
+    must(action === 'finished' || overtaken.length === 0, `${runKey} doesn't overtake ${overtaken[0]}`)
+    if (place >= 0) line.splice(place, 1)
+  }
 
   async function startChat(config: ReturnType<typeof localModel>, steps: Step[], more: object = {}) {
     const tools = ['comfyUI', 'media', 'synthesizeTextToSpeech'].map(spec)
@@ -460,11 +481,16 @@ async function createWorld() {
   }
 
   function local(name: string) {
-    return localModel({ modelId: name, readiness: { serviceName: 'llamacpp-backend', llmModelName: name } })
+    const backend = name === 'k' ? 'karvex' : 'llamaCPP'
+    return localModel({ backend, modelId: name, readiness: loadOf(name) })
+  }
+
+  function loadOf(llmModelName: string) {
+    return { serviceName: llmModelName === 'k' ? 'karvex-backend' : 'llamacpp-backend', llmModelName } as const
   }
 
   function startPicture(name: string, batchSize = 1) {
-    const runId = `picture-${(count += 1)}`
+    const runId = nameOf('picture')
     const params = { prompt: '', negativePrompt: '', seed: 1, inferenceSteps: 1, width: 8, height: 8, batchSize }
     open.set(runId, () => orchestrator.cancelArtifactRun(runId))
     const run = { runId, mode: 'imageGen' as const, preset: presetOf(name), params, inputs: [] }
@@ -475,8 +501,9 @@ async function createWorld() {
     return runId
   }
 
-  function during(name: string, promise: Promise<unknown>, cancel = () => {}) {
-    const id = `${name}-${(count += 1)}`
+  const nameOf = (kind: string) => `${kind}-${(count += 1)}`
+
+  function during(id: string, promise: Promise<unknown>, cancel = () => {}) {
     open.set(id, cancel)
     void promise.catch(() => {}).finally(() => open.delete(id))
   }
@@ -495,21 +522,18 @@ async function createWorld() {
       case 'cloud':
         return void (await startChat(cloudModel('http://cloud'), next.script))
       case 'agent': {
-        const [sessionId, turnId] = [`agent-${(count += 1)}`, `turn-${count}`]
-        const load = { serviceName: 'llamacpp-backend', llmModelName: next.model }
+        const [sessionId, turnId] = [nameOf('agent'), nameOf('turn')]
         const modelConfig = { source: 'local', model: next.model, baseUrl: '', contextWindow: 8192 } as const
-        const config = { sessionId, workspaceDir: '/', modelConfig, readiness: load }
+        const config = { sessionId, workspaceDir: '/', modelConfig, readiness: loadOf(next.model) }
         const turn = agents.startAgentTurn(turnId, `!${JSON.stringify(next.script)}`, config as never)
-        return during('agent', turn, () => agents.cancelAgentTurn(sessionId))
+        return during(turnId, turn, () => agents.cancelAgentTurn(sessionId))
       }
       case 'picture':
         return void startPicture(`${next.steps} ${next.fault}`, next.batchSize)
       case 'title':
-        return during('title', chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }))
-      case 'choose': {
-        const load = { serviceName: 'llamacpp-backend', llmModelName: next.model }
-        return during('load', chat.ensureChatBackendReady(load))
-      }
+        return during(nameOf('title'), chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }))
+      case 'choose':
+        return during(nameOf('load'), chat.ensureChatBackendReady(loadOf(next.model)))
       case 'launch':
         return llama.willLaunch(next.launch)
       case 'cancel':
@@ -519,26 +543,26 @@ async function createWorld() {
       case 'crashComfy':
         return comfy.crash()
       case 'stopService':
-        return during('stop', service().stop())
+        return during(nameOf('stop'), service().stop())
       case 'startService':
-        return during('start', service().start())
+        return during(nameOf('start'), service().start())
       case 'newWindow':
         return openWindow()
       case 'visitorLeaves':
         for (const id of open.keys()) stopped.add(id)
-        return during('visitor', work.endWork('The visitor left'))
+        return during(nameOf('visitor'), work.endWork('The visitor left'))
       case 'install':
         return during(
-          'install',
+          nameOf('install'),
           work.betweenTurns(async () => {
             await service().stop()
             await clock.sleep(300)
           }),
         )
       case 'device':
-        return during('device', service().selectDevice(next.id))
+        return during(nameOf('device'), service().selectDevice(next.id))
       case 'build':
-        return during('build', service().updateSettings({ llamaCppBuildVariant: next.variant } as never))
+        return during(nameOf('build'), service().updateSettings({ llamaCppBuildVariant: next.variant } as never))
       case 'pass':
         return clock.pass(next.ms, check)
     }
@@ -546,7 +570,9 @@ async function createWorld() {
 
   function check() {
     must(llama.models().length === 0 || !comfy.isWorking(), 'a chat model and ComfyUI never have the card together')
-    must(llama.models().length <= 1, 'the card holds one chat model')
+    // One of each program: the other's ends when this one has loaded.
+    const models = llama.models()
+    must(models.length - Number(models.includes('k')) <= 1, 'a program has one chat model on the card')
   }
 
   async function until(isOver: () => boolean, what: string) {
@@ -561,8 +587,8 @@ async function createWorld() {
     must(orchestrator.turnQueueHolder() === null, 'nobody has the place')
     must(orchestrator.textRequestsOpen() + orchestrator.artifactRunsQueued() === 0, 'nothing is queued')
     must(!comfy.isWorking(), 'ComfyUI rests')
-    llama.forgetLaunches()
     if (faults.length > 0) return
+    llama.forgetLaunches()
     const answered = await startChat(local('b'), [])
     const picture = startPicture('2 none')
     await until(() => open.size === 0, 'the next work')
@@ -572,10 +598,19 @@ async function createWorld() {
     must(llama.models().join() === 'b', `its model comes back, not: ${llama.models().join()}`)
   }
 
+  /** In the order in which the application ends its parts. */
+  async function close() {
+    for (const id of open.keys()) stopped.add(id)
+    for (const { abort } of agentState.turns.values()) abort.abort()
+    during(nameOf('close'), work.endWork('The application ends').then(backends.stop))
+    await until(() => open.size === 0, 'the application')
+    must(llama.models().length === 0, 'no server outlives the application')
+  }
+
   await backends.start()
   await service().start()
   openWindow()
-  return { faults, make, settle: clock.settle, check, finish, ends, stop: stopListening }
+  return { faults, make, settle: clock.settle, check, finish, close, stop: stopListening }
 }
 
 // A workflow without a size is worth a line each time.
@@ -585,14 +620,15 @@ const SEED = process.env.SCHEDULES_SEED
 
 test('no order of work and faults keeps the card, or anybody waiting', async () => {
   await fc.assert(
-    fc.asyncProperty(moves, async (schedule) => {
+    fc.asyncProperty(moves, fc.boolean(), async (schedule, closesEarly) => {
       const world = await createWorld()
       for (const next of schedule) {
         await world.make(next)
         await world.settle()
         world.check()
       }
-      await world.finish()
+      if (!closesEarly) await world.finish()
+      await world.close()
       world.stop()
       expect(world.faults).toEqual([])
     }),

@@ -104,6 +104,13 @@ export function createSimulatedLlama(clock: TestClock) {
     complete,
     willLaunch: (launch: Launch) => void launches.push(launch),
     forgetLaunches: () => void launches.splice(0),
+    /** The port that somebody had, unless it is taken. */
+    freePort(had: number, first: number) {
+      const taken = new Set([...servers.values()].map(({ port }) => Number(port)))
+      let port = had
+      while (taken.has(port)) port = port === had && had !== first ? first : port + 1
+      return port
+    },
     children: () => [...servers.keys()],
     /** The models on the card, also those that still load. */
     models: () => [...servers.values()].map(({ model }) => model),
