@@ -39,12 +39,6 @@ vi.mock('node:timers/promises', () => ({
   },
 }))
 vi.mock('./observability/appLogger.ts', () => ({ appLoggerInstance: log }))
-vi.mock('./adapters/install/processes/awakeTime.ts', () => ({
-  measureAwakeTime() {
-    const start = now.clock.now()
-    return () => now.clock.now() - start
-  },
-}))
 vi.mock('./adapters/install/processes/portOwner.ts', () => ({ isOwnPort: async () => true }))
 vi.mock('./adapters/install/freePort.ts', () => ({
   findFreePort: async (first: number, _last: number, had = first) => now.llama.freePort(had, first),
@@ -140,7 +134,17 @@ type Move =
   | { move: 'choose'; model: string }
   | { move: 'launch'; launch: Launch }
   | { move: 'cancel'; which: number }
-  | { move: 'crashChat' | 'crashComfy' | 'stopService' | 'startService' | 'newWindow' | 'visitorLeaves' | 'install' }
+  | {
+      move:
+        | 'crashChat'
+        | 'crashComfy'
+        | 'hangComfy'
+        | 'stopService'
+        | 'startService'
+        | 'newWindow'
+        | 'visitorLeaves'
+        | 'install'
+    }
   | { move: 'device'; id: string }
   | { move: 'build'; variant: 'standard' | 'ssd-offload' }
   | { move: 'pass'; ms: number }
@@ -243,6 +247,7 @@ async function createWorld() {
   const clock = (now.clock = createTestClock())
   const llama = (now.llama = createSimulatedLlama(clock))
   now.closing = false
+  vi.spyOn(performance, 'now').mockImplementation(clock.now)
   const must = (holds: boolean, rule: string) => void (holds || faults.push(`${rule} (at ${clock.now()} ms)`))
   /** What was asked for and isn't over, with the way to cancel it. */
   const open = new Map<string, () => void>()
@@ -531,7 +536,10 @@ async function createWorld() {
       case 'picture':
         return void startPicture(`${next.steps} ${next.fault}`, next.batchSize)
       case 'title':
-        return during(nameOf('title'), chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }))
+        return during(
+          nameOf('title'),
+          chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }),
+        )
       case 'choose':
         return during(nameOf('load'), chat.ensureChatBackendReady(loadOf(next.model)))
       case 'launch':
@@ -542,6 +550,8 @@ async function createWorld() {
         return llama.crash()
       case 'crashComfy':
         return comfy.crash()
+      case 'hangComfy':
+        return comfy.hang()
       case 'stopService':
         return during(nameOf('stop'), service().stop())
       case 'startService':
@@ -550,7 +560,9 @@ async function createWorld() {
         return openWindow()
       case 'visitorLeaves':
         for (const id of open.keys()) stopped.add(id)
-        return during(nameOf('visitor'), work.endWork('The visitor left'))
+        during(nameOf('visitor'), work.endWork('The visitor left'))
+        // Nobody can ask for anything until it has ended.
+        return clock.pass(5500, check)
       case 'install':
         return during(
           nameOf('install'),
@@ -582,6 +594,9 @@ async function createWorld() {
 
   /** Everything ends, and then the card does what it is asked. */
   async function finish() {
+    await clock.pass(20_000, check)
+    // The user ends it.
+    if (comfy.isHanging()) comfy.crash()
     await until(() => open.size === 0, 'everything')
     await clock.pass(10_000, check)
     must(orchestrator.turnQueueHolder() === null, 'nobody has the place')
@@ -632,6 +647,6 @@ test('no order of work and faults keeps the card, or anybody waiting', async () 
       world.stop()
       expect(world.faults).toEqual([])
     }),
-    { numRuns: Number(process.env.SCHEDULES ?? 200), ...(SEED !== undefined && { seed: Number(SEED) }) },
+    { numRuns: Number(process.env.SCHEDULES ?? 300), ...(SEED !== undefined && { seed: Number(SEED) }) },
   )
 }, 3_600_000)

@@ -12,6 +12,8 @@ import {
   samplerPreset,
 } from '../../../tests/fakes/comfyui/requests.ts'
 import { CLASSROOM_OPTIONS } from '../../common/lib/sharedUse/options.ts'
+import { createTestClock } from '../kernel/orchestrator/testing/clock.ts'
+import type { ComfyClient } from './comfy/comfyClient.ts'
 import { createRuns, payload } from './testing/world.ts'
 
 const fileOf = (output: string, url: string) => join(output, decodeURIComponent(url.replace('zmbx-media://media/', '')))
@@ -160,6 +162,15 @@ test('a ComfyUI that ends fails the run at once', async () => {
   await vi.waitUntil(() => runs.phases.includes('running'))
   runs.setStatus('failed')
   expect(await running).toMatchObject({ state: 'failed', error: 'The ComfyUI backend stopped unexpectedly.' })
+})
+
+test('a ComfyUI that hangs gives the chat its turn all the same', async () => {
+  const clock = createTestClock()
+  const client = { freeMemoryAndUnloadModels: () => new Promise(() => {}) } as Partial<ComfyClient> as ComfyClient
+  const { artifact } = await createRuns({}, { clock, client })
+  const freed = artifact.freeComfyMemory()
+  await clock.pass(10_000)
+  await freed
 })
 
 test('what a preset needs is put in place before ComfyUI is started again', async () => {

@@ -37,6 +37,8 @@ export type Artifact = ReturnType<typeof createArtifact>
 const SOURCE = 'host-backend'
 /** What the chat model waits for at most while ComfyUI ends the step that it works on. */
 const STEP_ENDS_MS = 2000
+/** And until ComfyUI has taken in that it shall free its memory: one that hangs must not keep every chat waiting. */
+const FREES_MS = 5000
 
 export function createArtifact(options: ArtifactOptions) {
   const { log, comfyService, requestDownloadConsent } = options
@@ -78,6 +80,12 @@ export function createArtifact(options: ArtifactOptions) {
     }
   }
 
+  async function atMost(ms: number, work: Promise<unknown>) {
+    const isOver = new AbortController()
+    const late = clock.sleep(ms, isOver.signal).catch(() => {})
+    await Promise.race([work, late]).finally(() => isOver.abort())
+  }
+
   return {
     ...runner,
     ...requests,
@@ -88,11 +96,8 @@ export function createArtifact(options: ArtifactOptions) {
     /** Gives the GPU back to the chat models. */
     async freeComfyMemory(): Promise<void> {
       if (!runningService()) return
-      const isFree = new AbortController()
-      const late = clock.sleep(STEP_ENDS_MS, isFree.signal).catch(() => {})
-      await Promise.race([runner.gpuFree(), late])
-      isFree.abort()
-      await client.freeMemoryAndUnloadModels()
+      await atMost(STEP_ENDS_MS, runner.gpuFree())
+      await atMost(FREES_MS, client.freeMemoryAndUnloadModels())
     },
   }
 }

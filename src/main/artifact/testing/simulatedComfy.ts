@@ -22,6 +22,8 @@ interface Prompt {
 const REQUEST_MS = 4
 const STEP_MS = 120
 const MESSAGE_MS = 15
+/** For so long Node waits for an answer. */
+const PATIENCE_MS = 300_000
 
 export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
   const sockets = new Map<string, ComfySocketOptions>()
@@ -32,10 +34,13 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
   /** Counts the processes: what an ended one had in hand is gone. */
   let launch = 0
   let isUp = true
+  let hangs = false
 
   async function request<Answer>(answer: () => Answer): Promise<Answer> {
+    const mine = launch
     await sleep(REQUEST_MS)
-    if (!isUp) throw new Error('fetch failed')
+    for (let waited = 0; hangs && mine === launch && waited < PATIENCE_MS; waited += 1000) await sleep(1000)
+    if (!isUp || hangs || mine !== launch) throw new Error('fetch failed')
     return answer()
   }
 
@@ -75,7 +80,8 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
       socket?.onClose(1006, '')
     }
     for (let step = 1; step <= steps; step += 1) {
-      await sleep(STEP_MS)
+      do await sleep(STEP_MS)
+      while (hangs)
       if (interrupted) return 'interrupted'
       tell(client, 'progress', { prompt_id: id, value: step, max: steps, node: '3' })
     }
@@ -103,7 +109,7 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
 
   function openSocket(options: ComfySocketOptions): ComfySocketHandle {
     const { clientId } = options
-    const opened = sleep(REQUEST_MS).then(() => {
+    const opened = request(() => {}).then(() => {
       if (!isUp) throw new Error('ComfyUI websocket closed before opening (code 1006)')
       sockets.set(clientId, options)
     })
@@ -119,9 +125,12 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
     openSocket,
     /** The runs that it works for, by their client ids. */
     clients: () => [...(running ? [running] : []), ...pending].map(({ client: name }) => name),
-    isWorking: () => running !== undefined,
+    isWorking: () => running !== undefined && !hangs,
+    isHanging: () => hangs,
+    /** It neither answers nor works any more, until it is started again. */
+    hang: () => void (hangs = isUp),
     crash() {
-      isUp = false
+      isUp = hangs = false
       launch += 1
       running = undefined
       pending = []
