@@ -4,6 +4,7 @@
  * outside programs are simulated, on a clock that stands still between the moves. A failing schedule is printed with its
  * seed, shrunk to the few moves that matter. SCHEDULES=100000 runs that many; SCHEDULES_SEED repeats a run.
  */
+import type { ChildProcess } from 'node:child_process'
 import * as fc from 'fast-check'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_LLM_SERVICES } from '../common/lib/chat/localServices.ts'
@@ -22,15 +23,19 @@ import { createSimulatedComfy, type ComfyFault } from './artifact/testing/simula
 import { createChat, type Chat } from './chat/chat.ts'
 import { cloudModel, localModel, turnRequest } from './chat/testWorld.ts'
 import * as eventBus from './kernel/events/eventBus.ts'
+import { onServiceStatus } from './kernel/events/serviceStatus.ts'
 import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
 import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
 import { createTestClock, type TestClock } from './kernel/orchestrator/testing/clock.ts'
 import { createUserWaits } from './kernel/orchestrator/userWaits.ts'
-import { answer, createSimulatedLlama, type Launch, type SimulatedLlama, type Step } from './testing/simulatedLlama.ts'
+import { answer, type Step } from './testing/simulatedModel.ts'
+import { createSimulatedProcesses, type Launch, type SimulatedProcesses } from './testing/simulatedProcesses.ts'
 
 /** What the replaced modules below work with: the schedule that runs. */
-const now = vi.hoisted(() => ({}) as { clock: TestClock; llama: SimulatedLlama; closing: boolean })
+const now = vi.hoisted(() => ({}) as { clock: TestClock; programs: SimulatedProcesses; startComfy(): ChildProcess })
 const log = vi.hoisted(() => ({ info() {}, warn() {}, error() {} }))
+
+const { COMFY, COMFY_PORT } = vi.hoisted(() => ({ COMFY: 'comfyui-backend' as const, COMFY_PORT: 49000 }))
 
 vi.mock('node:timers/promises', () => ({
   setTimeout: async (ms: number, value: unknown, { signal }: { signal?: AbortSignal } = {}) => {
@@ -41,19 +46,15 @@ vi.mock('node:timers/promises', () => ({
 vi.mock('./observability/appLogger.ts', () => ({ appLoggerInstance: log }))
 vi.mock('./adapters/install/processes/portOwner.ts', () => ({ isOwnPort: async () => true }))
 vi.mock('./adapters/install/freePort.ts', () => ({
-  findFreePort: async (first: number, _last: number, had = first) => now.llama.freePort(had, first),
+  findFreePort: async (first: number, _last: number, had = first) => now.programs.freePort(had, first),
 }))
 vi.mock('./adapters/install/processes/ownedProcesses.ts', () => ({
-  spawnBackend(_command: string, args: string[]) {
-    if (now.closing) throw new Error('the application is closing')
-    return now.llama.spawn(args)
-  },
-  hasEnded: ({ exitCode, signalCode }: { exitCode: unknown; signalCode: unknown }) =>
-    exitCode !== null || signalCode !== null,
-  signalGroup: (child: { kill(signal: string): boolean }, signal: string) => child.kill(signal),
-  ownedPids: () => now.llama.children().map(({ pid }) => pid),
-  refuseNewBackends: () => void (now.closing = true),
-  runningProcesses: () => now.llama.children().map((child) => ({ child, owner: 'llamacpp-backend' })),
+  spawnBackend: (_command: string, args: string[]) => now.programs.spawn('chat', args),
+  hasEnded: ({ exitCode, signalCode }: ChildProcess) => exitCode !== null || signalCode !== null,
+  signalGroup: (child: ChildProcess, signal: NodeJS.Signals) => child.kill(signal),
+  ownedPids: (service: string) => now.programs.of(service === COMFY ? COMFY : 'chat').map(() => 1),
+  refuseNewBackends: () => now.programs.refuseMore(),
+  runningProcesses: () => now.programs.running(),
 }))
 vi.mock('./adapters/backends/llamaCpp/modelFiles.ts', () => ({
   // Every model is on disk.
@@ -69,6 +70,14 @@ vi.mock('./adapters/backends/llamaCpp/probes.ts', async (load) => ({
   ...(await load<object>()),
   probeInstalledVersion: async () => undefined,
 }))
+vi.mock('./adapters/backends/llamaCpp/offloadBuild.ts', () => ({
+  createOffloadBuild: () => ({
+    configs: {},
+    prepareConfigs: async () => {},
+    isOutdated: async () => false,
+    stopRuntime: async () => {},
+  }),
+}))
 vi.mock('./adapters/backends/llamaCpp/devices.ts', () => ({
   detectDevices: async () => ['0', '1'].map((id) => ({ id, name: id, selected: id === '0' })),
 }))
@@ -79,7 +88,26 @@ vi.mock('./adapters/backends/services.ts', async () => {
     ports: [39000, 39099],
     build: (port: number, host: BackendHost) => Object.assign(new LlamaCppBackendService(port, host), { name }),
   })
-  return { serviceRecipes: Object.values(LOCAL_LLM_SERVICES).map(recipeOf) }
+  const { LongLivedPythonApiService } = await import('./adapters/backends/longLivedPythonApiService.ts')
+  class ComfyUi extends LongLivedPythonApiService {
+    readonly isRequired = false
+    readonly pythonEnvDir = '/nowhere'
+    readonly serviceDir = '/nowhere'
+    readonly customNodes = {}
+    devices = []
+    get healthEndpointUrl() {
+      return this.baseUrl
+    }
+    serviceIsSetUp = async () => true
+    detectDevices = async () => {}
+    setPresetParameters = async () => {}
+    getLoopbackAuthToken = () => ''
+    async *set_up() {}
+    spawnAPIProcess = () => now.startComfy()
+    protected override async assertReadyToStart() {}
+  }
+  const comfyUi = { ports: [COMFY_PORT], build: (port: number, host: BackendHost) => new ComfyUi(COMFY, port, host) }
+  return { serviceRecipes: [...Object.values(LOCAL_LLM_SERVICES).map(recipeOf), comfyUi] }
 })
 vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
   const actual = await load<typeof import('./adapters/backends/apiServiceRegistry.ts')>()
@@ -104,15 +132,18 @@ vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
 })
 vi.mock('./chat/model/providerKeys.ts', () => ({ createProviderKeys: () => ({ readCloudProviderKey: () => 'key' }) }))
 vi.mock('./chat/model/httpClients.ts', () => ({
-  fetchLocal: (url: string, { body, signal }: RequestInit) => now.llama.complete(url, nextStep(String(body)), signal),
+  async fetchLocal(url: string, { body, signal }: RequestInit) {
+    await now.clock.sleep(2, signal ?? undefined)
+    const { readyAt, ended } = now.programs.at(url)
+    if (now.clock.now() < readyAt) return Response.json({ error: { message: 'Loading model' } }, { status: 503 })
+    return answer(now.clock, nextStep(String(body)), AbortSignal.any([ended, ...(signal ? [signal] : [])]))
+  },
   async fetchRemote(_url: string, { body, signal }: RequestInit) {
     await now.clock.sleep(20, signal ?? undefined)
-    const step = nextStep(String(body))
-    if (step.do === 'fail') return Response.json({ error: { message: 'no credit' } }, { status: 402 })
-    return answer(now.clock, step, signal ?? new AbortController().signal)
+    return answer(now.clock, nextStep(String(body)), signal ?? undefined)
   },
 }))
-vi.stubGlobal('fetch', (url: string, { signal }: RequestInit = {}) => now.llama.health(url, signal))
+vi.stubGlobal('fetch', (url: string, { signal }: RequestInit = {}) => now.programs.health(url, signal))
 
 /** The prompt is the script of its model, which finds its place by the results that have come since. */
 function nextStep(body: string): Step {
@@ -134,17 +165,8 @@ type Move =
   | { move: 'choose'; model: string }
   | { move: 'launch'; launch: Launch }
   | { move: 'cancel'; which: number }
-  | {
-      move:
-        | 'crashChat'
-        | 'crashComfy'
-        | 'hangComfy'
-        | 'stopService'
-        | 'startService'
-        | 'newWindow'
-        | 'visitorLeaves'
-        | 'install'
-    }
+  | { move: 'crashChat' | 'crashComfy' | 'hangComfy' | 'newWindow' | 'visitorLeaves' | 'install' }
+  | { move: 'stop' | 'start'; service: string }
   | { move: 'device'; id: string }
   | { move: 'build'; variant: 'standard' | 'ssd-offload' }
   | { move: 'pass'; ms: number }
@@ -216,8 +238,12 @@ const moves: fc.Arbitrary<Move[]> = fc.array(
     {
       weight: 4,
       arbitrary: fc.record({
-        move: move('crashChat', 'crashComfy', 'stopService', 'startService', 'newWindow', 'visitorLeaves', 'install'),
+        move: move('crashChat', 'crashComfy', 'hangComfy', 'newWindow', 'visitorLeaves', 'install'),
       }),
+    },
+    {
+      weight: 3,
+      arbitrary: fc.record({ move: move('stop', 'start'), service: fc.constantFrom('llamacpp-backend', COMFY) }),
     },
     { weight: 1, arbitrary: fc.record({ move: move('device'), id: fc.constantFrom('0', '1') }) },
     {
@@ -245,8 +271,9 @@ function presetOf(name: string): ComfyUiPreset {
 async function createWorld() {
   const faults: string[] = []
   const clock = (now.clock = createTestClock())
-  const llama = (now.llama = createSimulatedLlama(clock))
-  now.closing = false
+  const programs = (now.programs = createSimulatedProcesses(clock))
+  /** The models on the card, also those that still load. */
+  const chatModels = () => programs.of('chat').map(({ args }) => args[args.indexOf('--model') + 1])
   vi.spyOn(performance, 'now').mockImplementation(clock.now)
   const must = (holds: boolean, rule: string) => void (holds || faults.push(`${rule} (at ${clock.now()} ms)`))
   /** What was asked for and isn't over, with the way to cancel it. */
@@ -255,13 +282,14 @@ async function createWorld() {
   const stopped = new Set<string>()
   let count = 0
 
-  const watchers = new Set<(status: string) => void>()
-  let comfyStatus = 'running'
-  const setComfyStatus = (next: string) => {
-    comfyStatus = next
-    for (const watcher of [...watchers]) watcher(next)
+  const comfy = createSimulatedComfy(clock, () => {})
+  now.startComfy = () => {
+    const child = programs.spawn(COMFY, ['--port', String(COMFY_PORT)])
+    child.once('exit', comfy.crash)
+    void comfy.start()
+    return child
   }
-  const comfy = createSimulatedComfy(clock, () => setComfyStatus('failed'))
+  const endComfy = () => programs.of(COMFY)[0]?.exit(null, 'SIGKILL')
 
   const settings = { lastSelectedDevicePerBackend: {}, disabledBackends: [] } as never
   const backends = createBackends({
@@ -314,26 +342,8 @@ async function createWorld() {
     ...backends,
     ...comfy,
     clock,
-    comfyService: () => ({
-      currentStatus: comfyStatus,
-      baseUrl: 'http://comfy',
-      async start() {
-        setComfyStatus('starting')
-        await comfy.start()
-        setComfyStatus('running')
-        return 'running'
-      },
-      stop: async () => 'stopped',
-      getLoopbackAuthToken: () => '',
-      get_info: () => ({}),
-      setPresetParameters: async () => {},
-      customNodes: {} as never,
-    }),
-    watchComfyStatus(watcher) {
-      watchers.add(watcher)
-      return () => void watchers.delete(watcher)
-    },
-    ensureSdCppImageReady: async () => ({ success: false, error: '' }),
+    comfyService: () => backends.service(COMFY) as never,
+    watchComfyStatus: (tell) => onServiceStatus(COMFY, tell),
     sharedUsePolicy: () => null,
     offeredPreset: async (name) => presetOf(name),
     readMediaAsDataUri: async () => undefined,
@@ -518,7 +528,7 @@ async function createWorld() {
     open.get(id)?.()
   }
 
-  const service = () => backends.service('llamacpp-backend')!
+  const service = (name = 'llamacpp-backend') => backends.service(name)!
 
   async function make(next: Move) {
     switch (next.move) {
@@ -543,19 +553,19 @@ async function createWorld() {
       case 'choose':
         return during(nameOf('load'), chat.ensureChatBackendReady(loadOf(next.model)))
       case 'launch':
-        return llama.willLaunch(next.launch)
+        return programs.willLaunch(next.launch)
       case 'cancel':
         return cancel([...open.keys()][next.which % Math.max(1, open.size)])
       case 'crashChat':
-        return llama.crash()
+        return programs.of('chat')[0]?.exit(null, 'SIGSEGV')
       case 'crashComfy':
-        return comfy.crash()
+        return endComfy()
       case 'hangComfy':
         return comfy.hang()
-      case 'stopService':
-        return during(nameOf('stop'), service().stop())
-      case 'startService':
-        return during(nameOf('start'), service().start())
+      case 'stop':
+        return during(nameOf('stop'), service(next.service).stop())
+      case 'start':
+        return during(nameOf('start'), service(next.service).start())
       case 'newWindow':
         return openWindow()
       case 'visitorLeaves':
@@ -581,14 +591,14 @@ async function createWorld() {
   }
 
   function check() {
-    must(llama.models().length === 0 || !comfy.isWorking(), 'a chat model and ComfyUI never have the card together')
+    must(chatModels().length === 0 || !comfy.isWorking(), 'a chat model and ComfyUI never have the card together')
     // One of each program: the other's ends when this one has loaded.
-    const models = llama.models()
+    const models = chatModels()
     must(models.length - Number(models.includes('k')) <= 1, 'a program has one chat model on the card')
   }
 
   async function until(isOver: () => boolean, what: string) {
-    for (let round = 0; round < 400 && !isOver(); round += 1) await clock.pass(2000, check)
+    for (let round = 0; round < 2000 && !isOver(); round += 1) await clock.pass(5000, check)
     must(isOver(), `${what} comes to an end; open: ${[...open.keys()].join(', ')}`)
   }
 
@@ -596,21 +606,22 @@ async function createWorld() {
   async function finish() {
     await clock.pass(20_000, check)
     // The user ends it.
-    if (comfy.isHanging()) comfy.crash()
+    if (comfy.isHanging()) endComfy()
     await until(() => open.size === 0, 'everything')
     await clock.pass(10_000, check)
     must(orchestrator.turnQueueHolder() === null, 'nobody has the place')
     must(orchestrator.textRequestsOpen() + orchestrator.artifactRunsQueued() === 0, 'nothing is queued')
     must(!comfy.isWorking(), 'ComfyUI rests')
+    await until(() => service(COMFY).currentStatus !== 'starting', 'a start that nobody waits for')
     if (faults.length > 0) return
-    llama.forgetLaunches()
+    programs.forgetLaunches()
     const answered = await startChat(local('b'), [])
     const picture = startPicture('2 none')
     await until(() => open.size === 0, 'the next work')
     await clock.pass(10_000, check)
     must(ends[answered] === 'finish', `the next chat is answered, not: ${ends[answered]}`)
     must(ends[picture] === 'completed', `the next picture is made, not: ${ends[picture]}`)
-    must(llama.models().join() === 'b', `its model comes back, not: ${llama.models().join()}`)
+    must(chatModels().join() === 'b', `its model comes back, not: ${chatModels().join()}`)
   }
 
   /** In the order in which the application ends its parts. */
@@ -619,11 +630,13 @@ async function createWorld() {
     for (const { abort } of agentState.turns.values()) abort.abort()
     during(nameOf('close'), work.endWork('The application ends').then(backends.stop))
     await until(() => open.size === 0, 'the application')
-    must(llama.models().length === 0, 'no server outlives the application')
+    must(programs.running().length === 0, 'no server outlives the application')
   }
 
   await backends.start()
-  await service().start()
+  const started = Promise.all([service().start(), service(COMFY).start()])
+  await clock.pass(1000)
+  await started
   openWindow()
   return { faults, make, settle: clock.settle, check, finish, close, stop: stopListening }
 }

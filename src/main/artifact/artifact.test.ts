@@ -224,14 +224,17 @@ test('starts ComfyUI when it has to, and gives up as soon as that fails', async 
   runs.service.currentStatus = 'stopped'
   expect(await runs.artifact.startArtifactRun(payload(dummyImage))).toMatchObject({ state: 'completed' })
 
-  runs.service.currentStatus = 'starting'
-  const waiting = runs.artifact.startArtifactRun(payload(dummyImage))
-  await delay(20)
-  runs.setStatus('failed')
-  expect(await waiting).toMatchObject({
-    state: 'failed',
-    error: 'ComfyUI backend status: failed. main.py: error: no such argument',
-  })
+  // Failed by itself, or stopped by its user.
+  for (const status of ['failed', 'stopped']) {
+    runs.service.currentStatus = 'starting'
+    const waiting = runs.artifact.startArtifactRun(payload(dummyImage))
+    await delay(20)
+    runs.setStatus(status)
+    expect(await waiting).toMatchObject({
+      state: 'failed',
+      error: `ComfyUI backend status: ${status}. main.py: error: no such argument`,
+    })
+  }
 })
 
 test('a picture that the user must give is asked for before anything is started', async () => {

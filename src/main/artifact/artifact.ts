@@ -95,6 +95,9 @@ export function createArtifact(options: ArtifactOptions) {
 
     /** Gives the GPU back to the chat models. */
     async freeComfyMemory(): Promise<void> {
+      const service = comfyService()
+      // It has its memory until it has ended; this waits for the same end.
+      if (service?.currentStatus === 'stopping') await service.stop()
       if (!runningService()) return
       await atMost(STEP_ENDS_MS, runner.gpuFree())
       await atMost(FREES_MS, client.freeMemoryAndUnloadModels())

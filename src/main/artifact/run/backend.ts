@@ -84,7 +84,8 @@ export async function startBackendAndWait(
   running.catch(() => {})
   const judge = (status: string) => {
     if (status === 'running') resolve(service.baseUrl)
-    else if (status === 'failed' || status === 'notInstalled') reject(notRunning(service, status))
+    // Its user may stop it while it starts.
+    else if (['failed', 'notInstalled', 'stopped'].includes(status)) reject(notRunning(service, status))
   }
   // First the watch: a start that is over at once would be missed.
   const unwatch = watch(judge)
