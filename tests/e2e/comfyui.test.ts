@@ -1,4 +1,4 @@
-import { chmod, writeFile, mkdir, readdir } from 'node:fs/promises'
+import { writeFile, mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -10,7 +10,7 @@ import { comfyRepositories, fakePython, placeComfyModels } from '../fakes/comfyu
 import { dummyImage, mediaRequest, SAMPLER_MODEL, samplerPreset } from '../fakes/comfyui/requests.ts'
 import type { FakeComfyBehaviour } from '../fakes/comfyui/start.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
-import { writeTree } from '../fakes/tree.ts'
+import { placeSystemPrograms } from '../fakes/systemPrograms.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
 
@@ -25,10 +25,7 @@ beforeAll(async () => {
       await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 10 })
       installFakeUv(resources).behave({ python: { ComfyUI: fakePython } })
       env.ZMBX_CODE_HOST = comfyRepositories(join(home, 'host'), { 'owner/nodes': { '__init__.py': '' } })
-      // The system's packages are all there.
-      const programs = writeTree(join(home, 'programs'), { 'dpkg-query': '#!/bin/sh\necho installed\n' })
-      await chmod(join(programs, 'dpkg-query'), 0o755)
-      env.PATH = `${programs}:${process.env.PATH}`
+      env.PATH = placeSystemPrograms(home).PATH
       placeComfyModels(resources, [SAMPLER_MODEL])
       // Its workflows for developers show.
       await writeFile(join(resources, 'settings.json'), JSON.stringify({ showDebugSettingsInUI: true }))

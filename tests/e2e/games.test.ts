@@ -1,6 +1,6 @@
 /** The game studio from a sentence to the arcade, with the small model and the small ComfyUI of the tests. */
-import { readdirSync, readFileSync } from 'node:fs'
-import { chmod, writeFile } from 'node:fs/promises'
+import { readdirSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { chromium, type Browser, type Page } from 'playwright-core'
@@ -8,14 +8,13 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
-import { writeTree } from '../fakes/tree.ts'
+import { placeSystemPrograms, type SystemPrograms } from '../fakes/systemPrograms.ts'
 import { startApp, type App } from './app.ts'
 
 let app: App
 let page: Page
 let browser: Browser
-/** What the application had the system open, in order. */
-let opened: () => string[]
+let opened: SystemPrograms['opened']
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] })
@@ -23,14 +22,9 @@ beforeAll(async () => {
   app = await startApp({
     env,
     async prepare({ home, resources }) {
-      const log = join(home, 'opened')
-      const programs = writeTree(join(home, 'programs'), {
-        'xdg-open': `#!/bin/sh\necho "$1" >> '${log}'\n`,
-        '../opened': '',
-      })
-      await chmod(join(programs, 'xdg-open'), 0o755)
-      env.PATH = `${programs}:${process.env.PATH}`
-      opened = () => readFileSync(log, 'utf8').split('\n').filter(Boolean)
+      const programs = placeSystemPrograms(home)
+      env.PATH = programs.PATH
+      opened = programs.opened
       await writeFile(join(resources, 'settings.json'), JSON.stringify({ oemVendorOverride: 'Oskir' }))
       await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 2 })
       installFakeComfyUi(resources)

@@ -1,12 +1,11 @@
-import { execFileSync } from 'node:child_process'
 import { cp, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
 import { browserProfile, connectToBrowser, startApp, startMain, type App, type AppFolders } from './app.ts'
+import { processesOf, waitUntilGone } from './leftovers.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -149,17 +148,6 @@ test('the window hears what happens in the main process', async () => {
 
   expect(heard).toMatchObject({ scope: { kind: 'global' } })
 })
-
-/** Ids of the processes that use the application's folders: the browser names its profile on its command line. */
-function processesOf({ home }: AppFolders): string[] {
-  const all = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n')
-  return all.filter((line) => line.includes(home) && !line.includes('<defunct>')).map((line) => line.trim())
-}
-
-async function waitUntilGone(folders: AppFolders) {
-  for (let left = 100; left > 0 && processesOf(folders).length > 0; left--) await delay(50)
-  return processesOf(folders)
-}
 
 test('SIGTERM stops everything the application started, and what the window still saves is kept', async () => {
   app = await startApp()

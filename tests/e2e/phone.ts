@@ -14,6 +14,8 @@ export interface Phone {
   say(text: string): Promise<void>
   /** Until the computer has said something with these words. */
   hears(text: string | RegExp): Promise<void>
+  /** Another page in the phone's browser. */
+  newPage(): Promise<Page>
   close(): Promise<void>
 }
 
@@ -29,10 +31,16 @@ export async function openChannelSetup({ page }: App, channel: string): Promise<
 
 /** Goes through the steps on the computer; answers where the page is. */
 export async function setUpLanChat(app: App): Promise<string> {
-  const { page } = app
-  const port = await findFreePort(42000, 43000)
   await openChannelSetup(app, 'LAN chat')
-  await page.getByLabel('Port').fill(String(port))
+  const address = await startLanChat(app)
+  await app.page.getByRole('button', { name: 'Done' }).click()
+  return address
+}
+
+/** The same, where its steps are shown already. */
+export async function startLanChat({ page }: App): Promise<string> {
+  const port = await findFreePort(42000, 43000)
+  await page.getByLabel('Port', { exact: true }).fill(String(port))
   await page.getByLabel('Chat password').fill(PASSWORD)
   await page.getByRole('button', { name: 'Save & start' }).click()
   // This machine may have no key ring.
@@ -40,7 +48,6 @@ export async function setUpLanChat(app: App): Promise<string> {
   await warning.or(page.getByText('Connected & verified')).first().waitFor()
   if (await warning.isVisible()) await warning.click()
   await page.getByText('Connected & verified').waitFor()
-  await page.getByRole('button', { name: 'Done' }).click()
   return `http://127.0.0.1:${port}/`
 }
 
@@ -55,6 +62,7 @@ export async function openPhone(address: string): Promise<Phone> {
       await page.getByRole('button', { name: 'Send', exact: true }).click()
     },
     hears: (text) => page.locator('article:not(.mine)', { hasText: text }).last().waitFor(),
+    newPage: () => browser.newPage(),
     close: () => browser.close(),
   }
 }

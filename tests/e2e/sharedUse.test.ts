@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
+import { askToLeaveStation, enterStation, leaveTour, newDocument } from './station.ts'
 
 const PASSCODE = 'open sesame'
 
@@ -30,16 +31,6 @@ const answer = () => page.getByRole('article', { name: 'Assistant response' })
 const history = () => page.getByRole('complementary', { name: 'History' })
 const tour = (title: string) => page.getByRole('dialog', { name: title })
 
-/** Each document of a station begins with the tour. */
-const leaveTour = () => tour('Welcome to Dravix Zembrix!').getByRole('button', { name: 'Close the tour' }).click()
-
-/** On a station the first click only explains the button. */
-async function openAppSettings() {
-  await button('App Settings').click()
-  await tour('App Settings').getByRole('button', { name: 'Got it!' }).click()
-  await button('App Settings').click()
-}
-
 /** A question whose answer goes on for half a minute. */
 async function startLongAnswer(question: string) {
   await field().fill(`${question}\n!clock 3000`)
@@ -47,13 +38,6 @@ async function startLongAnswer(question: string) {
   await answer()
     .getByText(/\d{13}/)
     .waitFor()
-}
-
-async function newDocument(change: () => Promise<unknown>) {
-  const loaded = page.waitForEvent('load')
-  await change()
-  await loaded
-  await field().waitFor()
 }
 
 /** Everything that the application has stored below the user's folder, by file, without what it is just writing. */
@@ -96,10 +80,8 @@ test('a station is set up on one page, and can’t be entered before it has an A
 test('whoever turns Shared Use on keeps the answer that still runs, and visitors see nothing of it', async () => {
   await startLongAnswer('The owner asks.')
   // App Settings is still open.
-  await button('Enter').click()
-  await newDocument(() => button('Enter Shared Use Mode').click())
+  await enterStation(page)
 
-  await leaveTour()
   await button('History').click()
   await history().waitFor()
   expect([await answer().count(), await page.getByText('The owner asks.').count()]).toEqual([0, 0])
@@ -136,7 +118,7 @@ test('the tour points at what it speaks of, at every size, and ends at an exampl
     { width: 720, height: 480 },
     { width: 1440, height: 951 },
   ]
-  await newDocument(() => page.reload())
+  await newDocument(page, () => page.reload())
   for (const [at, title] of titles.entries()) {
     await tour(title)
       .getByText(`${at + 1} of 4`)
@@ -167,7 +149,7 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
     .waitFor()
   await page.mouse.click(300, 300)
   // Each look of the test at the page counts as use, so there is only this one.
-  await newDocument(() =>
+  await newDocument(page, () =>
     page.evaluate(
       () =>
         new Promise<void>((resolve) => {
@@ -188,21 +170,19 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
   expect(await app.hostApi.cloudProvider.getKey('custom')).toBeNull()
   expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
-  await leaveTour()
+  await leaveTour(page)
   await field().press('Control+v')
   expect(await field().inputValue()).toBe('')
 })
 
 test('only the Admin Passcode leads out, and the owner finds everything as it was', async () => {
   expect(await app.hostApi.demoMode.leave()).toEqual({ success: false, error: 'The Admin Passcode is wrong' })
-  await openAppSettings()
-  await button('Leave').click()
-  const passcode = page.getByRole('textbox', { name: 'Admin Passcode' })
+  const passcode = await askToLeaveStation(page)
   await passcode.fill('open')
   await passcode.press('Enter')
   await page.getByRole('alert').getByText('That passcode is wrong.').waitFor()
   await passcode.fill(PASSCODE)
-  await newDocument(() => passcode.press('Enter'))
+  await newDocument(page, () => passcode.press('Enter'))
 
   expect(await ownersFiles()).toEqual(before)
   await button('History').click()
@@ -226,7 +206,7 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   })
   onTestFinished(() => station.stop())
   page = station.page
-  await leaveTour()
+  await leaveTour(page)
 
   const refusal = page.getByText('Clicking this feature is disabled during demo.')
   await field().fill('https://example.org')
@@ -237,10 +217,9 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await button('Model management').click()
   await refusal.waitFor()
 
-  await openAppSettings()
-  await button('Leave').click()
-  await page.getByRole('textbox', { name: 'Admin Passcode' }).fill(PASSCODE)
-  await newDocument(() => page.getByRole('textbox', { name: 'Admin Passcode' }).press('Enter'))
+  const passcode = await askToLeaveStation(page)
+  await passcode.fill(PASSCODE)
+  await newDocument(page, () => passcode.press('Enter'))
   expect(JSON.parse(await readFile(settingsFile, 'utf8'))).toMatchObject({
     productMode: 'studio',
     isDemoModeEnabled: false,
