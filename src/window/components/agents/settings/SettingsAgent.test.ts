@@ -81,9 +81,9 @@ test('the real shell is for developers, and for the folder that it was allowed i
 
 test('capabilities and servers go into one list, and what can’t be used now stays as it is', async () => {
   const { agent, press, tick, panel } = await open()
-  await press('CapabilitiesMedia, Web')
-  expect(panel.text()).toContain('Makes pictures. Also enables: Web')
-  await tick('Web', false)
+  await press('CapabilitiesMedia generation, Web access')
+  expect(panel.text()).toContain('saved into the workspace. Also enables: Web access')
+  await tick('Web access', false)
   await press('MCP servers')
   await tick('Weather', true)
   expect(agent.capabilities).toEqual(['media', 'web-debug', 'rag', 'notify', 'mcp:weather'])

@@ -1,0 +1,15 @@
+/** Capabilities as the settings name them. The main process describes them in English, for the model as well. */
+import type { AgentCapabilityInfo } from '../../../common/types/agent.ts'
+import { findText } from '../texts.ts'
+
+/** MCP servers have no texts here and keep their own. */
+export function inOwnWords(capability: AgentCapabilityInfo): AgentCapabilityInfo {
+  const key = `AGENT_CAPABILITY_${capability.id.toUpperCase().replaceAll('-', '_')}`
+  const { label, summary, unavailableReason } = capability
+  return {
+    ...capability,
+    label: findText(key) ?? label,
+    summary: findText(`${key}_HINT`) ?? summary,
+    unavailableReason: unavailableReason && (findText(`${key}_UNAVAILABLE`) ?? unavailableReason),
+  }
+}
