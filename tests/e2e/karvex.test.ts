@@ -12,6 +12,8 @@ import { startApp, type App } from './app.ts'
 
 const CHAT = 'Karvex/Qwen3.5-9B-int4-kx'
 const EMBEDDING = 'Karvex/bge-base-en-v1.5-fp16-kx'
+const VOICE = 'Karvex/Kokoro-82M-int8-kx'
+const EARS = 'Karvex/whisper-base-int8-kx'
 const PICTURES = 'maker/pictures-kx'
 const picturePreset: ComfyUiPreset = {
   ...dummyImage,
@@ -45,6 +47,8 @@ beforeAll(async () => {
       await placeKarvexModel(resources, 'LLM/karvex', 'maker/slow', { loadMs: 60_000 })
       await placeKarvexModel(resources, 'LLM/embedding/karvex', EMBEDDING)
       await placeKarvexModel(resources, 'LLM/embedding/karvex', 'maker/slow', { loadMs: 60_000 })
+      await placeKarvexModel(resources, 'TTS', VOICE)
+      await placeKarvexModel(resources, 'STT', EARS)
       await placeKarvexModel(resources, 'karvex-image', PICTURES)
       await placeKarvexModel(resources, 'karvex-image', 'maker/slow', { loadMs: 60_000 })
     },
@@ -102,6 +106,18 @@ test('embeddings, beside the chat', async () => {
   const answer = await fetch(`${server.success && server.url}/embeddings`, { method: 'POST', body })
   expect(((await answer.json()) as { data: unknown[] }).data).toHaveLength(2)
   expect(servers()).toHaveLength(2)
+})
+
+test('speech, both ways', async () => {
+  expect(await app.hostApi.startSpeechServer(VOICE)).toEqual({ success: true })
+  const speech = await app.hostApi.getSpeechServerUrl()
+  if (!speech.success) throw new Error(speech.error)
+  const request = { baseURL: speech.url, model: VOICE.replace('/', '---'), input: 'Hello' }
+  expect(await app.hostApi.synthesizeSpeech(request)).toMatchObject({ success: true, mediaType: 'audio/wav' })
+  expect(await app.hostApi.startTranscriptionServer(EARS)).toEqual({ success: true })
+  expect(await app.hostApi.getTranscriptionServerUrl()).toMatchObject({ success: true })
+  expect(await app.hostApi.stopSpeechServer()).toEqual({ success: true })
+  expect(await app.hostApi.stopTranscriptionServer()).toEqual({ success: true })
 })
 
 test('a picture, for which the chat model makes room and comes back', async () => {

@@ -37,7 +37,7 @@ export const ENGLISH = {
   'hub/sign-in': '{server} answered with a web page. Does your network ask for a sign-in?',
 
   /* models that don't load */
-  'model/no-server': 'llama.cpp is not installed. Install it in Zembrix Setup and try again.',
+  'model/no-server': '{server} is not installed. Install it in Zembrix Setup and try again.',
   'model/no-memory':
     'Model failed to load: not enough memory to run "{model}" with a context size of {size}. Try reducing the context size and load the model again.',
   'model/no-memory-to-read':

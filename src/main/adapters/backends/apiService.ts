@@ -1,5 +1,5 @@
 /** What every backend service offers its callers, and what it gets from the application. */
-import type { CodedText } from '../../../common/lib/codedTexts.ts'
+import { told, type CodedText } from '../../../common/lib/codedTexts.ts'
 import type { MessageBoxOptions } from '../../../common/types/rows.ts'
 import type {
   ApiServiceInformation,
@@ -119,6 +119,12 @@ export class ServiceNotInstalledError extends Error {
     super(message)
     this.coded = coded
   }
+}
+
+/** What the user can do about it is the same for every program that serves models. */
+export function notInstalled(server: string): ServiceNotInstalledError {
+  const { userMessage, coded } = told('model/no-server', { server })
+  return new ServiceNotInstalledError(userMessage, coded)
 }
 
 /** The same devices with only this one selected. */

@@ -16,7 +16,7 @@ import { terminateProcessTree } from '../../install/processes/processLifecycle.t
 import { venvInterpreterPath } from '../../install/python/venv.ts'
 import { selectOnly, type BackendHost } from '../apiService.ts'
 import { ServerOutput } from '../llamaCpp/serverOutput.ts'
-import { detectionEnvironment } from './environment.ts'
+import { detectionEnvironment, inPlaceOfInherited } from './environment.ts'
 
 export const AUTO_DEVICE: InferenceDevice = { id: 'AUTO', name: 'Auto select device', selected: true }
 const NAMES: Record<string, string> = { CPU: 'CPU', GPU: 'GPU (Dravix)', NPU: 'NPU (Dravix)' }
@@ -94,7 +94,7 @@ async function askToolkit({ serviceFolder, log, service }: DeviceDetection): Pro
   const env = detectionEnvironment({ platform: process.platform, inherited: process.env, venv })
   const { stdout } = await runCommand(interpreter, [script], {
     cwd: serviceFolder,
-    env: { PYTHONHOME: undefined, PYTHONPATH: undefined, ...env },
+    env: inPlaceOfInherited(env),
     timeoutMs: 30_000,
   })
   const { success, devices, error } = ToolkitAnswerSchema.parse(JSON.parse(stdout.trim()))

@@ -68,6 +68,12 @@ export function detectionEnvironment(surroundings: Surroundings & { venv: string
   })
 }
 
+/** For commands, which get their variables on top of the application's own: also takes away what isn't among them. */
+export function inPlaceOfInherited(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const gone = Object.keys(process.env).filter((name) => !(name in env))
+  return { ...Object.fromEntries(gone.map((name) => [name, undefined])), ...env }
+}
+
 /** Without any language Python doesn't know how file names are written. */
 function languageOf({ LANG, LC_ALL }: NodeJS.ProcessEnv) {
   return { LANG: LANG ?? 'C.UTF-8', LC_ALL: LC_ALL ?? LANG ?? 'C.UTF-8' }

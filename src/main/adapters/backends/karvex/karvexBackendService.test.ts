@@ -12,7 +12,7 @@ import { startReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import { createTestHost, type TestHost } from '../testHost.ts'
-import { KarvexBackendService } from './karvexBackendService.ts'
+import { canRunKarvex, KarvexBackendService } from './karvexBackendService.ts'
 
 const CHAT = 'Karvex/Qwen3-8B-int4-cw-kx'
 const DRAFTING = 'Karvex/Qwen3.5-9B-int4-kx'
@@ -48,6 +48,15 @@ async function install(service: KarvexBackendService): Promise<SetupProgress[]> 
   for await (const record of service.set_up()) records.push(record)
   return records
 }
+
+test('is offered only where it can be had', async () => {
+  expect(canRunKarvex(host)).toBe(false)
+  vi.stubEnv('ZMBX_MODEL_SERVER_STORAGE', 'https://store.example')
+  expect(canRunKarvex(host)).toBe(true)
+  vi.stubEnv('ZMBX_MODEL_SERVER_STORAGE', '')
+  await installFakeKsrv(host.installRoot)
+  expect(canRunKarvex(host)).toBe(true)
+})
 
 test('is installed with its Linux packages, libraries and devices, and then chats', async () => {
   const releases = await startReleaseServer(ksrvArchive())

@@ -26,13 +26,13 @@ import { installBackend } from '../../install/python/environments.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { removeTree } from '../../install/tools.ts'
 import { getBundledBackendVersionSync, resolveModels } from '../../install/versionCatalog.ts'
-import { selectOnly, ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
+import { notInstalled, selectOnly, type ApiService, type BackendHost } from '../apiService.ts'
 import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
 import { OnDemandService } from '../onDemandService.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { AUTO_DEVICE, chooseDevices, findDevices } from './devices.ts'
 import { downloadKsrv } from './downloads.ts'
-import { ksrvEnvironment } from './environment.ts'
+import { inPlaceOfInherited, ksrvEnvironment } from './environment.ts'
 import { KsrvServers, type EnsureOptions, type KsrvServersOptions } from './ksrvServers.ts'
 import { createKsrvRuntime } from './linuxRuntime.ts'
 import type { ServerKind, ServerWish } from './serverKinds.ts'
@@ -343,8 +343,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
   ): Promise<void> {
     // From here on: whoever stops the server doesn't want one that starts a moment later.
     const stopped = this.#servers.stopSignal(kind)
-    if (!existsSync(this.#executable))
-      throw new ServiceNotInstalledError('Karvex is not installed. Install it in Zembrix Setup and try again.')
+    if (!existsSync(this.#executable)) throw notInstalled('Karvex')
     // Until it has ended nobody knows the user's device.
     await (this.#detection ?? this.detectDevices())
     // Programs for speech have always gone without them; a server that runs shows that all is there.
@@ -389,7 +388,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
       if (existsSync(this.#marker)) this.host.log.warn(`Failed to read Karvex version marker: ${error}`, this.name)
     }
     try {
-      const env = await this.#environment()
+      const env = inPlaceOfInherited(await this.#environment())
       const text = await spawnProcessAsync(this.#executable, ['--version'], { env, timeoutMs: 5000 })
       const [, version] = /Karvex backend\s+([\d.]+(?:rc\d+)?)/.exec(text) ?? []
       return version ? { version } : undefined

@@ -5,7 +5,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { told } from '../../../../common/lib/codedTexts.ts'
 import { llamaCppBuildVariants } from '../../../../common/types/services.ts'
 import type {
   ApiServiceInformation,
@@ -19,7 +18,7 @@ import type {
 } from '../../../../common/types/services.ts'
 import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
 import { removeTree } from '../../install/tools.ts'
-import { ServiceNotInstalledError, type ApiService, type BackendHost } from '../apiService.ts'
+import { notInstalled, type ApiService, type BackendHost } from '../apiService.ts'
 import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
 import { OnDemandService } from '../onDemandService.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
@@ -266,8 +265,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
       this.isSetUp = false
       this.setStatus('notInstalled')
     }
-    const { userMessage, coded } = told('model/no-server')
-    throw new ServiceNotInstalledError(userMessage, coded)
+    throw notInstalled('llama.cpp')
   }
 
   getEmbeddingServerUrl(): string | null {

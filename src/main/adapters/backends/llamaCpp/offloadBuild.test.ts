@@ -26,7 +26,8 @@ async function computer() {
   const run = vi.fn<typeof runCommand>(async (command, args) => {
     const [, file] = /-FilePath '([^']+)'/.exec(args.at(-1)!) ?? []
     if (file) batches.push(await readFile(file, 'utf8'))
-    return { stdout: '', stderr: '', exitCode: 0, command, args, duration: 0, timestamp: '' }
+    const stdout = file ? '' : 'AB12.34 / b10666'
+    return { stdout, stderr: '', exitCode: 0, command, args, duration: 0, timestamp: '' }
   })
   const offload = {
     address: `${releases.url}/Nimbrel_AB12.34_x64.tar.gz`,
@@ -39,7 +40,7 @@ async function computer() {
   const service = new LlamaCppBackendService(39001, host, { delayMs: 100 }, effects)
   onTestFinished(async () => void (await service.stop()))
   await service.updateSettings({ serviceName: service.name, llamaCppBuildVariant: 'ssd-offload' })
-  return { service, host, batches, offload }
+  return { service, host, batches, offload, effects }
 }
 
 async function install(service: LlamaCppBackendService): Promise<SetupProgress> {
@@ -67,6 +68,20 @@ test("the partner's build is installed with its service, and its servers read th
   const launched = host.lines.find((line) => line.startsWith('Launching embedding server'))
   expect(launched).toContain(join('..', 'nimbrel_embedding_config.json'))
   expect(launched).toMatch(/--ctx-size 768 --host 127\.0\.0\.1$/)
+})
+
+test('an older build is replaced as soon as the window has chosen it, once', async () => {
+  const { service, host, effects } = await computer()
+  await install(service)
+  effects.package.address = effects.package.address.replace('AB12.34', 'AB12.35')
+  const later = new LlamaCppBackendService(39003, host, undefined, effects)
+  const choose = () => later.updateSettings({ serviceName: later.name, llamaCppBuildVariant: 'ssd-offload' })
+  await choose()
+  const updates = () => host.lines.filter((line) => line === 'Nimbrel update: service set up completely').length
+  await expect.poll(updates, { timeout: 5000 }).toBe(1)
+  expect(later.setUpInProgress).toBe(false)
+  await choose()
+  expect(host.lines.filter((line) => line.includes('is to be replaced'))).toHaveLength(1)
 })
 
 test('a package that is not the pinned one, or not wholly known, is refused before anything changes', async () => {
