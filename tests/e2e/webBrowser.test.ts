@@ -23,6 +23,12 @@ const pages: Record<string, string | ((response: ServerResponse) => void)> = {
     <button id="more" onclick="location.href='/story'">More</button>`,
   '/story': '<title>Story</title>Once upon a time',
   '/asks': '<title>Asks</title><script>alert("Hello"); document.write(confirm("Sure?") ? "yes" : "no")</script>',
+  '/floods': `<title>Flood</title>Water<a href="/${'a'.repeat(3000)}">Far</a><a href="/story">Near</a><script>
+    document.title = 'T'.repeat(5e6)
+    history.replaceState(0, '', '?' + 'q'.repeat(5000))
+    String.prototype.slice = () => 'S'.repeat(5e6)
+    Array.prototype.slice = Array.prototype.filter = () => Array(1e6).fill({ text: 'A', href: 'B' })
+  </script>`,
   '/hangs': '<button onclick="for (;;);">Hang</button>',
   '/file': (response) => {
     response.writeHead(200, { 'Content-Type': 'application/zip', 'Content-Disposition': 'attachment' }).end('zip')
@@ -102,6 +108,13 @@ test('a page can neither ask the user, nor load files, nor hold up who comes nex
   const next = browser.navigate(`${address}/story`)
   await expect(stuck).rejects.toThrow("The page didn't react within 10 seconds")
   expect((await next).title).toBe('Story')
+})
+
+test('no page makes its answer long, whatever it does to the language', async () => {
+  const { title, url, text, links } = await browser.navigate(`${address}/floods`)
+  expect([title, url.length, text]).toEqual(['T'.repeat(300), 2000, expect.stringMatching(/^Water/)])
+  expect(links).toEqual([{ index: 0, text: 'Near', href: `${address}/story` }])
+  expect(browser.getState().title.length).toBeLessThan(5000)
 })
 
 test('closing ends a load in progress, and the next question opens it again', async () => {

@@ -1,4 +1,6 @@
 /** The page on the home network, as browsers and strangers meet it. */
+import { once } from 'node:events'
+import { connect, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
@@ -95,6 +97,27 @@ test('nothing but the page itself is for whoever has not signed in', async () =>
   await configure(service, 'fern')
   await listening
   expect(await status('/session', phone.headers)).toBe(401)
+})
+
+test('a stranger can take neither the memory nor the connections of the service', async () => {
+  const { service } = await start()
+  const strangers: Socket[] = []
+  onTestFinished(() => strangers.forEach((socket) => socket.destroy()))
+  const reach = () => {
+    const socket = connect(port, '127.0.0.1')
+      .on('error', () => {})
+      .resume()
+    strangers.push(socket)
+    return socket
+  }
+  // A length below zero would be read for ever.
+  const endless = reach()
+  endless.write('POST /sign-in HTTP/1.1\r\nContent-Type: application/json\r\nContent-Length: -1\r\n\r\n')
+  expect(String((await once(endless, 'data'))[0])).toContain('413')
+
+  for (let count = 0; count < 200; count += 1) await once(reach(), 'connect')
+  await once(reach(), 'close')
+  expect((await service.call('/channel/local-web/identity')).status).toBe(200)
 })
 
 test('guessing becomes slow, for right passwords too', async () => {

@@ -32,6 +32,8 @@ POLICY = (
 )
 LARGEST_MESSAGE = 30_000_000
 LARGEST_SIGN_IN = 10_000
+# A browser opens up to six. Without a limit any device in the network could take every file and socket of this process.
+MOST_CONNECTIONS = 200
 SIGN_OF_LIFE = 15
 COOKIE = 'zembrix-home-agent'
 # What a browser would run as a page of this address is only ever saved.
@@ -61,6 +63,8 @@ class Site(ThreadingTCPServer):
                 pass
 
     def process_request(self, request: socket, client_address: object) -> None:
+        if len(self._connections) >= MOST_CONNECTIONS:
+            return self.shutdown_request(request)
         self._connections.add(request)
         super().process_request(request, client_address)
 
@@ -98,7 +102,9 @@ class Handler(BaseHTTPRequestHandler):
         # A form of another site can't send this type.
         is_json = self.headers.get('Content-Type', '').startswith('application/json')
         may_send = path == '/sign-in' or self._is_signed_in()
-        if not may_send or not is_json or length > (LARGEST_SIGN_IN if path == '/sign-in' else LARGEST_MESSAGE):
+        largest = LARGEST_SIGN_IN if path == '/sign-in' else LARGEST_MESSAGE
+        # One below zero would be read without an end.
+        if not may_send or not is_json or not 0 <= length <= largest:
             self.close_connection = True  # What it sends isn't read.
             return self._send(413 if may_send and is_json else 401)
         try:

@@ -51,6 +51,8 @@ export interface BrowserPage {
   goBack(): Promise<boolean>
   /** Runs a script as if the user had, and answers its value as plain data. Rejects with `PageHangsError`. */
   evaluate(script: string, timeoutMs?: number): Promise<unknown>
+  /** The same beside the page's own scripts, which can't change what this one relies on. Both see one document. */
+  evaluateApart(script: string, timeoutMs?: number): Promise<unknown>
   /** A PNG. Rejects with `PageHangsError`. */
   screenshot(timeoutMs?: number): Promise<Buffer>
   /** Its scripts stand still, and it costs nothing, until `resume`; meanwhile it can only be closed. */
@@ -122,12 +124,25 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
   })
   ended.catch(() => {})
 
-  /** The browser tells most changes of a title, but not the first one. */
+  /** The browser tells most changes of a title, but not the first one. What it knows of a title has an end. */
   async function readTitle() {
-    const { result } = await page.send('Runtime.evaluate', { expression: 'document.title' })
-    if (result.value === title) return
-    title = result.value
+    const { targetInfo } = await browser.send('Target.getTargetInfo', { targetId })
+    if (targetInfo.title === title) return
+    title = targetInfo.title
     onChanged()
+  }
+
+  async function evaluate(expression: string, contextId?: number): Promise<unknown> {
+    const options = { expression, contextId, awaitPromise: true, returnByValue: true, userGesture: true }
+    const { result, exceptionDetails } = await page.send('Runtime.evaluate', options)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  async function evaluateApart(expression: string): Promise<unknown> {
+    const world = { frameId: targetId, worldName: 'zembrix' }
+    const { executionContextId } = await page.send('Page.createIsolatedWorld', world)
+    return evaluate(expression, executionContextId)
   }
 
   return {
@@ -162,12 +177,8 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
       await page.send('Page.navigateToHistoryEntry', { entryId: previous.id })
       return true
     },
-    async evaluate(expression, timeoutMs) {
-      const options = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
-      const { result, exceptionDetails } = await reacting(page.send('Runtime.evaluate', options), timeoutMs)
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-      return result.value
-    },
+    evaluate: (script, timeoutMs) => reacting(evaluate(script), timeoutMs),
+    evaluateApart: (script, timeoutMs) => reacting(evaluateApart(script), timeoutMs),
     async screenshot(timeoutMs) {
       return Buffer.from((await reacting(page.send('Page.captureScreenshot'), timeoutMs)).data, 'base64')
     },

@@ -26,6 +26,17 @@ test('messages are whole however the pipe cuts them, also inside a character', a
   expect(heard).toEqual([...once, ...once])
 })
 
+test('a message that is too long for a string is passed over, and the next one heard', async () => {
+  const { browser, fromBrowser } = connect()
+  const heard: unknown[] = []
+  browser.on('Target.targetDestroyed', (event) => heard.push(event))
+  const part = Buffer.alloc(2 ** 26, 'x')
+  for (let count = 0; count < 8; count += 1) fromBrowser.write(part)
+  fromBrowser.write('\0{"method":"Target.targetDestroyed","params":{"targetId":"a"}}\0')
+  await new Promise(setImmediate)
+  expect(heard).toEqual([{ targetId: 'a' }])
+})
+
 test('each answer reaches who asked, and nobody waits for a browser that is gone', async () => {
   const { browser, toBrowser, fromBrowser } = connect()
   const version = browser.send('Browser.getVersion')

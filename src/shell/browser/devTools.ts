@@ -3,6 +3,7 @@
  * itself and, under session ids, each of its pages. When the browser ends, everything that still waits for an answer
  * fails.
  */
+import { constants } from 'node:buffer'
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 
@@ -101,7 +102,8 @@ export function splitAtNul(stream: Readable, receive: (text: string) => void): v
       const message = parts.length === 1 ? parts[0] : Buffer.concat(parts)
       parts = []
       start = end + 1
-      receive(message.toString())
+      // A page can write a text to its console that is longer than any string may be here.
+      if (message.length <= constants.MAX_STRING_LENGTH) receive(message.toString())
     }
     if (start < chunk.length) parts.push(chunk.subarray(start))
   })

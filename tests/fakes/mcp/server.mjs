@@ -3,7 +3,7 @@
  * one, printed). What it does wrong stands in its arguments:
  * --silent never answers anything; --crash ends at once with a last word; --pages=N lists one tool a page, N times or,
  * with 0, for ever; --tools=N lists that many; --late=MS answers every list late; --stubborn doesn't end with its input.
- * Its tools: `echo` answers its arguments, `exit` ends the server in the middle of the call, `hang` never answers,
+ * Its tools: `echo` answers its arguments, `flood` answers millions of letters, `exit` ends the server in the middle of the call, `hang` never answers,
  * `add_tool` offers one more tool and says so.
  */
 import { createServer } from 'node:http'
@@ -25,6 +25,7 @@ const { values: options } = parseArgs({
 const schema = { type: 'object', properties: { text: { type: 'string' } } }
 const tools = [
   'echo',
+  'flood',
   'exit',
   'hang',
   'add_tool',
@@ -55,6 +56,7 @@ const methods = {
   },
   'tools/call': ({ name, arguments: args }, notify) => {
     if (name === 'exit') process.exit(1)
+    if (name === 'flood') return { content: [{ type: 'text', text: 'x'.repeat(2_000_000) }] }
     if (name === 'hang') return new Promise(() => {})
     if (name === 'add_tool') {
       tools.push({ name: 'added', inputSchema: schema })

@@ -18,7 +18,7 @@ import { createServerProcess, resolveStdioCommand } from './serverProcess.ts'
 export interface McpConnection {
   /** One page of the tools, as the server gave it. */
   listTools(cursor: string | undefined, options: { signal: AbortSignal; timeoutMs: number }): Promise<McpToolPage>
-  /** The protocol's result, as the server gave it. */
+  /** The protocol's result, as the server gave it. Fails for one that nobody could read. */
   callTool(name: string, args: Record<string, unknown>, options: { signal?: AbortSignal }): Promise<unknown>
   /** Tells why the server has ended or can't be reached any more. It never settles for one that was closed. */
   lost: Promise<string>
@@ -44,6 +44,9 @@ export interface ConnectOptions {
 const SILENT_CALL_MS = 10 * 60_000
 /** A server that `uvx` fetches first takes minutes on a slow line. */
 const CONNECT_MS = 5 * 60_000
+
+/** Letters of a result, without its pictures and recordings: every chat and session that has it keeps it whole. */
+const LONGEST_RESULT = 1_000_000
 
 const anything = z.looseObject({})
 
@@ -88,12 +91,15 @@ export async function connectMcpServer(
   return {
     listTools: (cursor, { signal: ended, timeoutMs }) =>
       ask('tools/list', cursor === undefined ? {} : { cursor }, { signal: ended, timeout: timeoutMs }),
-    callTool: (name, args, options) =>
-      ask(
+    async callTool(name, args, options) {
+      const result = await ask(
         'tools/call',
         { name, arguments: args },
         { signal: options.signal, timeout: SILENT_CALL_MS, resetTimeoutOnProgress: true, onprogress() {} },
-      ),
+      )
+      if (lettersIn(result) > LONGEST_RESULT) throw new Error('The answer is too long. Ask for less at once.')
+      return result
+    },
     lost: lost.promise,
     async close() {
       isClosed = true
@@ -112,6 +118,12 @@ function createTransport(id: string, config: McpServerConfig, uv: string, log: L
     return new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers } })
   }
   throw new Error('Invalid MCP server config: missing command (stdio) or url (http)')
+}
+
+/** Fails for a result that is nested too deeply to be written down. */
+function lettersIn(result: unknown): number {
+  const isMedia = (name: string) => name === 'data' || name === 'blob'
+  return JSON.stringify(result, (name, value) => (isMedia(name) && typeof value === 'string' ? '' : value)).length
 }
 
 /** Nobody answers at the address, or a server that has started anew and doesn't know this client. */

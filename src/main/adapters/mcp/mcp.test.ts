@@ -56,6 +56,10 @@ test.each([
 
 test('a server that dies in the middle of a call fails that call, and starts again', async () => {
   const [echo] = await mcp.getMcpServerTools('odd')
+  expect(await mcp.invokeMcpServerTool('odd', 'flood', {})).toEqual({
+    isError: true,
+    content: [{ type: 'text', text: expect.stringContaining('The answer is too long') }],
+  })
   expect(await mcp.invokeMcpServerTool('odd', 'exit', {})).toMatchObject({
     isError: true,
     content: [{ text: expect.stringMatching(/^Failed to call MCP tool exit: /) }],
@@ -83,10 +87,10 @@ test('a server that never answers holds up neither a session nor a stop', async 
 
 test('a known list is answered at once, and follows what the server changes', async () => {
   await mcp.startMcpServer('late')
-  expect(await mcp.listMcpServerTools('late')).toHaveLength(4)
+  expect(await mcp.listMcpServerTools('late')).toHaveLength(5)
   await mcp.invokeMcpServerTool('late', 'add_tool', {})
-  expect(await mcp.listMcpServerTools('late')).toHaveLength(4)
-  await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(5), { timeout: 2000 })
+  expect(await mcp.listMcpServerTools('late')).toHaveLength(5)
+  await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(6), { timeout: 2000 })
 })
 
 test('a server over HTTP that has gone is reported, not kept', async () => {

@@ -1,17 +1,27 @@
 /**
- * What is asked of pages, as the text of scripts that run in them. Whatever a model says reaches them as data. A page may
- * have changed what these scripts rely on, so their answers are read by `pageAnswers.ts`.
+ * What is asked of pages, as the text of scripts that run beside their own. Whatever a model says reaches them as data.
+ * A page can make each of its texts as long as it likes, so every one is cut there.
  */
+
+/** A longer one is no address that anybody follows, and would fill a model's context. */
+const LONGEST_ADDRESS = 2000
 
 /** The links that a page offers, in their order: their numbers are the same for a reader and for a click. */
 const LINKS = `[...document.querySelectorAll('a[href]')]
   .map((link) => ({ href: link.href, text: (link.innerText ?? '').trim().replace(/\\s+/g, ' ') }))
-  .filter(({ href, text }) => /^https?:/i.test(href) && text !== '')`
+  .filter(({ href, text }) => /^https?:/i.test(href) && href.length <= ${LONGEST_ADDRESS} && text !== '')`
 
-export function readPageScript({ text, links, linkText }: { text: number; links: number; linkText: number }): string {
+export interface PageLimits {
+  title: number
+  text: number
+  links: number
+  linkText: number
+}
+
+export function readPageScript({ title, text, links, linkText }: PageLimits): string {
   return `({
-    title: document.title,
-    url: location.protocol === 'data:' ? '' : location.href,
+    title: document.title.slice(0, ${title}),
+    url: location.protocol === 'data:' ? '' : location.href.slice(0, ${LONGEST_ADDRESS}),
     text: (document.body?.innerText ?? '').slice(0, ${text}),
     links: (${LINKS}).slice(0, ${links}).map(({ href, text }) => ({ href, text: text.slice(0, ${linkText}) })),
   })`
@@ -54,7 +64,7 @@ export function searchResultsScript(count: number, { title, snippet }: { title: 
       const link = entry.querySelector('a.result__a') ?? entry.querySelector('h2 a') ?? entry.querySelector('a.result__url')
       const url = link && targetOf(link.href)
       const title = textOf(link)
-      if (!url || !/^https?:/i.test(url) || title === '') continue
+      if (!url || !/^https?:/i.test(url) || url.length > ${LONGEST_ADDRESS} || title === '') continue
       const snippet = textOf(entry.querySelector('.result__snippet, .result-snippet'))
       results.push({ title: title.slice(0, ${title}), url, snippet: snippet.slice(0, ${snippet}) })
     }

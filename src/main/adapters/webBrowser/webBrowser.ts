@@ -34,12 +34,11 @@ const AFTER_CLICK_MS = 6000
 /** For whatever a page is asked once it is there. */
 const REACTION_MS = 10_000
 /** UTF-16 units, and links. */
-const PAGE_LIMITS = { text: 8000, links: 50, linkText: 200 }
+const PAGE_LIMITS = { title: 300, text: 8000, links: 50, linkText: 200 }
 const RESULT_LIMITS = { title: 300, snippet: 500 }
 const USUAL_RESULTS = 8
 const MOST_RESULTS = 50
 
-/** The page's own scripts may have changed what ours rely on. */
 const snapshotSchema = z.object({
   title: z.string(),
   url: z.string(),
@@ -109,7 +108,7 @@ export function createWebBrowser(options: WebBrowserOptions) {
   }
 
   async function read(current: BrowserPage): Promise<WebPageSnapshot> {
-    const answer = await current.evaluate(readPageScript(PAGE_LIMITS), REACTION_MS)
+    const answer = await current.evaluateApart(readPageScript(PAGE_LIMITS), REACTION_MS)
     const { links, ...snapshot } = snapshotSchema.parse(answer)
     tellState()
     return { ...snapshot, links: links.map((link, index) => ({ index, ...link })) }
@@ -119,14 +118,14 @@ export function createWebBrowser(options: WebBrowserOptions) {
     if (selector !== undefined) {
       const settled = current.settle(AFTER_CLICK_MS)
       settled.catch(() => {})
-      if (!(await current.evaluate(clickScript(selector), REACTION_MS))) {
+      if (!(await current.evaluateApart(clickScript(selector), REACTION_MS))) {
         throw new Error(`No element matched selector: ${selector}`)
       }
       await settled
       return read(current)
     }
     if (linkIndex === undefined) throw new Error('click requires either a linkIndex or a selector')
-    const address = await current.evaluate(linkScript(linkIndex), REACTION_MS)
+    const address = await current.evaluateApart(linkScript(linkIndex), REACTION_MS)
     if (typeof address !== 'string') throw new Error(`No link at index ${linkIndex}`)
     return load(current, webAddress(address))
   }
@@ -158,7 +157,7 @@ export function createWebBrowser(options: WebBrowserOptions) {
         const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS)
         // Without results nobody could tell it from a search that found nothing.
         if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
-        const answer = await current.evaluate(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
+        const answer = await current.evaluateApart(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
         tellState()
         return { query: words, results: resultsSchema.parse(answer) }
       })
@@ -168,7 +167,7 @@ export function createWebBrowser(options: WebBrowserOptions) {
       inLine(async (current) => {
         if (interaction.action === 'click') return click(current, interaction)
         if (interaction.action === 'scroll') {
-          await current.evaluate(scrollScript(interaction.selector), REACTION_MS)
+          await current.evaluateApart(scrollScript(interaction.selector), REACTION_MS)
         } else {
           const settled = current.settle(AFTER_CLICK_MS)
           settled.catch(() => {})

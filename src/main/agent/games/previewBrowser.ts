@@ -50,6 +50,7 @@ const LIMITS = { load: 30_000, script: 20_000, alive: 3000, idle: 10_000 }
 const AFTER_LOAD_MS = 400
 /** A game may write one in each frame. */
 const MOST_LINES = 2000
+const LONGEST_LINE = 2000
 /** UTF-16 units: more would push the task out of a model's memory. */
 const MOST_LETTERS = 16_000
 const SERVER_SAID = 300
@@ -73,7 +74,9 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
     const page = openPage({
       size: { width: 1280, height: 800 },
       onConsole({ kind, text }) {
-        lines.push(`[${kind}] ${text}`)
+        // A copy: a part of a long text would keep the whole of it in memory.
+        const shown = text.length > LONGEST_LINE ? `${Buffer.from(text.slice(0, LONGEST_LINE))}…` : text
+        lines.push(`[${kind}] ${shown}`)
         if (lines.length > MOST_LINES) lines.shift()
       },
     })
@@ -133,7 +136,7 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
         return { text: newest(lines) || '<no console messages>' }
       case 'eval':
         if (!script) throw new Error("browser 'eval' requires a script")
-        return { text: (await run(page, script, 'The script threw: ')) ?? 'undefined' }
+        return { text: (await run(page, script, 'The script threw: ', MOST_LETTERS)) ?? 'undefined' }
       case 'probe':
         return { text: reportOf(await run(page, PROBE_CALL, 'The probe failed to run: ')) }
       case 'screenshot': {
@@ -157,18 +160,22 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
     lines.length = 0
     const { status = 0, statusText = '' } = await page.navigate(url, load)
     await delay(AFTER_LOAD_MS)
-    const shown = z.object({ title: z.string(), text: z.string() }).parse(await page.evaluate(READ_PAGE, alive))
+    const shown = z.object({ title: z.string(), text: z.string() }).parse(await page.evaluateApart(READ_PAGE, alive))
     if (status >= 400) {
-      const said = shown.text.trim().slice(0, SERVER_SAID)
-      return `Failed to open ${url}: HTTP ${status} ${statusText}.${said && ` The server said: ${said}`}`
+      return `Failed to open ${url}: HTTP ${status} ${statusText}.${shown.text && ` The server said: ${shown.text}`}`
     }
     const errors = lines.filter((line) => line.startsWith('[error]')).length
     const told = `${errors} console error${errors === 1 ? '' : 's'} already — read them with the console action.`
     return `Opened ${url}${shown.title && ` (title: ${shown.title})`}.${errors > 0 ? ` ${told}` : ''}`
   }
 
-  async function run(page: BrowserPage, script: string, failed: string): Promise<string | null | undefined> {
-    const answer = await page.evaluate(wrapForEval(script), scriptMs).catch(async (error: unknown) => {
+  async function run(
+    page: BrowserPage,
+    script: string,
+    failed: string,
+    mostLetters = Infinity,
+  ): Promise<string | null | undefined> {
+    const answer = await page.evaluate(wrapForEval(script, mostLetters), scriptMs).catch(async (error: unknown) => {
       if (!(error instanceof PageHangsError)) throw new Error(failed + (extractMessage(error) || 'unknown error'))
       // It may be the script alone that waits, for something that never comes.
       await page.evaluate('0', alive)
@@ -201,14 +208,18 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
   }
 }
 
-const READ_PAGE = `({ title: document.title, text: document.body ? document.body.innerText : '' })`
+const READ_PAGE = `({
+  title: document.title.slice(0, ${SERVER_SAID}),
+  text: (document.body?.innerText ?? '').trim().slice(0, ${SERVER_SAID}),
+})`
 
 /**
  * The script is plain data until the page compiles it: as an expression, and only if that is no expression, as statements.
  * It runs once, and its value becomes text there, since not every value can leave the page.
  */
-function wrapForEval(script: string): string {
+function wrapForEval(script: string, mostLetters: number): string {
   return `(async () => {
+  const cut = (text) => (text?.length > ${mostLetters} ? text.slice(0, ${mostLetters}) + '… (the rest is left out)' : text)
   const source = ${JSON.stringify(script)}
   const AsyncFunction = (async () => {}).constructor
   try {
@@ -220,9 +231,9 @@ function wrapForEval(script: string): string {
       run = new AsyncFunction(source)
     }
     const value = await run()
-    if (typeof value === 'string') return { text: value }
+    if (typeof value === 'string') return { text: cut(value) }
     try {
-      return { text: JSON.stringify(value) }
+      return { text: cut(JSON.stringify(value)) }
     } catch {
       return { text: String(value) }
     }

@@ -25,6 +25,7 @@ test('bytes that are no text stay as they are', () => {
 
 test.each([
   ['it is not there', 'one', 'two', /Could not find/],
+  ['it is not there, beside a long row of blanks', `one${' '.repeat(200_000)}.`, 'two', /Could not find/],
   ['it stands there twice', 'one one', 'one', /more than once/],
   ['it is empty', 'one', '', /must not be empty/],
 ])('a text that is not one place is refused: %s', (_why, text, oldText, message) => {

@@ -32,9 +32,9 @@ interface View {
 
 /* Files are looked at byte by byte, so that no encoding can be damaged: one letter is one byte. */
 const LINE_ENDS = /\r(?=\n)/g
-/** Blanks at the ends of lines, then the UTF-8 bytes of quotation marks, dashes and special blanks. */
+/** Blanks at the ends of lines, each row of them looked at once, then the UTF-8 bytes of quotation marks, dashes and special blanks. */
 const LOOKALIKES =
-  /\r(?=\n)|[ \t]+(?=\r?\n|$)|\xe2\x80[\x98-\x9b]|\xe2\x80[\x9c-\x9f]|\xe2\x80[\x90-\x95]|\xe2\x88\x92|\xc2\xa0|\xe2\x80[\x82-\x8a\xaf]|\xe3\x80\x80/g
+  /\r(?=\n)|(?<![ \t])[ \t]+(?=\r?\n|$)|\xe2\x80[\x98-\x9b]|\xe2\x80[\x9c-\x9f]|\xe2\x80[\x90-\x95]|\xe2\x88\x92|\xc2\xa0|\xe2\x80[\x82-\x8a\xaf]|\xe3\x80\x80/g
 const CONTEXT_LINES = 4
 
 export function applyEdits(original: Buffer, edits: Edit[], path: string): EditedFile {

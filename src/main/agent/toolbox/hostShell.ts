@@ -3,8 +3,10 @@
  * tools write stays in that folder, and its commands begin there; what a command does is up to the user's own rights.
  */
 import { constants } from 'node:fs'
-import { access, mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { access, lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { succeeds } from '../../../common/lib/succeeds.ts'
+import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
@@ -27,10 +29,18 @@ export function createHostWorkspace(
     const below = relative(workspaceDir, resolve(path))
     if (below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === resolve(path))
       return below.replaceAll(sep, '/')
-    throw new Error(
-      `Refusing to ${action} outside the workspace folder: ${path}. All file operations must stay inside the workspace.`,
-    )
+    throw outside(path, action)
   }
+
+  /** The folder may hold links that somebody else has put there. */
+  async function assertLeadsInside(path: string, action: string): Promise<void> {
+    let existing = resolve(path)
+    while (!isSamePath(existing, workspaceDir) && !(await succeeds(lstat(existing)))) existing = dirname(existing)
+    const target = isSamePath(existing, workspaceDir) ? workspaceDir : await realpath(existing).catch(() => undefined)
+    const isInside = target === workspaceDir || (target && pathInside(workspaceDir, target) !== undefined)
+    if (!isInside) throw outside(path, action)
+  }
+
   const guarded = <Result>(action: string, path: string, work: () => Promise<Result>) =>
     reportingHostDenials(action, path, workspaceDir, work)
 
@@ -47,10 +57,12 @@ export function createHostWorkspace(
     assertReadable: (path) => access(path, constants.R_OK),
     async assertEditable(path) {
       assertWritableFile(assertInside(path, 'edit'), writableFiles, 'edit')
+      await assertLeadsInside(path, 'edit')
       await access(path, constants.R_OK | constants.W_OK)
     },
     async write(path, bytes, action) {
       assertWritableFile(assertInside(path, action), writableFiles, action)
+      await assertLeadsInside(path, action)
       await guarded(action, path, async () => {
         if (action === 'write') await mkdir(dirname(path), { recursive: true })
         await writeFile(path, bytes)
@@ -58,6 +70,7 @@ export function createHostWorkspace(
     },
     async makeFolder(path) {
       assertInside(path, 'create a directory')
+      await assertLeadsInside(path, 'create a directory')
       await guarded('create a directory at', path, () => mkdir(path, { recursive: true }))
     },
     runCommand: (command, _cwd, options) =>
@@ -73,6 +86,12 @@ export function createHostWorkspace(
       return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
     },
   }
+}
+
+function outside(path: string, action: string): Error {
+  return new Error(
+    `Refusing to ${action} outside the workspace folder: ${path}. All file operations must stay inside the workspace.`,
+  )
 }
 
 /** The user's own, without what steers this application and the runtime. */

@@ -1,4 +1,5 @@
 /** Pictures as models take them: not too large, and in a format that also the simple decoder of a local server reads. */
+import { createRequire } from 'node:module'
 
 export interface ModelImage {
   mimeType: string
@@ -19,6 +20,9 @@ const SIGNATURES: { mimeType: string; isAt(bytes: Buffer): boolean }[] = [
 const MAX_EDGE = 1024
 const JPEG_QUALITY = 85
 
+/** For each the decoder takes a dozen bytes, and a file of some kilobytes can hold billions. */
+const MOST_PIXELS = 30_000_000
+
 /** By the first bytes; nothing for what is no picture. */
 export function imageTypeOf(bytes: Buffer): string | undefined {
   return SIGNATURES.find(({ isAt }) => isAt(bytes))?.mimeType
@@ -28,7 +32,7 @@ export function imageTypeOf(bytes: Buffer): string | undefined {
 export async function imageForModel(bytes: Buffer, mimeType: string): Promise<ModelImage> {
   const { PhotonImage, resize, SamplingFilter } = await import('@silvia-odwyer/photon-node')
   try {
-    const image = PhotonImage.new_from_byteslice(bytes)
+    const image = PhotonImage.new_from_byteslice(await withinReach(bytes))
     const [width, height] = [image.get_width(), image.get_height()]
     if (width === 0 || height === 0) return { mimeType }
     const scale = MAX_EDGE / Math.max(width, height)
@@ -43,6 +47,16 @@ export async function imageForModel(bytes: Buffer, mimeType: string): Promise<Mo
   } catch {
     return { mimeType }
   }
+}
+
+/** A large picture made small piece by piece; fails for one that is larger than any camera's. */
+async function withinReach(bytes: Buffer): Promise<Buffer> {
+  const codec = createRequire(import.meta.url)('sharp') as typeof import('sharp').default
+  const head = codec(bytes, { limitInputPixels: false }).metadata()
+  // It knows no bitmaps; those are as large as their files.
+  const { width, height } = await head.catch(() => ({ width: 0, height: 0 }))
+  if (width * height <= MOST_PIXELS) return bytes
+  return codec(bytes).resize(MAX_EDGE, MAX_EDGE, { fit: 'inside' }).toBuffer()
 }
 
 function startsWith(bytes: Buffer, signature: string): boolean {

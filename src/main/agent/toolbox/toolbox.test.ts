@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
 import { temporaryFolder } from '../testing/agentWorld.ts'
@@ -178,6 +179,14 @@ test('on the real computer, files are written only in the folder, and commands b
   expect(await told(use('write', { path: '../secret.txt', content: 'x' }))).toContain('outside the workspace folder')
   const edits = [{ oldText: 'secret', newText: 'x' }]
   expect(await told(use('edit', { path: join(outside, 'secret.txt'), edits }))).toContain('outside the workspace')
+  symlinkSync(join(outside, 'secret.txt'), join(workspace, 'notes.txt'))
+  symlinkSync(join(outside, 'new.txt'), join(workspace, 'new.txt'))
+  symlinkSync(outside, join(workspace, 'up'))
+  for (const path of ['notes.txt', 'new.txt', 'up/new.txt', 'up/new/new.txt']) {
+    expect(await told(use('write', { path, content: 'x' }))).toContain('outside the workspace folder')
+  }
+  expect(await told(use('edit', { path: 'notes.txt', edits }))).toContain('outside the workspace')
+  expect(readdirSync(outside)).not.toContain('new.txt')
   expect(readFileSync(join(outside, 'secret.txt'), 'utf8')).toBe('the secret')
   expect(await use('read', { path: '../secret.txt' })).toBe('the secret')
   const stop = new AbortController()
@@ -190,6 +199,12 @@ test('pictures reach the model small and in a format that it reads', async () =>
   const { use } = await tools()
   writeFileSync(join(workspace, 'wide.bmp'), bitmap(3000, 20))
   writeFileSync(join(workspace, 'broken.png'), Buffer.from('\x89PNG\r\n\x1a\nnothing', 'latin1'))
+  // Some kilobytes that would be a gigabyte in memory.
+  const huge = sharp({ create: { width: 9000, height: 9000, channels: 3, background: 'black' } })
+  await huge.png({ palette: true }).toFile(join(workspace, 'huge.png'))
+  const before = process.memoryUsage().rss
+  expect(await use('read', { path: 'huge.png' })).toContain('[image/png]')
+  expect(process.memoryUsage().rss - before).toBeLessThan(500_000_000)
   expect(await use('read', { path: 'wide.bmp' })).toContain('[image/png]')
   expect(await use('read', { path: 'broken.png' })).toContain('re-save it as a plain PNG or JPEG')
 })

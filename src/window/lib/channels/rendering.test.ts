@@ -103,6 +103,9 @@ test.each([
   ['You can view the image here: zmbx-media://out/cat.png. Nice?', 'Nice?'],
   ['The picture (zmbx-media://out/cat.png) is done.', 'The picture is done.'],
   ['See [the docs](https://a.b) (really)', 'See [the docs](https://a.b) (really)'],
-])('addresses that only the window can open go: %j', (text, expected) => {
+  // Models that have lost their thread write such rows, and the window waits for this.
+  [`zmbx-media://a link${' '.repeat(200_000)}x`, 'link x'],
+  [`zmbx-media://a ${'['.repeat(200_000)}x`, `${'['.repeat(200_000)}x`],
+])('addresses that only the window can open go: %.60j', (text, expected) => {
   expect(stripZmbxMediaReferences(text)).toBe(expected)
 })

@@ -78,22 +78,25 @@ const ACTIONS = String.raw`(?:you\s+can\s+)?(?:view|see|find|open|download|acces
 const HERE = String.raw`here['’]?s?\s+(?:the\s+)?(?:generated\s+image|image|link|file|url|photo|result)`
 const PLACES = String.raw`available(?:\s+(?:at|here))?|saved\s+(?:to|at)|stored\s+at|link|image|file|url|photo|path|location`
 const LEAD_IN = new RegExp(
-  String.raw`[(\[<«\s]?(?:${ACTIONS}|${HERE}|${PLACES})\s*[:=]?\s*[(<\[«]?\s*${REFERENCE}\s*[)\]>»]?`,
+  String.raw`[(\[<«\s]?(?:${ACTIONS}|${HERE}|${PLACES})(?:\s*[:=])?(?:\s*[(<\[«])?\s*${REFERENCE}\s*[)\]>»]?`,
   'gi',
 )
 
 export function stripZmbxMediaReferences(text: string): string {
   if (!text.includes('zmbx-media://')) return text
-  return text
-    .replace(/!?\[[^\]]*\]\(zmbx-media:\/\/[^)\s]+\)/g, '')
-    .replace(LEAD_IN, '')
-    .replace(/zmbx-media:\/\/[^\s)\]]+/g, '')
-    .replace(/\(\s*\)|\[\s*\]|<\s*>/g, '')
-    .replace(/[ \t]+(?=[,.!?;])/g, '')
-    .replace(/[ \t]{2,}/g, ' ')
-    .replace(/[ \t]+(?=\n)/g, '')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim()
+  return (
+    text
+      .replace(/!?\[[^\][]*\]\(zmbx-media:\/\/[^)\s]+\)/g, '')
+      .replace(LEAD_IN, '')
+      .replace(/zmbx-media:\/\/[^\s)\]]+/g, '')
+      .replace(/\(\s*\)|\[\s*\]|<\s*>/g, '')
+      // First, since the next two would look at each blank of a long row anew.
+      .replace(/[ \t]{2,}/g, ' ')
+      .replace(/[ \t]+(?=[,.!?;])/g, '')
+      .replace(/[ \t]+(?=\n)/g, '')
+      .replace(/\n{3,}/g, '\n\n')
+      .trim()
+  )
 }
 
 /** What a picture's run is doing; for channels whose emphasis is a pair of signs. */
