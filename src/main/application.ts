@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { z } from 'zod'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
 import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
@@ -41,6 +42,8 @@ export async function startApplication(
   zmbxMedia: ZmbxMedia,
 ) {
   log.writeTo(writableConfigRoot(), appDataFolder())
+  // Most of what is checked is checked once: code made for it would take longer than it saves.
+  z.config({ jitless: true })
 
   announce('loading settings')
   const subsystems = buildSubsystems(zmbxMedia)

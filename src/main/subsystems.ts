@@ -431,8 +431,6 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
     getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     comfyUiBaseUrl: () => backends.service('comfyui-backend')?.baseUrl,
   }
-  // The first question after it takes 10 ms, which the browser still needs for itself now.
-  const { locale } = Intl.DateTimeFormat().resolvedOptions()
 
   registerAll(shell.ipc, {
     invokes: {
@@ -447,7 +445,8 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildSettingsRegistry({
         settings,
         updateSettings,
-        locale: () => locale,
+        // What Intl would tell, without the 10 ms that its first use takes.
+        locale: () => navigator.language,
         commandLine: process.argv,
         ...sharedUse,
         invalidatePresetCatalog: presets.invalidatePresetCatalog,

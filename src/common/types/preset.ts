@@ -17,6 +17,8 @@ export interface PresetFile {
   image: string | null
   /** What the text says, when the main process has found it valid. */
   preset?: Preset
+  /** Then also the same with each of its variants applied, in their order. */
+  variants?: Preset[]
 }
 
 export type UpdatePresetsFromDravixResult =

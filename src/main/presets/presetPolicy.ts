@@ -3,6 +3,7 @@
  * policy is made from the live settings at every use, so a changed option counts from the next read on.
  */
 import { isRecord } from '../../common/lib/isRecord.ts'
+import { applyVariant } from '../../common/lib/presets/applyVariant.ts'
 import {
   applySharedUsePolicyToPreset,
   contentPolicyOf,
@@ -87,7 +88,8 @@ export function listSharedUsePresets(catalog: PresetCatalog): SharedUsePresetEnt
 /** Spares the window the check of what is valid, and with it the schemas at its start. */
 export function withPreset(file: PresetFile): PresetFile {
   const { data: preset } = PresetSchema.safeParse(parsed(file))
-  return preset ? { ...file, preset } : file
+  if (!preset) return file
+  return { ...file, preset, variants: preset.variants?.map(({ name }) => applyVariant(preset, name)) }
 }
 
 function parsed({ content }: PresetFile): unknown {

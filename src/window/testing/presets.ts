@@ -1,4 +1,5 @@
 /** The smallest presets that are valid, and as the main process sends them. */
+import { applyVariant } from '../../common/lib/presets/applyVariant.ts'
 import {
   ChatPresetSchema,
   ComfyUiPresetSchema,
@@ -24,5 +25,10 @@ export function comfyPreset(name: string, fields: Partial<ComfyUiPreset> = {}): 
 }
 
 export function asFiles(...presets: Preset[]): PresetFile[] {
-  return presets.map((preset) => ({ content: JSON.stringify(preset), image: null, preset }))
+  return presets.map((preset) => ({
+    content: JSON.stringify(preset),
+    image: null,
+    preset,
+    variants: preset.variants?.map(({ name }) => applyVariant(preset, name)),
+  }))
 }

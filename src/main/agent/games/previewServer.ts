@@ -4,7 +4,7 @@
  * path says and wherever a link leads. Nothing is kept: a reload always shows the newest version.
  */
 import { open, readFile, realpath, stat } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, extname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -46,6 +46,8 @@ const CONTENT_TYPES: Record<string, string | undefined> = {
 /** Rejects when it can't listen. `warn` hears of files that can't be read. */
 export async function startPreviewServer(folder: string, warn: (message: string) => void): Promise<PreviewServer> {
   const root = await realpath(folder)
+  // An import at the top would load Node's whole HTTP client, which takes 30 ms of every start.
+  const { createServer } = process.getBuiltinModule('node:http')
   const server = createServer((request, response) => {
     answer(request, response).catch(() => {
       if (response.headersSent) response.destroy()

@@ -102,7 +102,8 @@ export class MachineSettings {
       isDeepStrictEqual(now?.[field], known?.[field]),
     )
     const saved = { ...settings, ...Object.fromEntries(unchangedHere) }
-    writeLocalSettingsFile(path, saved)
+    // The window confirms at each start what it has read.
+    if (file.problem || !isDeepStrictEqual(saved, file.values)) writeLocalSettingsFile(path, saved)
     this.#known = structuredClone(settings)
     this.#copyForStation(saved)
   }

@@ -4,17 +4,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { usePresets } from '../../store/presets.ts'
 import { fakeHostApi, kernelSnapshot, type FakeHostApi } from '../../testing/hostApi.ts'
+import { asFiles, chatPreset } from '../../testing/presets.ts'
 import PresetSelector from './PresetSelector.vue'
 
-const chat = (name: string, more: object = {}) => ({
-  type: 'chat',
-  name,
-  category: 'chat',
-  backends: ['llamaCPP'],
-  ...more,
-})
 const CATALOGUE = [
-  chat('Assistant', {
+  chatPreset('Assistant', {
     description: 'Plain',
     extendedDescription: { quick: 'Answers at once.\nShort.', deep: 'Thinks first.' },
     tags: ['Chat'],
@@ -25,10 +19,8 @@ const CATALOGUE = [
       { name: 'away', backend: 'karvex' },
     ],
   }),
-  chat('Writer', { displayPriority: 5 }),
+  chatPreset('Writer', { displayPriority: 5 }),
 ]
-
-const files = (catalogue: object[]) => catalogue.map((preset) => ({ content: JSON.stringify(preset), image: null }))
 
 let host: FakeHostApi
 let presets: ReturnType<typeof usePresets>
@@ -36,7 +28,7 @@ let presets: ReturnType<typeof usePresets>
 beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   host = fakeHostApi({
-    reloadPresets: () => files(CATALOGUE),
+    reloadPresets: () => asFiles(...CATALOGUE),
     loadUserPresets: () => [],
     'kernel:getSnapshot': () => kernelSnapshot(),
   })
@@ -84,7 +76,7 @@ test('without a selection it asks for the last used preset, else for the first',
 
 test('a preset that leaves the list is replaced; one of another category shows nothing', async () => {
   const selector = mount(PresetSelector, { props: { type: 'chat', modelValue: 'Writer' } })
-  host.answer({ reloadPresets: () => files(CATALOGUE.slice(0, 1)) })
+  host.answer({ reloadPresets: () => asFiles(...CATALOGUE.slice(0, 1)) })
   await presets.loadPresetsFromFiles()
   await nextTick()
   expect([selector.emitted('update:modelValue'), selector.text()]).toEqual([[['Assistant']], ''])

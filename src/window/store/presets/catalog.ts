@@ -7,7 +7,7 @@ import type { Preset, PresetFile, UpdatePresetsFromDravixResult } from '../../..
 import { presetToMode } from '../../lib/presets/modes.ts'
 import { hasView } from '../../parts/parts.ts'
 import { developerMode } from '../settings/debugSettings.ts'
-import { applyVariants } from './variants.ts'
+import { keepVariants } from './variants.ts'
 
 export function setUpCatalog() {
   const builtIn = shallowRef<Preset[]>([])
@@ -95,10 +95,14 @@ async function readHalf(read: () => Promise<PresetFile[]>, complaint: string): P
   }
 }
 
-async function parse({ content, image, preset: known }: PresetFile, complaint: string): Promise<Preset | undefined> {
+async function parse(file: PresetFile, complaint: string): Promise<Preset | undefined> {
+  const withImage = (preset: Preset) => (!preset.image && file.image ? { ...preset, image: file.image } : preset)
   try {
-    const preset = known ?? (await validate(JSON.parse(content)))
-    return preset && (await applyVariants(!preset.image && image ? { ...preset, image } : preset))
+    const valid = file.preset ?? (await validate(JSON.parse(file.content)))
+    if (!valid) return undefined
+    const preset = withImage(valid)
+    if (file.variants) keepVariants(preset, file.variants.map(withImage))
+    return preset
   } catch (error) {
     console.error(complaint, error)
     return undefined

@@ -1,16 +1,14 @@
 /**
  * The presets with their variants applied. It takes the schemas to make them, and the window starts without those: so they
- * are made while the catalogue loads, for the few presets that have variants.
+ * come from the main process, beside the presets.
  */
 import type { Preset } from '../../../common/types/preset.ts'
 
 const applied = new WeakMap<Preset, ReadonlyMap<string, Preset>>()
 
-export async function applyVariants(preset: Preset): Promise<Preset> {
-  if (!preset.variants?.length) return preset
-  const { applyVariant } = await import('../../../common/lib/presets/applyVariant.ts')
-  applied.set(preset, new Map(preset.variants.map(({ name }) => [name, applyVariant(preset, name)])))
-  return preset
+/** `variants` in the order in which the preset names them. */
+export function keepVariants(preset: Preset, variants: Preset[]): void {
+  applied.set(preset, new Map(variants.map((variant, index) => [preset.variants?.[index]?.name ?? '', variant])))
 }
 
 export function variantOf(preset: Preset, name: string): Preset {
