@@ -10,6 +10,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_LLM_SERVICES } from '../common/lib/chat/localServices.ts'
 import type { KernelQueueEvent } from '../common/types/kernel.ts'
 import type { ArtifactRunPayload } from '../common/types/media.ts'
+import type { PermissionsPromptPayload } from '../common/types/permissions.ts'
 import { ComfyUiPresetSchema, type ComfyUiPreset } from '../common/types/preset.ts'
 import type { BackendHost } from './adapters/backends/apiService.ts'
 import { createBackends } from './adapters/backends/backends.ts'
@@ -28,11 +29,21 @@ import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
 import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
 import { createTestClock, type TestClock } from './kernel/orchestrator/testing/clock.ts'
 import { createUserWaits } from './kernel/orchestrator/userWaits.ts'
+import { createPermissions } from './permissions/permissions.ts'
+import { createPermissionPrompts } from './permissions/prompts.ts'
 import { answer, type Step } from './testing/simulatedModel.ts'
 import { createSimulatedProcesses, type Launch, type SimulatedProcesses } from './testing/simulatedProcesses.ts'
 
 /** What the replaced modules below work with: the schedule that runs. */
-const now = vi.hoisted(() => ({}) as { clock: TestClock; programs: SimulatedProcesses; startComfy(): ChildProcess })
+const now = vi.hoisted(
+  () =>
+    ({}) as {
+      clock: TestClock
+      programs: SimulatedProcesses
+      startComfy(): ChildProcess
+      mayAnswer(wanted: string | undefined, args: string[]): void
+    },
+)
 const log = vi.hoisted(() => ({ info() {}, warn() {}, error() {} }))
 
 const { COMFY, COMFY_PORT } = vi.hoisted(() => ({ COMFY: 'comfyui-backend' as const, COMFY_PORT: 49000 }))
@@ -134,7 +145,9 @@ vi.mock('./chat/model/providerKeys.ts', () => ({ createProviderKeys: () => ({ re
 vi.mock('./chat/model/httpClients.ts', () => ({
   async fetchLocal(url: string, { body, signal }: RequestInit) {
     await now.clock.sleep(2, signal ?? undefined)
-    const { readyAt, ended } = now.programs.at(url)
+    const { readyAt, ended, args } = now.programs.at(url)
+    const { model: wanted } = JSON.parse(String(body)) as { model?: string }
+    now.mayAnswer(wanted, args)
     if (now.clock.now() < readyAt) return Response.json({ error: { message: 'Loading model' } }, { status: 503 })
     return answer(now.clock, nextStep(String(body)), AbortSignal.any([ended, ...(signal ? [signal] : [])]))
   },
@@ -160,11 +173,12 @@ type Move =
   | { move: 'chat'; phone: boolean; model: string; script: Step[] }
   | { move: 'cloud'; script: Step[] }
   | { move: 'agent'; model: string; script: Step[] }
-  | { move: 'picture'; batchSize: number; steps: number; fault: ComfyFault }
+  | { move: 'picture'; batchSize: number; preset: string }
   | { move: 'title'; model: string }
   | { move: 'choose'; model: string }
   | { move: 'launch'; launch: Launch }
   | { move: 'cancel'; which: number }
+  | { move: 'answer'; yes: boolean }
   | { move: 'crashChat' | 'crashComfy' | 'hangComfy' | 'newWindow' | 'visitorLeaves' | 'install' }
   | { move: 'stop' | 'start'; service: string }
   | { move: 'device'; id: string }
@@ -175,9 +189,11 @@ const ms = fc.constantFrom(40, 400, 3000)
 /** `k` runs on the partner's server. */
 const model = fc.constantFrom('a', 'a', 'b', 'k')
 const fault = fc.constantFrom<ComfyFault>('none', 'none', 'none', 'fails', 'deaf', 'drops')
-const draw = fc
-  .record({ steps: fc.integer({ min: 1, max: 5 }), fault })
-  .map(({ steps, fault: kind }) => ({ name: 'comfyUI', input: { prompt: '', workflow: `${steps} ${kind}` } }))
+/** How a preset's pictures go, and the model that it needs. */
+const preset = fc
+  .tuple(fc.integer({ min: 1, max: 5 }), fault, fc.constantFrom('painter', 'painter', 'animator'))
+  .map((parts) => parts.join(' '))
+const draw = preset.map((workflow) => ({ name: 'comfyUI', input: { prompt: '', workflow } }))
 const say = fc.record({ do: fc.constant('say' as const), ms })
 const drawing = fc.record({
   do: fc.constant('call' as const),
@@ -221,8 +237,7 @@ const moves: fc.Arbitrary<Move[]> = fc.array(
       arbitrary: fc.record({
         move: move('picture'),
         batchSize: fc.integer({ min: 1, max: 2 }),
-        steps: fc.integer({ min: 1, max: 5 }),
-        fault,
+        preset,
       }),
     },
     { weight: 1, arbitrary: fc.record({ move: move('title'), model }) },
@@ -235,6 +250,7 @@ const moves: fc.Arbitrary<Move[]> = fc.array(
       }),
     },
     { weight: 4, arbitrary: fc.record({ move: move('cancel'), which: fc.nat(5) }) },
+    { weight: 2, arbitrary: fc.record({ move: move('answer'), yes: fc.boolean() }) },
     {
       weight: 4,
       arbitrary: fc.record({
@@ -262,10 +278,11 @@ const spec = (name: string) => ({ name, description: name, inputSchema: { type: 
 const mediaAgent = { system: '', toolSpecs: [spec('comfyUI')] }
 
 function presetOf(name: string): ComfyUiPreset {
-  const [steps, kind] = name.split(' ')
+  const [steps, kind, model] = name.split(' ')
   const inputs = { filename_prefix: 'made', steps: Number(steps), fault: kind }
   const comfyUiApiWorkflow = { 9: { class_type: 'SaveImage', inputs } }
-  return ComfyUiPresetSchema.parse({ type: 'comfy', backend: 'comfyui', name, comfyUiApiWorkflow })
+  const requiredModels = [{ type: 'checkpoints', model }]
+  return ComfyUiPresetSchema.parse({ type: 'comfy', backend: 'comfyui', name, comfyUiApiWorkflow, requiredModels })
 }
 
 async function createWorld() {
@@ -276,6 +293,10 @@ async function createWorld() {
   const chatModels = () => programs.of('chat').map(({ args }) => args[args.indexOf('--model') + 1])
   vi.spyOn(performance, 'now').mockImplementation(clock.now)
   const must = (holds: boolean, rule: string) => void (holds || faults.push(`${rule} (at ${clock.now()} ms)`))
+  /** The window doesn't wait for the turn that runs. */
+  let hasChosen = false
+  now.mayAnswer = (wanted, args) =>
+    must(hasChosen || !wanted || args.includes(wanted), `no other model answers for ${wanted}`)
   /** What was asked for and isn't over, with the way to cancel it. */
   const open = new Map<string, () => void>()
   const ends: Record<string, string> = {}
@@ -318,6 +339,12 @@ async function createWorld() {
     warn() {},
   })
   const userWaits = createUserWaits(orchestrator)
+  const permissions = createPermissions({
+    userWaits,
+    prompts: createPermissionPrompts(eventBus.getKernelEventWindow),
+    grants: { hasPermissionGrant: async () => false } as never,
+    warn() {},
+  })
   const chat: Chat = createChat({
     settings,
     secrets: {} as never,
@@ -349,8 +376,12 @@ async function createWorld() {
     readMediaAsDataUri: async () => undefined,
     isDeveloperMode: () => false,
     platform: 'linux',
-    requestDownloadConsent: async () => {},
-    pushRequest() {},
+    requestDownloadConsent: permissions.requestDownloadConsent,
+    pushRequest(request) {
+      if (request.kind !== 'artifact-check-models') return
+      const models = request.requiredModels.filter(({ model: name }) => !modelsOnDisk.has(name))
+      void clock.sleep(5).then(() => artifact.handleMediaResponse({ ...request, result: { models } }))
+    },
     reports: { ...eventBus, saveMediaItems: async () => {}, log },
     log,
   })
@@ -365,6 +396,7 @@ async function createWorld() {
     openChatTurns: chat.openChatTurns,
     cancelConversationTurn: chat.cancelConversationTurn,
     rejectQuestions(reason) {
+      permissions.rejectAllPermissionPrompts(reason)
       chat.rejectAllChatAsks(reason)
       artifact.rejectAllMediaRequests(reason)
       userWaits.clearRendererWaits()
@@ -449,15 +481,34 @@ async function createWorld() {
     }
   }
 
-  /** Its speech engine takes a moment, and sometimes says nothing. */
+  const modelsOnDisk = new Set(['painter'])
+  /** What the user is asked, as the call that answers. */
+  const questions: ((yes: boolean) => void)[] = []
+
+  function showQuestion({ kind, requestId }: PermissionsPromptPayload) {
+    const respond = permissions.handlePermissionsPromptResponse
+    if (kind === 'is-remote') respond({ requestId, result: false })
+    if (kind !== 'download') return
+    questions.push((yes) => {
+      if (!yes) return respond({ requestId, error: 'No', cancelled: true })
+      respond({ requestId, answered: true })
+      void clock.sleep(400).then(() => {
+        modelsOnDisk.add('animator')
+        respond({ requestId, result: true })
+      })
+    })
+  }
+
   function openWindow() {
     const window = {
       destroyed: false,
       on() {},
-      push(channel: string, payload: { requestId: string }) {
+      push(channel: string, payload: never) {
+        if (channel === 'permissions:prompt') void clock.sleep(1).then(() => showQuestion(payload))
         if (channel !== 'chat:ask') return
+        const { requestId } = payload as { requestId: string }
         const clip = { audioBase64: '', voice: '', engine: 'kokoro' }
-        void clock.sleep(500).then(() => chat.handleChatAnswer({ requestId: payload.requestId, result: clip } as never))
+        void clock.sleep(500).then(() => chat.handleChatAnswer({ requestId, result: clip } as never))
       },
     }
     work.followWindow(window as never)
@@ -478,13 +529,17 @@ async function createWorld() {
   /** Who has asked for the card, in this order, and hasn't had a turn yet. */
   const line: string[] = []
 
+  /** Who asks its user something lets others go first. */
+  const askers = new Set<string>()
+
   function followLine({ runKey, action, position }: KernelQueueEvent) {
-    if (action === 'enqueued' && position !== undefined && !line.includes(runKey)) line.push(runKey)
-    if (action !== 'started' && action !== 'finished') return
+    const isNew = action === 'enqueued' && position !== undefined && !line.includes(runKey)
+    if (action === 'yielded') askers.add(runKey)
+    else if (isNew && !askers.has(runKey)) line.push(runKey)
     const place = line.indexOf(runKey)
-    const overtaken = line.slice(0, Math.max(0, place)).filter((id) => !stopped.has(id))
-    must(action === 'finished' || overtaken.length === 0, `${runKey} doesn't overtake ${overtaken[0]}`)
-    if (place >= 0) line.splice(place, 1)
+    const overtaken = line.slice(0, Math.max(0, place)).filter((id) => !stopped.has(id) && !askers.has(id))
+    must(action !== 'started' || overtaken.length === 0, `${runKey} doesn't overtake ${overtaken[0]}`)
+    if (place >= 0 && (action === 'started' || action === 'finished')) line.splice(place, 1)
   }
 
   async function startChat(config: ReturnType<typeof localModel>, steps: Step[], more: object = {}) {
@@ -544,18 +599,21 @@ async function createWorld() {
         return during(turnId, turn, () => agents.cancelAgentTurn(sessionId))
       }
       case 'picture':
-        return void startPicture(`${next.steps} ${next.fault}`, next.batchSize)
+        return void startPicture(next.preset, next.batchSize)
       case 'title':
         return during(
           nameOf('title'),
           chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }),
         )
       case 'choose':
+        hasChosen = true
         return during(nameOf('load'), chat.ensureChatBackendReady(loadOf(next.model)))
       case 'launch':
         return programs.willLaunch(next.launch)
       case 'cancel':
         return cancel([...open.keys()][next.which % Math.max(1, open.size)])
+      case 'answer':
+        return questions.shift()?.(next.yes)
       case 'crashChat':
         return programs.of('chat')[0]?.exit(null, 'SIGSEGV')
       case 'crashComfy':
@@ -598,7 +656,10 @@ async function createWorld() {
   }
 
   async function until(isOver: () => boolean, what: string) {
-    for (let round = 0; round < 2000 && !isOver(); round += 1) await clock.pass(5000, check)
+    for (let round = 0; round < 2000 && !isOver(); round += 1) {
+      questions.shift()?.(true)
+      await clock.pass(5000, check)
+    }
     must(isOver(), `${what} comes to an end; open: ${[...open.keys()].join(', ')}`)
   }
 
@@ -616,7 +677,7 @@ async function createWorld() {
     if (faults.length > 0) return
     programs.forgetLaunches()
     const answered = await startChat(local('b'), [])
-    const picture = startPicture('2 none')
+    const picture = startPicture('2 none painter')
     await until(() => open.size === 0, 'the next work')
     await clock.pass(10_000, check)
     must(ends[answered] === 'finish', `the next chat is answered, not: ${ends[answered]}`)
@@ -644,6 +705,26 @@ async function createWorld() {
 // A workflow without a size is worth a line each time.
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
 
+const paint = { name: 'comfyUI', input: { prompt: '', workflow: '1 none painter' } }
+const animate = { name: 'comfyUI', input: { prompt: '', workflow: '1 none animator' } }
+const delegated = { name: 'media', input: { request: `!${JSON.stringify([callOf(paint, animate)])}` } }
+const stopChat: Move = { move: 'stop', service: 'llamacpp-backend' }
+const stopComfy: Move = { move: 'stop', service: COMFY }
+const picture: Move = { move: 'picture', batchSize: 1, preset: '1 none painter' }
+const chatOf = (name: string, ...steps: Step[]): Move => ({ move: 'chat', phone: false, model: name, script: steps })
+
+function callOf(...tools: Extract<Step, { do: 'call' }>['tools']): Step {
+  return { do: 'call', ms: 40, tools }
+}
+
+/** Each has gone wrong once. */
+const examples: [Move[], boolean][] = [
+  [{ move: 'agent', model: 'a', script: [] }, { move: 'choose', model: 'a' }, stopChat, picture],
+  [chatOf('a', callOf(paint)), { move: 'pass', ms: 700 }, stopComfy, chatOf('a')],
+  [{ move: 'agent', model: 'a', script: [callOf(delegated)] }, chatOf('b'), stopComfy],
+  [{ move: 'choose', model: 'a' }, { move: 'choose', model: 'b' }, picture],
+].map((schedule) => [schedule as Move[], false])
+
 const SEED = process.env.SCHEDULES_SEED
 
 test('no order of work and faults keeps the card, or anybody waiting', async () => {
@@ -660,6 +741,6 @@ test('no order of work and faults keeps the card, or anybody waiting', async () 
       world.stop()
       expect(world.faults).toEqual([])
     }),
-    { numRuns: Number(process.env.SCHEDULES ?? 300), ...(SEED !== undefined && { seed: Number(SEED) }) },
+    { examples, numRuns: Number(process.env.SCHEDULES ?? 200), ...(SEED !== undefined && { seed: Number(SEED) }) },
   )
 }, 3_600_000)

@@ -39,7 +39,7 @@ export interface ChatOptions
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   service(id: string): ChatNeighbour | undefined
   queue: ChatTurnCollaborators['queue'] &
-    Pick<MediaToolCollaborators, 'runMediaRequest'> &
+    Pick<MediaToolCollaborators, 'runMediaRequest' | 'reclaimPlaceOf'> &
     Pick<ChatReadinessCollaborators, 'awaitChatWindow' | 'isGpuWithChat'>
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   webBrowser: ChatWebBrowser

@@ -41,7 +41,8 @@ export interface MediaToolCollaborators {
     run: () => Promise<Result>,
     options: { runKey: string; conversationKey?: string; abortSignal?: AbortSignal },
   ): Promise<Result>
-  reclaimTurnPlace(turnId: string, signal?: AbortSignal): Promise<void>
+  /** Takes back the place that the conversation's turn gave away for a question, and loads its model again. */
+  reclaimPlaceOf(conversationKey: string, signal?: AbortSignal): Promise<void>
   events: {
     emitMediaAgentEvent(runKey: string, event: MediaAgentEvent): void
     endMediaAgentRun(runKey: string): void
@@ -55,7 +56,6 @@ export interface MediaAgentRunOptions {
   /** Without it the specialist can't look at what it has made. */
   readMedia?: GeneratedImageReader
   abortSignal?: AbortSignal
-  beforeModelCall?(signal?: AbortSignal): Promise<void>
 }
 
 type MediaRunContext = Pick<ChatTurnRequest, 'keepModelsLoaded' | 'repairData'> & {
@@ -74,7 +74,7 @@ const NO_SOURCE: ComfyToolOutput = {
 }
 
 export function createMediaTools(collaborators: MediaToolCollaborators) {
-  const { models, runMediaTool, runMediaRequest, reclaimTurnPlace, events, activities, tracing, warn } = collaborators
+  const { models, runMediaTool, runMediaRequest, reclaimPlaceOf, events, activities, tracing, warn } = collaborators
   const runs = new Map<string, AbortController>()
 
   async function runWorkflow(
@@ -124,7 +124,7 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
 
   function runSpecialist(
     request: MediaAgentRunRequest,
-    { readMedia, abortSignal, beforeModelCall }: MediaAgentRunOptions & { abortSignal: AbortSignal },
+    { readMedia, abortSignal }: MediaAgentRunOptions & { abortSignal: AbortSignal },
   ): Promise<MediaAgentRunResult> {
     const { runKey, conversationKey, sourceImage, model } = request
     const trace = tracing?.chatRun({ context: { ...model.trace, delegated: true }, withinToolCall: runKey })
@@ -141,7 +141,10 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
     const vision = model.supportsVision === true
     return runToolAgent({
       model: models.createMainChatModel(model, {
-        beforeRequest: beforeModelCall,
+        // A question of a tool may have given the place to a turn with another model.
+        beforeRequest: async (signal) => {
+          if (conversationKey !== undefined) await reclaimPlaceOf(conversationKey, signal)
+        },
         onServerEvent: (event) => trace?.noteTimings(readTimings(event)),
       }),
       telemetry: trace?.telemetry,
@@ -168,7 +171,7 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
     }
   }
 
-  const media: ChatToolBody = (input, call, { request, turnId, readMedia }) => {
+  const media: ChatToolBody = (input, call, { request, readMedia }) => {
     const { conversationKey, mediaAgent, keepModelsLoaded, model } = request
     if (!mediaAgent) throw new Error('Media specialist is not configured for this turn')
     const { toolCallId, messages, abortSignal } = call
@@ -187,8 +190,7 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
             keepModelsLoaded,
             model,
           }
-          const beforeModelCall = (signal?: AbortSignal) => reclaimTurnPlace(turnId, signal)
-          return condenseMediaAgentRun(await runMediaAgentInMain(run, { readMedia, abortSignal, beforeModelCall }))
+          return condenseMediaAgentRun(await runMediaAgentInMain(run, { readMedia, abortSignal }))
         } catch (error) {
           if (abortSignal.aborted) throw error
           const message = extractMessage(error)

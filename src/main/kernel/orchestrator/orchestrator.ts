@@ -72,6 +72,7 @@ export function createOrchestrator<Run extends MediaRun>({
     submitTextRequest: textRequests.submitTextRequest,
     finishTextRequest: textRequests.finishTextRequest,
     reclaimTurnPlace: textRequests.reclaimTurnPlace,
+    reclaimPlaceOf: textRequests.reclaimPlaceOf,
     openTextRequests: textRequests.openTextRequests,
     textRequestsOpen: textRequests.textRequestsOpen,
     beginUserWait: textRequests.beginUserWait,

@@ -167,6 +167,12 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     }
   }
 
+  /** The same for who only knows the conversation; settles at once when its turn can't give up its place. */
+  async function reclaimPlaceOf(conversationKey: string, signal?: AbortSignal): Promise<void> {
+    const turn = pausableTurn(conversationKey)
+    if (turn) await reclaimTurnPlace(turn.request.runId, signal)
+  }
+
   async function loadAgain(turn: Turn) {
     turn.readinessOwed = false
     try {
@@ -251,6 +257,7 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     submitTextRequest,
     finishTextRequest,
     reclaimTurnPlace,
+    reclaimPlaceOf,
     beginUserWait,
     retakePlaceForMedia,
     localTextOpen,
