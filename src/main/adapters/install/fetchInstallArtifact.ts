@@ -6,6 +6,7 @@ import { createWriteStream } from 'node:fs'
 import { open, rm, stat } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 
 export interface SkippedArtifact {
   url: string
@@ -47,6 +48,12 @@ export async function fetchFirstInstallArtifact(
     })
     await response.body?.cancel()
   }
+}
+
+/** For a request that failed: why, it says only in its cause. */
+export function downloadFailure(what: string, error: unknown): Error {
+  const reason = error instanceof Error ? (error.cause ?? error) : error
+  return new Error(`Failed to download ${what}: ${extractMessage(reason)}`, { cause: error })
 }
 
 const formats = {

@@ -13,11 +13,11 @@ export const allBackendServiceNames = [
 ] as const satisfies BackendServiceName[]
 
 /**
- * All that llama.cpp runs are the models that questions have loaded. It ends them itself when a new build takes its place,
- * so whoever stopped it for an installation would only cut an answer off.
+ * All that llama.cpp and Karvex run are the models that questions have loaded. They end them themselves when a new build
+ * takes its place, so whoever stopped them for an installation would only cut an answer off.
  */
 export function stopsForInstallation(name: BackendServiceName): boolean {
-  return name !== 'llamacpp-backend'
+  return name !== 'llamacpp-backend' && name !== 'karvex-backend'
 }
 
 /** One entry for each backend service; the cast says no more than the list above. */

@@ -3,7 +3,12 @@ import { readFile, rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { BackendVersionWire } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
-import { fetchFirstInstallArtifact, saveArchive, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
+import {
+  downloadFailure,
+  fetchFirstInstallArtifact,
+  saveArchive,
+  type DownloadOptions,
+} from '../../install/fetchInstallArtifact.ts'
 import {
   codeHost,
   modelServer,
@@ -85,7 +90,9 @@ export async function downloadKsrv(download: KsrvDownload): Promise<void> {
         ),
     },
     options.signal,
-  )
+  ).catch((error) => {
+    throw downloadFailure('KSRV', error)
+  })
   if (!found) throw new Error(`Failed to download KSRV: no valid download URL found. Tried: ${candidates.join(', ')}`)
   log.info(`Downloading KSRV from ${found.url}`, source)
   requireSecureAddress(found.response.url)

@@ -91,8 +91,10 @@ test('is installed with its Linux packages, libraries and devices, and then chat
   expect(await answer.json()).toMatchObject({ choices: [{ message: { content: 'You said: Hello' } }] })
 })
 
-test('a page in place of the archive leaves the installed server as it was', async () => {
+test('a page in place of the archive leaves the installed server as it was, with the model that it serves', async () => {
   const service = await installed()
+  await service.ensureBackendReadiness(CHAT)
+  const serving = service.ownedPids()
   const releases = await startReleaseServer()
   onTestFinished(() => releases.stop())
   vi.stubEnv('ZMBX_MODEL_SERVER_STORAGE', releases.url)
@@ -103,7 +105,7 @@ test('a page in place of the archive leaves the installed server as it was', asy
     debugMessage: expect.stringContaining('no valid download URL found'),
   })
   expect(service.isSetUp).toBe(true)
-  await service.ensureBackendReadiness(CHAT)
+  expect(service.ownedPids()).toEqual(serving)
 })
 
 test('keeps a server that fits, and replaces one for another context size', async () => {

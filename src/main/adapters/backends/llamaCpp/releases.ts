@@ -1,9 +1,13 @@
 /** Where releases of llama.cpp come from, and what is in them. */
 import { readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { linuxHasVulkanLoader } from '../../hardware/deviceDetection.ts'
-import { downloadArchive, type ArchiveFormat, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
+import {
+  downloadArchive,
+  downloadFailure,
+  type ArchiveFormat,
+  type DownloadOptions,
+} from '../../install/fetchInstallArtifact.ts'
 import { codeHost } from '../../install/outsideAddresses.ts'
 import { binary, findFile } from '../../install/tools.ts'
 import { move } from '../installRelease.ts'
@@ -31,9 +35,7 @@ export async function downloadLlamaCpp(
     await rm(archive, { force: true })
     await downloadArchive(address, archive, { ...options, format: archiveFormat })
   } catch (error) {
-    // A failed request says why only in its cause.
-    const reason = error instanceof Error ? (error.cause ?? error) : error
-    throw new Error(`Failed to download Llamacpp: ${extractMessage(reason)}`, { cause: error })
+    throw downloadFailure('Llamacpp', error)
   }
 }
 

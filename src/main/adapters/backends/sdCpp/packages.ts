@@ -4,9 +4,8 @@ import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { Log } from '../../../observability/log.ts'
-import { fetchInstallArtifact } from '../../install/fetchInstallArtifact.ts'
+import { downloadFailure, fetchInstallArtifact } from '../../install/fetchInstallArtifact.ts'
 import { requireConfigured, requireSecureAddress, type PartnerPackages } from '../../install/outsideAddresses.ts'
 import { sha256 } from '../../install/tools.ts'
 
@@ -67,12 +66,14 @@ async function download(
   await mkdir(serviceFolder, { recursive: true })
   await rm(target, { force: true })
   log.info(`Downloading ${url}`, source)
-  const response = await fetchInstallArtifact(requireSecureAddress(url), undefined, signal)
+  const response = await fetchInstallArtifact(requireSecureAddress(url), undefined, signal).catch((error) => {
+    throw downloadFailure(fileName, error)
+  })
   if (!response.ok || !response.body) throw new Error(`Failed to download ${fileName}: HTTP ${response.status}`)
   try {
     requireSecureAddress(response.url)
     await pipeline(Readable.fromWeb(response.body), createWriteStream(target), { signal }).catch((error) => {
-      throw new Error(`Failed to download ${fileName}: ${extractMessage(error)}`, { cause: error })
+      throw downloadFailure(fileName, error)
     })
     const [{ size }, expected] = [await stat(target), Number(response.headers.get('content-length'))]
     if (expected > 0 && size !== expected)
