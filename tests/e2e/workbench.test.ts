@@ -1,5 +1,5 @@
 /** The image workbench with the small ComfyUI of the tests: what a user does there, and what is left of it afterwards. */
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, expect, test } from 'vitest'
@@ -48,6 +48,8 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   await app.page.getByRole('status').getByText('Generating 2/4').waitFor()
   await expect.poll(() => result().getAttribute('src')).toMatch(/^data:image\/jpeg/)
   await expect.poll(() => result().getAttribute('src'), { interval: 10, timeout: 10_000 }).toMatch(/^zmbx-media:/)
+  // What it knows of the picture is on the disk a moment later.
+  await expect.poll(() => existsSync(join(app.folders.media, 'records', 'index.json'))).toBe(true)
   app.process.kill('SIGKILL')
   await app.exited
 

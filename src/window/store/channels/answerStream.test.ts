@@ -53,6 +53,7 @@ function open() {
     said,
     stream,
     upload,
+    begin: (...next: ZmbxUiMessagePart[]) => void (parts = next),
     async write(...next: ZmbxUiMessagePart[]) {
       parts = next
       await vi.advanceTimersByTimeAsync(250)
@@ -72,6 +73,13 @@ test('pictures stand between the words before and after them, and no answer of b
   await stream.flush()
   expect(said.slice(3)).toEqual(['draft: Nice, isn’t it?', 'final: Nice, isn’t it?', 'picture: lost', 'logged'])
   expect(stream.text()).toBe('Look:Nice, isn’t it?')
+})
+
+test('an answer that ends at the same moment as its picture still has its last words below it', async () => {
+  const { said, stream, begin } = open()
+  begin(text('Look:'), picture('fox'), text('Nice'))
+  await stream.flush()
+  expect(said).toEqual(['final: Look:', 'picture: fox', 'final: Nice'])
 })
 
 test('a text that is interrupted by a question goes on below it, without a word twice', async () => {

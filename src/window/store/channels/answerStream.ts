@@ -109,11 +109,12 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
     /** Settles when everything has been sent. */
     async flush(): Promise<void> {
       clearInterval(timer)
-      isStopped = true
       const parts = partsOfTurn()
       queueMedia(parts)
-      await draft.finalize(adapter.formatFinal(between(parts, settled)))
+      // The last words belong below the pictures that came before them.
       await media
+      isStopped = true
+      await draft.finalize(adapter.formatFinal(between(parts, settled)))
     },
   }
 }
