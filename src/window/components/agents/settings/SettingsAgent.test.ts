@@ -18,7 +18,7 @@ async function open(options: AgentWindowOptions = {}) {
       'agentMode:listCapabilities': () => [
         { id: 'media', label: 'Media', summary: 'Makes pictures.', requires: ['web'], commands: [] },
         { id: 'web', label: 'Web', summary: 'Reads pages.', requires: [], commands: [] },
-        { id: 'memory', label: 'Memory', summary: '', requires: [], commands: [], unavailableReason: 'Not here.' },
+        { id: 'notebook', label: 'Memory', summary: '', requires: [], commands: [], unavailableReason: 'Not here.' },
       ],
       'mcp:listServers': () => [{ id: 'weather', name: 'Weather' }],
       saveUserPreset: () => true,
