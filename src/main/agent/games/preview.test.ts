@@ -27,10 +27,10 @@ afterAll(async () => {
 const put = (name: string, content: string) => writeFileSync(join(folder, name), content)
 
 /** As it is: `fetch` would tidy the path. */
-const ask = (path: string, method = 'GET') =>
+const ask = (path: string, method = 'GET', headers = {}) =>
   new Promise<{ status?: number; body: string; headers: NodeJS.Dict<string | string[]> }>((resolve, reject) => {
     const { hostname, port } = new URL(base)
-    request({ hostname, port, path, method }, (response) => {
+    request({ hostname, port, path, method, headers }, (response) => {
       let body = ''
       response.setEncoding('utf8').on('data', (part) => (body += part))
       response.on('end', () => resolve({ status: response.statusCode, body, headers: response.headers }))
@@ -67,6 +67,8 @@ describe('the server', () => {
       'no-store',
     ])
     expect((await ask('/', 'POST')).status).toBe(405)
+    // A site whose name leads here.
+    expect((await ask('/', 'GET', { Host: 'games.example' })).status).toBe(403)
   })
 
   test('keeps its address for one session, and closes for the next', async () => {

@@ -20,6 +20,7 @@ export interface PreviewServer {
   close(): void
 }
 
+const LOCAL_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/i
 const TEXT = 'text/plain; charset=utf-8'
 const SCRIPT = 'text/javascript; charset=utf-8'
 const CONTENT_TYPES: Record<string, string | undefined> = {
@@ -56,7 +57,9 @@ export async function startPreviewServer(folder: string, warn: (message: string)
   })
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { method, url = '/' } = request
+    const { method, url = '/', headers } = request
+    // A site can give its own name this computer's address, and would then read the folder as its own pages.
+    if (!LOCAL_HOST.test(headers.host ?? '')) return refuse(response, 403, 'Forbidden')
     if (method !== 'GET' && method !== 'HEAD') return refuse(response, 405, 'Method Not Allowed')
     const path = decodeURIComponent(url.replace(/[?#].*$/s, ''))
     if (path === PROBE_PATH) return send(response, SCRIPT, PROBE_SCRIPT)
