@@ -124,9 +124,13 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
       case 'tool-input-delta':
         return holdInput(chunk)
       case 'tool-input-available':
-      case 'tool-input-error':
         inputs.delete(chunk.toolCallId)
         return [chunk]
+      case 'tool-input-error':
+      case 'tool-output-error':
+        inputs.delete(chunk.toolCallId)
+        // The model client puts the name of its own error in front.
+        return [{ ...chunk, errorText: chunk.errorText.replace(/^AI_\w+: /, '') }]
       default:
         return [chunk]
     }

@@ -42,8 +42,7 @@ function reasonOf(error: unknown): CodedText | string {
   }
   if (TypeValidationError.isInstance(error)) return failureTextIn(error.value) ?? unreadable
   if (JSONParseError.isInstance(error) || InvalidResponseDataError.isInstance(error)) return unreadable
-  // The model client puts its own class in front of what a call of a missing tool fails for.
-  const text = extractMessage(error).replace(/^AI_\w+: /, '')
+  const text = extractMessage(error)
   return refusalIn({ error: { message: text } }) ?? serverMessage(text) ?? text
 }
 

@@ -122,6 +122,7 @@ test('the model works with its tools until it is done, and reads what went wrong
   const steps = [
     '!say Searching.\n!call searchWeb {"query":"ice age"}\n!call captureScreenshot {}',
     '!call searchWeb {"query":5}',
+    '!call paint {}',
     '!call mcp__files__read {"path":"a"}',
     '!say Found it.',
   ].join('\n!then\n')
@@ -146,6 +147,7 @@ test('the model works with its tools until it is done, and reads what went wrong
       state: 'output-error',
       errorText: expect.stringContaining('query') as string,
     }),
+    expect.objectContaining({ errorText: expect.stringMatching(/^Model tried .*'paint'/) as string }),
     expect.objectContaining({ type: 'dynamic-tool', output: { toolName: 'mcp__files__read', input: { path: 'a' } } }),
   ])
 })

@@ -101,7 +101,7 @@ test('times stay true in a panel that stands open', async () => {
 })
 
 test('Enter saves a name and presses nothing else; that of an input method doesn’t save a half-typed one', async () => {
-  const dialog = mount(RenameDialog, { props: { title: 'Roof' } })
+  const dialog = mount(RenameDialog, { props: { title: 'Roof\nand panels' } })
   await flushPromises()
   const name = document.querySelector<HTMLInputElement>('[aria-label="Title"]')!
   const press = (isComposing: boolean) =>
@@ -109,7 +109,7 @@ test('Enter saves a name and presses nothing else; that of an input method doesn
   press(true)
   expect(dialog.emitted('save')).toBeUndefined()
   const goesOn = press(false)
-  expect([dialog.emitted('save'), goesOn]).toEqual([[['Roof']], false])
+  expect([dialog.emitted('save'), goesOn]).toEqual([[['Roof and panels']], false])
 })
 
 test('a name that is being typed stays while an answer brings its conversation to the top', async () => {
