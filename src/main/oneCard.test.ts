@@ -164,7 +164,7 @@ function nextStep(body: string): Step {
   const asked = messages.findLastIndex(({ role, content }) => role === 'user' && JSON.stringify(content).includes('!['))
   const content = messages[asked]?.content
   const text = typeof content === 'string' ? content : (content as { text: string }[]).map(({ text }) => text).join('')
-  const script = JSON.parse(text.slice(1)) as Step[]
+  const script = JSON.parse(text.slice(text.indexOf('![') + 1)) as Step[]
   const done = messages.slice(asked).filter(({ role }) => role === 'assistant').length
   return script[done] ?? { do: 'say', ms: 40 }
 }
@@ -174,7 +174,7 @@ type Move =
   | { move: 'cloud'; script: Step[] }
   | { move: 'agent'; model: string; script: Step[] }
   | { move: 'picture'; batchSize: number; preset: string }
-  | { move: 'title'; model: string }
+  | { move: 'title'; model: string; ms: number }
   | { move: 'choose'; model: string }
   | { move: 'launch'; launch: Launch }
   | { move: 'cancel'; which: number }
@@ -185,6 +185,8 @@ type Move =
   | { move: 'build'; variant: 'standard' | 'ssd-offload' }
   | { move: 'pass'; ms: number }
 
+/** A server that hangs. */
+const FOR_EVER = 1e12
 const ms = fc.constantFrom(40, 400, 3000)
 /** `k` runs on the partner's server. */
 const model = fc.constantFrom('a', 'a', 'b', 'k')
@@ -240,7 +242,7 @@ const moves: fc.Arbitrary<Move[]> = fc.array(
         preset,
       }),
     },
-    { weight: 1, arbitrary: fc.record({ move: move('title'), model }) },
+    { weight: 1, arbitrary: fc.record({ move: move('title'), model, ms: fc.constantFrom(40, 40, FOR_EVER) }) },
     { weight: 2, arbitrary: fc.record({ move: move('choose'), model }) },
     {
       weight: 3,
@@ -445,7 +447,7 @@ async function createWorld() {
             messages.push({ role: 'assistant', content: said })
             const next = nextStep(JSON.stringify({ messages: messages.slice(0, -1) }))
             if (next.do !== 'call') break
-            await Promise.all(next.tools.map((tool) => runAgentTool(tool, { sessionId, signal, model: config })))
+            await Promise.allSettled(next.tools.map((tool) => runAgentTool(tool, { sessionId, signal, model: config })))
           } catch {
             break
           }
@@ -603,7 +605,10 @@ async function createWorld() {
       case 'title':
         return during(
           nameOf('title'),
-          chat.summarizeConversationText({ messagesText: '![]', model: local(next.model) }),
+          chat.summarizeConversationText({
+            messagesText: `!${JSON.stringify([{ do: 'say', ms: next.ms }])}`,
+            model: local(next.model),
+          }),
         )
       case 'choose':
         hasChosen = true
@@ -723,6 +728,7 @@ const examples: [Move[], boolean][] = [
   [chatOf('a', callOf(paint)), { move: 'pass', ms: 700 }, stopComfy, chatOf('a')],
   [{ move: 'agent', model: 'a', script: [callOf(delegated)] }, chatOf('b'), stopComfy],
   [{ move: 'choose', model: 'a' }, { move: 'choose', model: 'b' }, picture],
+  [{ move: 'title', model: 'a', ms: FOR_EVER }, chatOf('a')],
 ].map((schedule) => [schedule as Move[], false])
 
 const SEED = process.env.SCHEDULES_SEED

@@ -1,5 +1,6 @@
 /** Short titles for conversations, made by a model of the user's choice in a single call. */
 import { randomUUID } from 'node:crypto'
+import { setTimeout as delay } from 'node:timers/promises'
 import { streamText } from 'ai'
 import { ChatSummarizeRequestSchema, type ChatModelConfig } from '../../common/types/chat.ts'
 import { parseArgument } from '../kernel/wire/answers.ts'
@@ -9,6 +10,8 @@ import { describeChatError } from './describeChatError.ts'
 const PROMPT = 'Summarize this conversation in 5 words or less. Output only the summary, no quotes, no punctuation.'
 const MAX_TOKENS = 24
 const MAX_WORDS = 5
+/** Nobody can stop a title, and a server that hangs would keep the place from everybody behind it. */
+const LONGEST_WAIT_MS = 180_000
 
 export function createSummaries({
   models,
@@ -37,18 +40,29 @@ export function createSummaries({
   }
 
   async function readReply(prompt: string, config: ChatModelConfig): Promise<string> {
+    const late = new AbortController()
+    const isOver = new AbortController()
+    void delay(LONGEST_WAIT_MS, undefined, { signal: isOver.signal }).then(
+      () => late.abort(),
+      () => {},
+    )
     const { stream } = streamText({
       model: models.createMainChatModel(config),
       prompt,
       temperature: config.temperature,
       maxOutputTokens: MAX_TOKENS,
+      abortSignal: late.signal,
       maxRetries: 0,
       onError() {},
     })
     let reply = ''
-    for await (const part of stream) {
-      if (part.type === 'text-delta') reply += part.text
-      if (part.type === 'error') throw new Error(await models.withoutKey(describeChatError(part.error).text, config))
+    try {
+      for await (const part of stream) {
+        if (part.type === 'text-delta') reply += part.text
+        if (part.type === 'error') throw new Error(await models.withoutKey(describeChatError(part.error).text, config))
+      }
+    } finally {
+      isOver.abort()
     }
     return reply
   }

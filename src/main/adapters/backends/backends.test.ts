@@ -11,3 +11,9 @@ test.each<[BackendStatus, number[], boolean]>([
   await endChatServers({ name: 'llamacpp-backend', currentStatus, ownedPids: () => pids, stop })
   expect(stop).toHaveBeenCalledTimes(ends ? 1 : 0)
 })
+
+test('a model that loads gives way also before it has a process', async () => {
+  const [stop, stopChatServers] = [vi.fn(async () => 'stopped' as const), vi.fn(async () => {})]
+  await endChatServers({ name: 'karvex-backend', currentStatus: 'notYetStarted', stop, stopChatServers })
+  expect([stop, stopChatServers].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
+})

@@ -111,13 +111,17 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
   }
 }
 
-/** A service that says it isn't running may have servers all the same: one that loads, or one of embeddings. */
+/**
+ * A service that says it isn't running may have servers all the same: one of embeddings, or one that loads and has no process
+ * yet.
+ */
 export async function endChatServers(
   service: Pick<ApiService, 'name' | 'currentStatus' | 'ownedPids' | 'stopChatServers' | 'stop'> | undefined,
 ): Promise<void> {
-  if (!service || (service.currentStatus !== 'running' && !service.ownedPids?.().length)) return
+  if (!service) return
+  const mayServe = service.stopChatServers || service.currentStatus === 'running' || service.ownedPids?.().length
   try {
-    await (service.stopChatServers?.() ?? service.stop())
+    if (mayServe) await (service.stopChatServers?.() ?? service.stop())
   } catch (error) {
     log.warn(`Failed to stop ${service.name} before media: ${error}`, 'host-backend')
   }
