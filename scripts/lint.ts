@@ -88,8 +88,8 @@ function fitsInMain(file: string, room: string, target: string): boolean {
 
 /**
  * Interface texts that are asked for (`t('KEY')`, `findText('KEY')`, the product modes' `ui` records) and not written in
- * English, keys that two parts of the window have, and language files with unknown keys or other placeholders than the English
- * text beside them.
+ * English, keys that two parts of the window have, and language files that lack texts, or have unknown keys or other
+ * placeholders than the English text beside them.
  */
 async function textProblems(): Promise<string[]> {
   const languages = join(source, 'window', 'i18n')
@@ -103,8 +103,12 @@ async function textProblems(): Promise<string[]> {
       if (owners.has(key)) problems.push(`${relative(root, folder)}: ${key} is also in ${owners.get(key)}`)
       owners.set(key, relative(root, folder))
     }
-    for (const name of readdirSync(folder).filter((file) => file.endsWith('.json'))) {
-      for (const [key, text] of Object.entries(readTexts(join(folder, name)))) {
+    for (const name of readdirSync(languages).filter((file) => file.endsWith('.json'))) {
+      const texts = existsSync(join(folder, name)) ? readTexts(join(folder, name)) : {}
+      const untranslated = Object.keys(english).filter((key) => !Object.hasOwn(texts, key))
+      if (untranslated.length > 0)
+        problems.push(`${relative(root, join(folder, name))}: lacks ${untranslated.join(', ')}`)
+      for (const [key, text] of Object.entries(texts)) {
         if (Object.hasOwn(english, key) && placeholders(text) === placeholders(english[key])) continue
         problems.push(
           `${relative(root, join(folder, name))}: ${key} is unknown or has other placeholders than in en-US`,

@@ -222,7 +222,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   function setChannelEnabled(kind: ChannelKind, isOn: boolean): void {
     if (isOn && !channelPrefs.value[kind].verified) {
-      toast.error(`Verify the ${kind} connection before enabling it.`)
+      toast.error(t('HOME_AGENT_VERIFY_FIRST', { kind }))
       return
     }
     beginToListen(() => void (channelPrefs.value[kind].enabled = isOn))

@@ -84,7 +84,7 @@ export function createInbound(options: InboundOptions) {
     }
     const queue = queues.get(kind) ?? []
     if (queue.length >= MAX_QUEUE_SIZE) {
-      toast.warning(`Home Agent: ${kind} queue full, dropping oldest message.`)
+      toast.warning(t('HOME_AGENT_QUEUE_FULL', { kind }))
       queue.shift()
     }
     queues.set(kind, [...queue, message])

@@ -134,7 +134,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
 
   async function turnConfigOf(id: string) {
     const context = contexts.get(id)
-    if (!context) throw new Error('This session has nothing to run on.')
+    if (!context) throw new Error(t('AGENT_NOTHING_TO_RUN_ON'))
     return buildTurnConfig({
       ...context,
       sessionId: id,

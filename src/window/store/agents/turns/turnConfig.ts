@@ -8,6 +8,7 @@ import { chatTemplateKwargs } from '../../../../common/lib/chat/sampling.ts'
 import { servedModelName } from '../../../../common/lib/models/modelLibrary.ts'
 import type { AgentAnswerOrigin, AgentModeModelConfig, AgentModeTurnConfig } from '../../../../common/types/agent.ts'
 import { getAgentToolSpecs } from '../../../lib/chat/agentToolSpecs.ts'
+import { t } from '../../../lib/texts.ts'
 import { CLOUD_DEFAULT_MODEL, cloudModelCapabilities } from '../../chat/cloudProviders.ts'
 import { chatBackendLoad } from '../../chat/settings/loadMemory.ts'
 import type { StoredSessionInference } from '../../chat/settings/perSession.ts'
@@ -79,7 +80,7 @@ function cloudModel({ inference, cloud }: StoredSessionInference): AgentModeMode
 function localModel({ inference }: StoredSessionInference): AgentModeModelConfig {
   const { backend, localBackendUrl, device } = inference
   if (!localBackendUrl || backend === 'cloud') {
-    throw new Error('No local inference backend is available. Pick a local backend and model in the settings sidebar.')
+    throw new Error(t('AGENT_NO_LOCAL_BACKEND'))
   }
   const templateArguments = chatTemplateKwargs({
     supportsThinkingToggle: inference.modelSupportsThinkingToggle,
