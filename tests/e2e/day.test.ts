@@ -228,9 +228,15 @@ test('the second round has cost no memory, and nothing outlives the application'
 
   await ask('!say Once upon a time\n!hang')
   await newest().getByText('Once upon a time', { exact: true }).waitFor()
+  // Others wait for the model: a picture, and somebody with a phone.
+  await choosePreset('Image Gen', 'Draft Image')
+  await ask('A boat')
+  await phone.say('Are you there?')
   await app.closeWindow()
   const question = page.getByRole('alertdialog')
   await question.getByText('Chat: running').waitFor()
+  await question.getByText('Image generation: 1 queued').waitFor()
+  await question.getByText('Home Agent: queued').waitFor()
   await question.getByRole('button', { name: 'Quit' }).click()
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(await waitUntilGone(app.folders)).toEqual([])
