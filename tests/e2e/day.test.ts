@@ -240,5 +240,6 @@ test('the second round has cost no memory, and nothing outlives the application'
   await question.getByRole('button', { name: 'Quit' }).click()
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(await waitUntilGone(app.folders)).toEqual([])
+  await expect(fetch(phone.page.url())).rejects.toThrow('fetch failed')
   expect(await readdir(app.folders.temporary)).toEqual([])
 })

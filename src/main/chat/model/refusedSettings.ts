@@ -118,7 +118,7 @@ function dropOtherPictures(messages: Body[]): Body[] {
   const prompt = messages.findLastIndex(({ role }, index) => role === 'user' && !isOfTool(index))
   return messages.map((message, index) => {
     if (index === prompt || !Array.isArray(message.content)) return message
-    const placeholder = index < prompt ? '[Image attached earlier]' : '[An image that the user sees, and you can’t see]'
+    const placeholder = index < prompt ? '[Image attached earlier]' : '[An image, which you can’t see]'
     const texts = message.content.map((part: Body) => part.text ?? placeholder)
     return { ...message, content: texts.join('\n\n') }
   })
