@@ -146,6 +146,18 @@ test.each([
 })
 
 describe('files that are damaged, or something else', () => {
+  test('a head without an end is given up', () => {
+    const head = bytesReader(encodeGgufMetadata([]).subarray(0, 16))
+    let position = 0
+    const read = (length: number) => {
+      position += length
+      // Behind the first two numbers and the count of tensors: a count of pairs, and pairs of nothing.
+      if (position <= 16) return head.read(length)
+      return position === 24 ? Uint8Array.of(...u64(2 ** 40)) : new Uint8Array(length)
+    }
+    expect(() => parseGgufMetadata({ read, skip() {} })).toThrow('describes no model')
+  })
+
   const tooLarge = [0, 0, 0, 0, 0, 0, 0x20, 0]
   test.each([
     ['no model', Uint8Array.of(1, 2, 3, 4), 'Not a GGUF file'],

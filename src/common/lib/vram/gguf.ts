@@ -67,6 +67,7 @@ const fixedTypes = new Map<number, FixedType>([
 const LONGEST_VALUE = 16 * 1024 ** 2
 const DEEPEST_ARRAY = 8
 const LONGEST_LIST = 2_500_000
+const MOST_READS = 3_000_000
 
 const text = new TextDecoder('utf-8', { ignoreBOM: true })
 
@@ -95,7 +96,8 @@ export function bytesReader(bytes: Uint8Array): GgufReader {
   }
 }
 
-export function parseGgufMetadata(reader: GgufReader, { allowTruncated = false } = {}): GgufMetadata {
+export function parseGgufMetadata(source: GgufReader, { allowTruncated = false } = {}): GgufMetadata {
+  const reader = withEnd(source)
   if (readNumber(reader, GgufType.Uint32) !== GGUF_MAGIC) throw new Error('Not a GGUF file')
   const version = readNumber(reader, GgufType.Uint32)
   if (version < 2) throw new Error(`Unsupported GGUF version ${version}`)
@@ -135,6 +137,19 @@ export function parseGgufMetadata(reader: GgufReader, { allowTruncated = false }
 
 export function parseGgufMetadataBytes(bytes: Uint8Array): GgufMetadata {
   return parseGgufMetadata(bytesReader(bytes))
+}
+
+/** A file can hold small values for ever, and whoever reads its head waits for them. */
+function withEnd({ read, skip }: GgufReader): GgufReader {
+  let reads = 0
+  return {
+    read(length) {
+      reads += 1
+      if (reads > MOST_READS) throw new Error('A GGUF head of millions of values describes no model')
+      return read(length)
+    },
+    skip,
+  }
 }
 
 /** Nothing for an array that no estimate needs; it is passed over. */

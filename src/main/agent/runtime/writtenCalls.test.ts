@@ -58,3 +58,16 @@ test.each<[what: string, ids: (string | undefined)[], named: string[]]>([
   expect(found).toEqual(named)
   expect(new Set(found).size).toBe(ids.length)
 })
+
+test('a line without an end costs no more than its letters', async () => {
+  const chunk = new TextEncoder().encode('a'.repeat(16_000))
+  let left = 2000
+  const body = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      if (left > 0) controller.enqueue(chunk)
+      else controller.close()
+      left -= 1
+    },
+  })
+  expect(await mendWrittenCalls(new Response(body), new Set()).text()).toHaveLength(32_000_000)
+})

@@ -53,7 +53,9 @@ export function mendWrittenCalls(answer: Response, taken: Set<string>): Response
   const mended = answer.body.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
       transform(chunk, controller) {
-        const lines = (rest + decoder.decode(chunk, { stream: true })).split('\n')
+        const part = decoder.decode(chunk, { stream: true })
+        // A line of many parts is looked through once, when its end has come.
+        const lines = part.includes('\n') ? (rest + part).split('\n') : [rest + part]
         rest = lines.pop() ?? ''
         let text = lines.map(read).join('')
         if (Date.now() - handedOnAt >= PAUSE_MS) text += handOn()
