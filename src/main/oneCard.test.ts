@@ -630,6 +630,8 @@ async function createWorld() {
       case 'start':
         return during(nameOf('start'), service(next.service).start())
       case 'newWindow':
+        // The pictures of the one before end with it.
+        for (const id of open.keys()) if (id.startsWith('picture')) stopped.add(id)
         return openWindow()
       case 'visitorLeaves':
         for (const id of open.keys()) stopped.add(id)
