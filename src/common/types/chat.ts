@@ -13,10 +13,8 @@ const openRecord = z.record(z.string(), z.unknown())
 /* The model */
 
 export const ChatBackendSchema = z.enum(['llamaCPP', 'karvex', 'cloud'])
-export type ChatBackend = z.infer<typeof ChatBackendSchema>
 
 export const ChatEmbeddingServiceSchema = z.enum(['llamacpp-backend', 'karvex-backend'])
-export type ChatEmbeddingService = z.infer<typeof ChatEmbeddingServiceSchema>
 
 /** What a local backend must load before the turn streams. */
 export const ChatReadinessSchema = z.object({
@@ -92,7 +90,6 @@ export const ToolRepairDataSchema = z.object({
   comfyUI: WorkflowRepairDataSchema.optional(),
   comfyUiImageEdit: WorkflowRepairDataSchema.optional(),
 })
-export type ToolRepairData = z.infer<typeof ToolRepairDataSchema>
 
 /** The media specialist's prompt and tools, frozen when the turn was submitted. */
 export const MediaAgentCatalogSchema = z.object({

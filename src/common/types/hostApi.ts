@@ -64,5 +64,3 @@ type Below<Members, Head extends string> = {
 }
 
 export type HostApi = Nest<MembersByPath>
-/** One group of it: `NamespaceBridge<'chat'>`. */
-export type NamespaceBridge<Group extends keyof HostApi> = HostApi[Group]

@@ -71,8 +71,6 @@ export type InFlightWorkItem =
   | { kind: 'task-run'; taskId: string; sessionId?: string; name?: string; state: TaskRunWorkState }
   | { kind: 'prompt-run'; sessionId: string; name?: string; state: StepState }
 
-export type InFlightWorkKind = InFlightWorkItem['kind']
-
 /* The close question. */
 
 export type CloseChoice = 'keep' | 'minimize' | 'quit'

@@ -7,8 +7,6 @@ import { z } from 'zod'
 import { ksrvReasoningParsers, ksrvToolParsers, llmBackendTypes, reasoningEfforts } from '../lib/models/choices.ts'
 
 export type LlmBackend = (typeof llmBackendTypes)[number]
-export type KsrvToolParser = (typeof ksrvToolParsers)[number]
-export type KsrvReasoningParser = (typeof ksrvReasoningParsers)[number]
 export type ReasoningEffort = (typeof reasoningEfforts)[number]
 
 const samplingFields = {

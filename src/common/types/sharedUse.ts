@@ -7,7 +7,6 @@ import { isHashedDemoPasscode } from '../lib/sharedUse/passcodeForm.ts'
 import { SharedUseOptionsSchema, type LocalSettings, type SharedUseOptions } from './settings.ts'
 
 export const demoProfileModes = ['chat', 'imageGen', 'imageEdit', 'video'] as const
-export type DemoProfileMode = (typeof demoProfileModes)[number]
 
 export const SamplePromptSchema = z.object({
   title: z.string(),

@@ -21,8 +21,6 @@ export interface AgentModeDeps
   forgetDeletedSessions(agentDir: string): Promise<void>
 }
 
-export type AgentMode = ReturnType<typeof createAgentMode>
-
 /** A turn that was stopped ends in a moment; nothing waits for one that doesn't. */
 const TURN_ENDS_MS = 3000
 /** At the application's end it may still write what it wants to remember. */

@@ -55,8 +55,6 @@ export interface AgentsOptions
   isVisitorSession(): boolean
 }
 
-export type Agents = ReturnType<typeof createAgents>
-
 export function createAgents({ llmServerMtpArmed, userWaits, ...options }: AgentsOptions) {
   const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))
   const generatedMedia = createGeneratedMedia()

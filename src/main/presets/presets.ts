@@ -23,8 +23,6 @@ export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'
   getDemoProfile(): DemoProfile | null
 }
 
-export type Presets = ReturnType<typeof createPresets>
-
 export function createPresets({ settings, getPresetLoadConfig, getDemoProfile }: PresetsOptions) {
   const catalog = createPresetCatalog({ userPresetsDir, devPresets, log })
   /** What the main process itself runs. Whoever changes what it is made from invalidates it. */

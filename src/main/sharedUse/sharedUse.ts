@@ -26,8 +26,6 @@ export interface SharedUseOptions
   waysOut: WaysOut
 }
 
-export type SharedUse = ReturnType<typeof createSharedUse>
-
 export function createSharedUse({ settings, ...options }: SharedUseOptions) {
   let demoProfile: DemoProfile | null = null
 

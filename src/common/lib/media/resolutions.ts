@@ -101,10 +101,6 @@ export function getResolutionFromTable(megapixels: string, aspectRatio: string):
   return sizesOf(megapixels)?.get({ '12/5': '21/9', '5/12': '9/21' }[ratio] ?? ratio)
 }
 
-export function getResolutionsForMegapixel(megapixels: string): OfferedResolution[] {
-  return [...(sizesOf(megapixels) ?? [])].map(([aspectRatio, size]) => ({ ...size, aspectRatio, megapixels }))
-}
-
 function sizesOf(megapixels: string): Map<string, Resolution> | undefined {
   const tier = TIERS.find((known) => known === megapixels)
   return tier && RESOLUTION_TABLE[tier]

@@ -22,7 +22,6 @@ export const TRADE_SHOW_OPTIONS: Readonly<SharedUseOptions> = {
 }
 /** In the order in which a machine policy stores them. */
 export const SHARED_USE_OPTION_KEYS = Object.keys(TRADE_SHOW_OPTIONS) as (keyof SharedUseOptions)[]
-export const DEFAULT_SAFETY_STRENGTH = TRADE_SHOW_OPTIONS.demoModeSafetyStrength
 
 export const CLASSROOM_OPTIONS: Readonly<SharedUseOptions> = {
   ...TRADE_SHOW_OPTIONS,

@@ -96,10 +96,6 @@ export function kvEstimate(arch: GgufArch, runtime: LlamaCppRuntime): KvEstimate
   return { bytes: Math.trunc(cells * cell), path: 'gqa' }
 }
 
-export function estimateKvCacheBytes(arch: GgufArch, runtime: LlamaCppRuntime): number {
-  return kvEstimate(arch, runtime).bytes
-}
-
 /** The state of the layers that keep a summary in place of a cache; it doesn't grow with the context. */
 export function mambaRecurrentStateBytes(arch: GgufArch, slots = 1, extraSequences = 0): number {
   const {

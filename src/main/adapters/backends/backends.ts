@@ -25,8 +25,6 @@ export interface BackendsOptions extends Pick<
   persistSettings(): void
 }
 
-export type Backends = ReturnType<typeof createBackends>
-
 export function createBackends({ settings, persistSettings, ...host }: BackendsOptions) {
   let finished: ApiServiceRegistryImpl | undefined
   /** The finished registry; look a service up in it at every use. */

@@ -11,8 +11,6 @@ import { createAgentMode, type AgentModeDeps } from '../agentMode.ts'
 import { textOfResult } from '../turns/translator.ts'
 import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 
-export type AgentWorld = ReturnType<typeof createAgentWorld>
-
 export interface AgentWorldOptions extends Partial<AgentModeDeps> {
   /** Of a world before: its conversations go on. */
   appData?: string

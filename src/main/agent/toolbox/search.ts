@@ -3,7 +3,7 @@
  * also an expression that never ends holds up nobody. Links that lead out of the folder aren't followed.
  */
 import { readdirSync, readFileSync, realpathSync, statSync, type Stats } from 'node:fs'
-import { join, relative, sep } from 'node:path'
+import { join } from 'node:path'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { globToRegExp } from './globs.ts'
 
@@ -141,9 +141,4 @@ function readText(file: string): string | undefined {
 
 function below(folder: string, path: string): string {
   return folder ? path.slice(folder.length + 1) : path
-}
-
-/** A path of this computer as one below the root, with "/". */
-export function relativeTo(root: string, path: string): string {
-  return relative(root, path).split(sep).join('/')
 }

@@ -29,8 +29,6 @@ export type HomeAgentInvokeChannelName = OwnedBy<'homeAgent', InvokeChannelName>
 /** The rows of one namespace: `DomainInvokeName<'conversations'>`. */
 export type DomainInvokeName<Domain extends string> = Extract<MainInvokeChannelName, `${Domain}:${string}`>
 export type DomainSendName<Domain extends string> = Extract<MainSendChannelName, `${Domain}:${string}`>
-/** The rows without a namespace. */
-export type CoreInvokeName = Exclude<MainInvokeChannelName, `${string}:${string}`>
 export type CoreSendName = Exclude<MainSendChannelName, `${string}:${string}`>
 
 export type InvokeHandler<Name extends InvokeChannelName> = (

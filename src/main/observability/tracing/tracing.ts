@@ -15,8 +15,6 @@ export interface TracingOptions extends Omit<TraceSources, 'warn'> {
   log: Pick<Log, 'info' | 'warn'>
 }
 
-export type Tracing = ReturnType<typeof createTracing>
-
 interface Running {
   traces: RunTraces
   traceTurn(turn: TracedTurn): TurnTrace

@@ -12,7 +12,6 @@ type Sessions = Readonly<Record<string, AgentSessionRecord>>
 
 export const AGENT_PRESET = 'Agent'
 export const GAME_AGENT_PRESET = 'Dodo Rurid'
-export const QUICK_CODER_PRESET = 'Rudiv Uzovo'
 
 const LONGEST_TITLE = 60
 const UNTITLED = 'New session'

@@ -22,8 +22,6 @@ export interface AnswerStreamOptions {
   log(message: string, error: unknown): void
 }
 
-export type AnswerStream = ReturnType<typeof streamAnswer>
-
 export function streamAnswer(place: Place, { messages, sendMedium, log }: AnswerStreamOptions) {
   const { adapter, meta } = place
   const previousAnswer = lastAnswer(messages())?.id

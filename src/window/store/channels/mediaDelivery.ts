@@ -9,8 +9,6 @@ const NAMES = { image: 'Image', video: 'Video', audio: 'Speech', model3d: '3D mo
 
 export type RenderThumbnail = (modelUrl: string) => Promise<{ base64: string }>
 
-export type MediaDelivery = ReturnType<typeof createMediaDelivery>
-
 /** `renderThumbnail`: a picture of a 3D model, which no messenger can show. */
 export function createMediaDelivery(renderThumbnail: RenderThumbnail) {
   const senders: Record<ToolMedia['kind'], (place: Place, url: string, caption: string) => Promise<ChannelSendResult>> =

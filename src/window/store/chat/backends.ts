@@ -32,9 +32,3 @@ export const textInferenceBackendDescription: Record<LlmBackend, MessageKey> = {
   karvex: 'CHAT_BACKEND_ABOUT_KARVEX',
   cloud: 'STATUS_BAR_BACKEND_CLOUD',
 }
-
-export const textInferenceBackendTags: Record<LlmBackend, string[]> = {
-  llamaCPP: ['Lightweight', 'Portable'],
-  karvex: ['Dravix', 'Optimized', 'Fast'],
-  cloud: ['Remote', 'LAN', 'OpenAI-compatible'],
-}

@@ -7,7 +7,6 @@ import { createCancellation, isCancellation } from '../../../common/lib/appError
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { DownloadConsentOptions, VramWarningRequest } from '../../../common/types/permissions.ts'
-import { useDialogStore } from '../dialog.ts'
 
 /** Settles when every model is there. A turn names its conversation, which then shows the progress. */
 export async function requestDownload(
@@ -38,9 +37,4 @@ export async function requestVramWarning(request: VramWarningRequest): Promise<b
   const answer = await hostApi.permissions.requestVramWarning(request)
   if (!answer.success) throw new Error(answer.error)
   return answer.confirmed
-}
-
-/** Says something that may lead on to an action. Nothing is asked, and nothing remembered. */
-export function notify(message: string, action?: () => void): void {
-  useDialogStore().showWarningDialog(message, () => action?.())
 }

@@ -218,4 +218,3 @@ const dummy3D: ComfyUiPreset = {
 }
 
 export const devPresets: readonly ComfyUiPreset[] = [dummyImage, dummyEdit, dummyVideo, dummy3D]
-export const DEV_PRESET_NAMES: ReadonlySet<string> = new Set(devPresets.map(({ name }) => name))

@@ -1,8 +1,7 @@
 /** Runs a command to its end and gives its output, or fails with everything that is known about the run. */
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { cp, mkdir, readlink, lstat } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { killTree, spawnOwned } from './ownedProcesses.ts'
 
 export interface ProcessResult {
@@ -135,12 +134,4 @@ export function existingFileOrError(path: string): string {
   const absolute = resolve(path)
   if (!existsSync(absolute)) throw new Error(`File at ${absolute} does not exist`)
   return absolute
-}
-
-/** Copies a file or a folder over what is there; of a link it copies what the link points to. */
-export async function copyFileWithDirs(source: string, destination: string): Promise<void> {
-  const isLink = (await lstat(source)).isSymbolicLink()
-  const origin = isLink ? resolve(dirname(source), await readlink(source)) : source
-  await mkdir(dirname(destination), { recursive: true })
-  await cp(origin, destination, { recursive: true, force: true })
 }

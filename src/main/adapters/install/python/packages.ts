@@ -1,9 +1,7 @@
 /** Installs single packages, wheels and requirement files into the environment of a project. */
-import { constants } from 'node:fs'
-import { access, readdir, rm, writeFile } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
-import { succeeds } from '../../../../common/lib/succeeds.ts'
 import { retryWithoutCache, type InstallOptions } from './environments.ts'
 import { assertUv, uvOrThrow, type UvTools } from './uv.ts'
 
@@ -104,21 +102,6 @@ async function downloadWheel(uv: UvTools, project: string, url: string, source: 
   const target = join(uv.root, project, new URL(url).pathname.split('/').at(-1)!)
   await writeFile(target, await response.bytes())
   return target
-}
-
-export async function installRequirementsTxt(
-  uv: UvTools,
-  project: string,
-  requirements: string,
-  env?: NodeJS.ProcessEnv,
-): Promise<void> {
-  const source = `uv.install-requirements.${project}`
-  await assertUv(uv, source)
-  if (!(await succeeds(access(requirements, constants.R_OK)))) {
-    return uv.log.warn(`Requirements file not found: ${requirements}`, source)
-  }
-  uv.log.info(`Installing requirements from ${requirements}`, source)
-  await uvOrThrow(uv, ['add', '--directory', join(uv.root, project), '-r', requirements], source, env)
 }
 
 /** The packages become importable once the folder is on an interpreter's search path. */

@@ -21,15 +21,6 @@ export function venvIsUsable(venv: string): boolean {
   return existsSync(venvInterpreterPath(venv)) && canWrite(venv) && baseInterpreterIsReadable(venv)
 }
 
-export function requireUsableVenv(venv: string): void {
-  if (!existsSync(venvInterpreterPath(venv)))
-    throw new Error(`Virtual environment at ${venv} is missing ${venvInterpreterPath(venv)}`)
-  if (!venvIsUsable(venv))
-    throw new Error(
-      `Virtual environment at ${venv} is not writable by this account, or its base Python is not readable`,
-    )
-}
-
 /** One entry of `pyvenv.cfg`, such as `home`, the folder of the Python that the environment was made from. */
 export function venvSetting(venv: string, key: string): string | undefined {
   let text: string
