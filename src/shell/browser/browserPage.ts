@@ -183,9 +183,12 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
       return Buffer.from((await reacting(page.send('Page.captureScreenshot'), timeoutMs)).data, 'base64')
     },
     pause() {
-      // The browser would go on drawing a page that is only frozen, since nothing hides it.
-      page.tell('Debugger.enable')
-      page.tell('Debugger.pause')
+      // The browser would go on drawing a page that is only frozen, since nothing hides it. It may take up a pause before
+      // what was sent earlier, and refuses it until the debugger is there.
+      page.send('Debugger.enable').then(
+        () => page.tell('Debugger.pause'),
+        () => {},
+      )
     },
     resume: () => page.tell('Debugger.disable'),
     async show() {

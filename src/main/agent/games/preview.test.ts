@@ -197,7 +197,6 @@ describe('the browser', () => {
   })
 
   test('a game rests while nobody looks at it, and goes on where it was', async () => {
-    // Right after it has loaded, a page can't be paused.
     const other = createPreview({ log, limits: { idle: 400 } })
     const url = `data:text/html,<script>let last = Date.now(), longest = 0, ticks = 0
       setInterval(() => { longest = Math.max(longest, Date.now() - last); last = Date.now(); ticks++ }, 20)</script>`
