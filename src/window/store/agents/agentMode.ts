@@ -69,6 +69,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     settings,
     runtimes: { open: runtimes.open, find: runtimeOf },
     takeAttachments: attachments.takeAttachments,
+    giveBackAttachments: attachments.giveBackAttachments,
     isUnsandboxed: hostShell.isUnsandboxed,
   })
   const opening = setUpOpening({
@@ -76,7 +77,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     settings,
     runtimes,
     saveSession: sending.saveSession,
-    stopSession,
+    stopTurn,
   })
   const prompts = setUpHeldPrompts({
     state,
@@ -129,9 +130,15 @@ export const useAgentMode = defineStore('agentMode', () => {
     mark(notRunMessages, id, last?.role === 'user' && !hasTurn(id) ? last.id : undefined)
   }
 
-  async function stopSession(id: string): Promise<void> {
+  async function stopTurn(id: string): Promise<void> {
     const runtime = runtimeOf(id)
     if (runtime?.processing.value) await runtime.stop()
+  }
+
+  /** By the user's wish, so a prompt that hasn't gone out yet stays here. */
+  function stopSession(id: string): Promise<void> {
+    sending.cancelPreparation(id)
+    return stopTurn(id)
   }
 
   /** What couldn't be deleted stays listed: else it would come back with the next start. */

@@ -127,6 +127,56 @@ test('a prompt goes where it was sent, whatever is opened meanwhile', async () =
   expect([agent.openSessionId === id, agent.workspaceDir]).toEqual([false, '/work'])
 })
 
+test('a prompt keeps the settings that it was sent with while servers are listed', async () => {
+  const servers = Promise.withResolvers<never[]>()
+  const { agent, engine } = await open({ answers: { 'mcp:listServers': () => servers.promise } })
+  agent.setCapabilities(['mcp:calendar'])
+  const id = agent.openSessionId
+  void agent.generate('Plan the week')
+  agent.newSession()
+  servers.resolve([])
+  await settled()
+  expect(engine.turns).toMatchObject([{ sessionId: id, config: { capabilities: ['mcp:calendar'] } }])
+})
+
+test.each([
+  { what: 'stopped', end: 'stop' as const, sessions: 1 },
+  { what: 'deleted', end: 'deleteSession' as const, sessions: 0 },
+])('a session that is $what while its prompt is prepared sends nothing', async ({ end, sessions }) => {
+  let folder: boolean | Promise<boolean> = true
+  const { agent, engine, ask } = await open({ answers: { existsPath: () => folder } })
+  const id = await ask('Sort', 'Sorted.')
+  const found = Promise.withResolvers<boolean>()
+  folder = found.promise
+  await agent.attachFiles([new File(['a'], 'a.txt')])
+  const sent = agent.generate('Rename')
+  await settled()
+  expect(agent.processing).toBe(true)
+  await agent[end](id)
+  expect([await sent, agent.processing]).toEqual([false, false])
+  found.resolve(true)
+  await settled()
+  expect([engine.turns.length, agent.attachments.length, Object.keys(agent.sessions).length]).toEqual([1, 1, sessions])
+})
+
+test.each([
+  { before: 'Dodo Rurid', workspaceDir: '', now: 'Agent', opens: '/scans' },
+  { before: 'Dodo Rurid', workspaceDir: '/games/duck', now: 'Agent', opens: '/scans' },
+  { before: 'Agent', workspaceDir: '/scans', now: 'Dodo Rurid', opens: '' },
+])('after a restart, $now still knows the last folder of its kind', async ({ before, workspaceDir, now, opens }) => {
+  const section = { workspaceDir, lastWorkspaceByKind: { pick: '/scans', games: '/games/duck' } }
+  const { agent, usePreset } = await open({
+    preset: before,
+    answers: {
+      'agentMode:readWorkspaceState': () => ({ success: true, section }),
+      'games:read': (dir) => (dir === '/games/duck' ? ({ dir } as never) : null),
+    },
+  })
+  expect(agent.workspaceDir).toBe(workspaceDir)
+  await usePreset(now)
+  expect(agent.workspaceDir).toBe(opens)
+})
+
 test.each([
   { what: 'taken up when the turn has ended', confirms: true, stops: false, turns: 2 },
   { what: 'declined', confirms: false, stops: false, turns: 1 },

@@ -127,6 +127,28 @@ test('after a reload, a run whose turn goes on is taken up again', async () => {
   await tasks.stopTask('tidy')
 })
 
+test('a run whose step ended while the window reloaded goes on with the next one', async () => {
+  const engine = fakeAgentEngine()
+  const first = await open({ engine })
+  await first.tasks.runTask('tidy')
+  await settled()
+  const { sessionId } = first.running()!
+  engine.say(sessionId, { type: 'start', messageId: 'a' })
+  const snapshot = await engine.answers['kernel:getSnapshot']!()
+  snapshot.state.agentTurns[0]!.ended = true
+
+  const { running } = await open({
+    engine,
+    saved: [],
+    answers: { 'kernel:getSnapshot': () => snapshot },
+    beforeInit() {
+      useAgentTasks()
+      engine.end(sessionId)
+    },
+  })
+  expect(running()).toMatchObject({ sessionId, stepIndex: 2 })
+})
+
 test('a schedule runs its agent when the time has come, but never twice at once', async () => {
   const { engine, tasks, running } = await open()
   expect(await tasks.setSchedule('tidy', hourly())).toMatchObject({ ok: true })
@@ -263,4 +285,8 @@ test('an agent can stand among the presets, which starts a session of it', async
   expect(agent.openSteps).toHaveLength(3)
   expect(await tasks.removeAgentPreset('tidy')).toBe(true)
   expect(usePresets().presets.some(({ name }) => name === 'Tidy')).toBe(false)
+
+  // Also when the window opens with it.
+  const restarted = await open({ preset: 'Tidy', answers: { loadUserPresets: () => files } })
+  expect(restarted.agent.openSteps).toHaveLength(3)
 })

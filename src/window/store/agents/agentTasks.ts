@@ -74,11 +74,19 @@ export const useAgentTasks = defineStore('agentTasks', () => {
   ])
   watch(inFlightWork, (work) => hostApi.reportInFlightWork(work), { immediate: true })
 
+  /** Agent mode has opened before there were any agents, so with nothing else to show it shows a session like any other. */
+  function openPresetAgent(): void {
+    const { presetAgent, loadAgent } = saved.members
+    const isUntouched = !agent.sessions[agent.openSessionId] && !agent.processing && agent.openTaskId === undefined
+    if (presetAgent.value && isUntouched) loadAgent(presetAgent.value.id)
+  }
+
   let initialising: Promise<void> | undefined
 
   /** Without the file there is nothing to run, and nothing that could be written over it. */
   async function hydrate(): Promise<void> {
     if (!(await list.read())) return
+    openPresetAgent()
     await runs.settleMarkedRuns()
     schedules.start()
   }

@@ -32,6 +32,8 @@ export function setUpAttachments() {
 
   return {
     takeAttachments,
+    giveBackAttachments: (taken: readonly WorkspaceAttachment[]) =>
+      void (attachments.value = [...taken, ...attachments.value]),
     members: {
       attachments,
       attachFiles,

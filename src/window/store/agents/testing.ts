@@ -26,6 +26,8 @@ export interface AgentWindowOptions extends Omit<ChatWindowOptions, 'answers'> {
   answers?: Answers
   preset?: string
   folder?: string
+  /** Runs when agent mode has its preset, but no sessions yet. */
+  beforeInit?: () => void
 }
 
 export async function openAgentWindow({
@@ -33,6 +35,7 @@ export async function openAgentWindow({
   answers,
   preset = 'Agent',
   folder = '/work',
+  beforeInit,
   ...options
 }: AgentWindowOptions = {}) {
   const window = await openChatWindow({
@@ -47,6 +50,7 @@ export async function openAgentWindow({
   engine.connect(window.host)
   await usePresetSwitching().switchPreset(preset)
   const agent = useAgentMode()
+  beforeInit?.()
   await agent.init()
   if (folder && agent.agentWorkspaceKind === 'pick' && !agent.workspaceDir) await agent.pickWorkspaceFolder()
   await flushPromises()

@@ -20,7 +20,7 @@ export interface OpeningDeps {
   runtimes: { open(id: string): AgentRuntime; release(id: string): void }
   /** From its runtime, under the preset that it was held with. */
   saveSession(id: string, presetName?: string): void
-  stopSession(id: string): Promise<void>
+  stopTurn(id: string): Promise<void>
 }
 
 interface Draft {
@@ -29,7 +29,7 @@ interface Draft {
   taskId?: string
 }
 
-export function setUpOpening({ state, settings, runtimes, saveSession, stopSession }: OpeningDeps) {
+export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn }: OpeningDeps) {
   const { sessions, openSessionId, workspaceDir, lastWorkspaceByKind, agentPresetName, agentWorkspaceKind } = state
   /** Moving a session to its preset isn't choosing that preset anew. */
   const movingSession = ref(false)
@@ -52,7 +52,7 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopSessi
     const id = openSessionId.value
     // What was changed in its settings since the last turn goes with it.
     saveSession(id, presetName)
-    if (!usesSessionSettings(state.chatPresetNamed(presetName) ?? null)) void stopSession(id)
+    if (!usesSessionSettings(state.chatPresetNamed(presetName) ?? null)) void stopTurn(id)
   }
 
   function rememberFolder(kind: WorkspaceKind, folder: string): void {
@@ -195,16 +195,25 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopSessi
 
   /* The preset */
 
+  /** After a start with nothing to open. Only a game that has yet to be made has no folder. */
+  function kindOfFolder(): WorkspaceKind {
+    const folder = workspaceDir.value
+    return folder === '' || folder === lastWorkspaceByKind.value.games ? 'games' : 'pick'
+  }
+
   /**
    * A session's tools are its own, but its instructions are the preset's: so whoever chooses another agent preset gets a
    * new session. After a start the stored session tells which preset it was.
    */
   function followPreset(before?: string): void {
     const name = agentPresetName.value
-    const earlier = before || (state.openRecord.value?.presetName ?? AGENT_PRESET)
+    const earlier = before || state.openRecord.value?.presetName
+    const kind = earlier === undefined ? kindOfFolder() : (state.chatPresetNamed(earlier)?.agentWorkspace ?? 'pick')
     if (movingSession.value || !name || name === earlier) return
+    // There is nothing to leave, and the folder fits.
+    if (earlier === undefined && kind === agentWorkspaceKind.value) return void startPresetSession(name)
     leaveOpenSession(earlier)
-    rememberFolder(state.chatPresetNamed(earlier)?.agentWorkspace ?? 'pick', workspaceDir.value)
+    rememberFolder(kind, workspaceDir.value)
     if (agentWorkspaceKind.value === 'games') return blankGame()
     if (startPresetSession(name)) return
     workspaceDir.value = lastWorkspaceByKind.value.pick ?? ''

@@ -4,8 +4,9 @@
  * with, whatever is opened while it is on its way.
  */
 import { shallowReactive, shallowRef } from 'vue'
+import { abortable } from '../../../../common/lib/abortable.ts'
 import { GAME_STUDIO_QUICK_ID } from '../../../../common/lib/agentCapabilities.ts'
-import { createAppError, extractMessage } from '../../../../common/lib/appErrors.ts'
+import { createAppError, createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { AgentAnswerOrigin, AgentSessionSettings, AgentTask } from '../../../../common/types/agent.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import {
@@ -77,15 +78,17 @@ export interface SendingDeps {
   settings: SessionSettings
   runtimes: { open(id: string): AgentRuntime; find(id: string): AgentRuntime | undefined }
   takeAttachments(): readonly WorkspaceAttachment[]
+  /** Those of a prompt that was stopped before it went out. */
+  giveBackAttachments(attachments: readonly WorkspaceAttachment[]): void
   isUnsandboxed(folder: string): boolean
 }
 
-export function setUpSending({ state, files, settings, runtimes, takeAttachments, isUnsandboxed }: SendingDeps) {
+export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, ...deps }: SendingDeps) {
   const { sessions, openSessionId, workspaceDir, agentPresetName } = state
   const chat = useTextInference()
   const contexts = new Map<string, TurnContext>()
-  /** Sends that wait for a game's folder or for attachments. */
-  const preparing = shallowReactive(new Set<string>())
+  /** Sends that wait for a game's folder or for attachments, by session. */
+  const preparing = shallowReactive(new Map<string, AbortController>())
   /** Titles and languages of sessions that have no record yet. */
   const titles = new Map<string, string>()
   const locales = new Map<string, string>()
@@ -183,11 +186,15 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     await send(runtimes.open(id))
   }
 
-  /** Told where the settings are, and by the prompt bar. */
-  async function areSettingsUnusable(): Promise<boolean> {
-    await settings.loadMcpServersFor(settings.members.capabilities.value)
-    const problems = settings.members.settingsProblems.value
-    if (problems.length === 0) return false
+  /**
+   * Of a session that was sent; a new one takes what there is. Told where the settings are, and by the prompt bar.
+   */
+  async function findLiveProblems(id: string, context: TurnContext): Promise<SessionSettingsProblem[]> {
+    await settings.loadMcpServersFor(context.capabilities)
+    const isSent = (sessions.value[id]?.messages.length ?? 0) > 0
+    if (!isSent || !usesSessionSettings(state.chatPresetNamed(context.presetName) ?? null)) return []
+    const problems = settings.problemsOf({ ...context.settings, capabilities: [...context.capabilities] })
+    if (problems.length === 0) return []
     useErrors().report(
       createAppError({
         category: 'validation',
@@ -198,7 +205,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
         technicalMessage: problems.map(({ field, value }) => `${field}: ${value}`).join(', '),
       }),
     )
-    return true
+    return problems
   }
 
   /** Each game has a folder of its own, made from the first thing that is said about it. */
@@ -235,36 +242,52 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     return false
   }
 
+  /** Nothing when it can't go out; the user has been told why. */
+  async function prepare(id: string, context: TurnContext, prompt: string, signal: AbortSignal) {
+    if ((await findLiveProblems(id, context)).length > 0) return undefined
+    const isGame = state.chatPresetNamed(context.presetName)?.agentWorkspace === 'games'
+    if (isGame) context.workspaceDir = await prepareGameFolder(id, context, prompt)
+    if (!(await hasFolder(context.workspaceDir)) || signal.aborted) return undefined
+    const attachments = deps.takeAttachments()
+    const references = await importAttachments(context.workspaceDir, attachments)
+    if (signal.aborted) deps.giveBackAttachments(attachments)
+    return prompt + references
+  }
+
   /** Into the open session. Answers when the turn has ended, and whether there was one. */
   async function generate(prompt: string, { title }: { title?: string } = {}): Promise<boolean> {
     const id = openSessionId.value
     if (isBusy(id)) return false
-    const isGame = state.agentWorkspaceKind.value === 'games'
-    preparing.add(id)
-    let text: string
-    let context: TurnContext
+    const context = liveContext()
+    const control = new AbortController()
+    preparing.set(id, control)
+    let text: string | undefined
     try {
-      if (await areSettingsUnusable()) return false
-      context = liveContext()
-      if (isGame) context.workspaceDir = await prepareGameFolder(id, context, prompt)
-      if (!(await hasFolder(context.workspaceDir))) return false
-      text = prompt + (await importAttachments(context.workspaceDir, takeAttachments()))
+      text = await abortable(prepare(id, context, prompt, control.signal), control.signal)
     } catch (error) {
-      useErrors().report(error, { category: 'backend', code: 'agent/not-prepared' })
-      return false
+      if (!control.signal.aborted) useErrors().report(error, { category: 'backend', code: 'agent/not-prepared' })
     } finally {
-      preparing.delete(id)
+      if (preparing.get(id) === control) preparing.delete(id)
     }
+    if (text === undefined) return false
+    const words = text
     if (title && !sessions.value[id]) titles.set(id, title)
-    await runTurn(id, context, (runtime) => runtime.send(text))
+    await runTurn(id, context, (runtime) => runtime.send(words))
     return true
+  }
+
+  /** A prompt that is still on its way doesn't go out. */
+  function cancelPreparation(id: string): void {
+    preparing.get(id)?.abort(createCancellation())
+    preparing.delete(id)
   }
 
   /** The open session's last prompt, which never ran. */
   async function resend(): Promise<void> {
     const id = openSessionId.value
-    if (isBusy(id) || (await areSettingsUnusable()) || isBusy(id)) return
+    if (isBusy(id)) return
     const context = liveContext()
+    if ((await findLiveProblems(id, context)).length > 0) return
     if (!(await hasFolder(context.workspaceDir)) || isBusy(id)) return
     await runTurn(id, context, (runtime) => runtime.resend())
   }
@@ -291,7 +314,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
 
     const context = isLive ? liveContext() : storedContext(id, options.settings)
     if (!context) return refuse('no-session', `No agent session ${id}.`)
-    const unusable = isLive ? await refuseLiveSettings() : await refuseStoredSettings(context)
+    const unusable = isLive ? await refuseLiveSettings(id, context) : await refuseStoredSettings(context)
     if (unusable) return unusable
     const folder = context.workspaceDir
     if (!folder || !(await isThere(folder))) {
@@ -316,9 +339,9 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
     return { ok: true }
   }
 
-  async function refuseLiveSettings(): Promise<SendToSessionResult | undefined> {
-    if (!(await areSettingsUnusable())) return undefined
-    return refuse('settings-problems', t('AGENT_SETTINGS_UNUSABLE'), settings.members.settingsProblems.value)
+  async function refuseLiveSettings(id: string, context: TurnContext): Promise<SendToSessionResult | undefined> {
+    const problems = await findLiveProblems(id, context)
+    return problems.length > 0 ? refuse('settings-problems', t('AGENT_SETTINGS_UNUSABLE'), problems) : undefined
   }
 
   async function refuseStoredSettings(context: TurnContext): Promise<SendToSessionResult | undefined> {
@@ -355,6 +378,7 @@ export function setUpSending({ state, files, settings, runtimes, takeAttachments
   return {
     contexts,
     isBusy,
+    cancelPreparation,
     turnConfigOf,
     saveSession,
     members: {

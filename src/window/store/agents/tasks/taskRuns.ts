@@ -59,6 +59,8 @@ export function setUpTaskRuns({ list, taskProblems, presetNameOf }: TaskRunDeps)
   const contexts = new Map<string, RunContext>()
   /** Agents whose models are being looked at. */
   const starting = shallowReactive(new Set<string>())
+  /** Turns that ended while the window reloaded, by session. Gone when the runs of before are known. */
+  let endedBefore: Map<string, TurnOutcome> | undefined = new Map()
 
   function setRun(id: string, run: TaskRun | undefined): void {
     const next = new Map(runs.value)
@@ -170,7 +172,7 @@ export function setUpTaskRuns({ list, taskProblems, presetNameOf }: TaskRunDeps)
   /** A turn of some session has ended. */
   function advance(sessionId: string, outcome: TurnOutcome): void {
     const [id, run] = findRunIn(sessionId) ?? []
-    if (id === undefined || !run) return
+    if (id === undefined || !run) return void endedBefore?.set(sessionId, outcome)
     if (outcome.kind === 'error') void settleRun(id, { kind: 'failed', message: outcome.message })
     else if (outcome.kind === 'stopped' || run.stepIndex >= run.stepCount) void settleRun(id, outcome)
     else void sendStep(id, run.stepIndex + 1)
@@ -208,16 +210,20 @@ export function setUpTaskRuns({ list, taskProblems, presetNameOf }: TaskRunDeps)
     await settled
   }
 
-  /** After a start: runs whose turn still goes on are taken up again, the others were cut off. */
+  /** After a start: runs whose turn goes on, or has come to its end since, are taken up again; the others were cut off. */
   async function settleMarkedRuns(): Promise<void> {
+    const ended = endedBefore
+    endedBefore = undefined
     for (const task of list.tasks.value) {
       const { id, activeRun } = task
       if (!activeRun) continue
       const { sessionId, stepIndex, stepCount, scheduled = false } = activeRun
-      if (agent.sessionTurns[sessionId]) {
+      const end = ended?.get(sessionId)
+      if (end || agent.sessionTurns[sessionId]) {
         contexts.set(id, { plan: cloneForIpc(task), scheduled, control: new AbortController() })
         setRun(id, { sessionId, stepIndex, stepCount })
-        agent.quietSessionErrors(sessionId)
+        if (end) advance(sessionId, end)
+        else agent.quietSessionErrors(sessionId)
         continue
       }
       const outcome: AgentTaskOutcome = { kind: 'failed', at: Date.now(), sessionId, stepIndex, stepCount }
