@@ -1,6 +1,7 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
 import type { GameLibraryEntry } from '../../../common/types/agent.ts'
 import { useAgentMode } from '../../store/agents/agentMode.ts'
 import { settled } from '../../store/agents/testing.ts'
@@ -32,16 +33,19 @@ interface Situation {
 
 async function open({ game, vendor = 'oskir', answers }: Situation) {
   freshWindow({ detectOem: () => ({ vendor, manufacturer: vendor, overridden: false }), ...answers })
-  pretend(useAgentMode(), {
-    agentWorkspaceKind: 'games',
+  const agent = reactive({
+    agentWorkspaceKind: 'games' as const,
     currentGame: game ?? null,
     refreshCurrentGame: async () => {},
   })
+  pretend(useAgentMode(), agent)
   const bar = mount(GameBar, { global: { plugins: [getActivePinia()!] }, attachTo: document.body })
   await settled()
   const buttons = () => [...document.querySelectorAll<HTMLButtonElement>('button')]
   const nameOf = (button: HTMLElement) => button.getAttribute('aria-label') ?? button.textContent?.trim()
   return {
+    agent,
+    cover: () => bar.find('img').attributes('src'),
     text: () =>
       bar
         .findAll('b, small')
@@ -86,6 +90,14 @@ test.each([
   expect(bar.text()).toBe(words)
   expect(bar.names()).toEqual(names)
   expect(bar.off('Play')).toBe(!('game' in options))
+})
+
+test('a new cover is shown, though its file has the name of the one before', async () => {
+  const { agent, cover } = await open({ game: { ...draft, iconUrl: 'zmbx-media://games/boats/icon.png' } })
+  const before = cover()
+  agent.currentGame!.updatedAt = 1
+  await settled()
+  expect(cover()).not.toBe(before)
 })
 
 test('a game is put into the arcade under the name that was typed', async () => {

@@ -3,7 +3,7 @@ import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
-import type { AgentSession } from '../../parts/laterStores.ts'
+import type { AgentSession, AgentSessionTurn } from '../../parts/laterStores.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
 import { useHistorySessions } from '../../store/chat/history/historySessions.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
@@ -98,6 +98,18 @@ test('times stay true in a panel that stands open', async () => {
     'Yesterday',
   ])
   vi.useRealTimers()
+})
+
+test('a game that was named in a turn shows its name when the turn has ended', async () => {
+  const sessionTurns: Record<string, AgentSessionTurn> = { s: { state: 'running' } }
+  const agentMode = reactive({ sessions: {}, sessionTurns })
+  const { host } = await open()
+  standIn({ agentMode })
+  await flushPromises()
+  const before = host.callsOf('games:list').length
+  agentMode.sessionTurns = {}
+  await flushPromises()
+  expect(host.callsOf('games:list').length).toBe(before + 1)
 })
 
 test('Enter saves a name and presses nothing else; that of an input method doesn’t save a half-typed one', async () => {
