@@ -84,6 +84,9 @@ test('nothing but the page itself is for whoever has not signed in', async () =>
       (await post('/messages', { key: 'a', text: 'Hello' }, headers)).status,
     ]).toEqual([200, 401, 401, 401, 401, 401])
   }
+  // Cookies of other programs on this computer come along.
+  expect(await status('/session', { Cookie: `theme={"a":1}; x/y=2; ${phone.headers.Cookie}` })).toBe(204)
+
   // A form on another page can send this, with the cookie.
   const form = await fetch(address('/messages'), {
     method: 'POST',

@@ -7,7 +7,6 @@ import re
 from collections.abc import Callable
 from functools import cache
 from hashlib import sha256
-from http.cookies import SimpleCookie
 from http.server import BaseHTTPRequestHandler
 from pathlib import Path
 from socket import SHUT_RDWR, socket
@@ -122,8 +121,9 @@ class Handler(BaseHTTPRequestHandler):
         """Who reads what on the page is nobody's business."""
 
     def _is_signed_in(self) -> bool:
-        cookie = SimpleCookie(self.headers.get('Cookie', '')).get(COOKIE)
-        return bool(cookie) and self.server.sign_in.accepts(cookie.value)
+        # Other programs on this computer leave cookies of any form, which the library's reader gives up at.
+        cookies = (cookie.strip().partition('=') for cookie in self.headers.get('Cookie', '').split(';'))
+        return any(name == COOKIE and self.server.sign_in.accepts(value) for name, _, value in cookies)
 
     def _sign_in(self, password: str) -> None:
         address = self.client_address[0]

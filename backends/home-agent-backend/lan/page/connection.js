@@ -3,6 +3,12 @@
 const PAUSES = [500, 1500, 3000, 5000]
 /** Short gaps are nothing to tell. */
 const LOST_AFTER = 2500
+/** The computer gives a sign of life every 15 seconds: a connection without one is dead, whatever the phone thinks. */
+const SILENCE = 40_000
+/** A network that swallows everything refuses nothing either. */
+const CONNECTING = 12_000
+/** The computer refuses more. */
+const LARGEST_MESSAGE = 30_000_000
 
 export function connect({ onEvent, onLost, onSignedOut }) {
   let last = ''
@@ -10,24 +16,37 @@ export function connect({ onEvent, onLost, onSignedOut }) {
   let source
   let retry
   let lost
+  let silence
+
+  function expectWithin(time) {
+    clearTimeout(silence)
+    silence = setTimeout(open, time)
+  }
+
+  const loseSoon = () => (lost ??= setTimeout(() => onLost(true), LOST_AFTER))
 
   function open() {
     clearTimeout(retry)
     source?.close()
+    expectWithin(CONNECTING)
+    loseSoon()
     source = new EventSource(`/events?after=${last}`)
     source.onopen = () => {
       attempts = 0
       clearTimeout(lost)
       lost = undefined
+      expectWithin(SILENCE)
       onLost(false)
     }
     source.onmessage = ({ data, lastEventId }) => {
+      expectWithin(SILENCE)
       if (lastEventId) last = lastEventId
       onEvent(JSON.parse(data))
     }
     source.onerror = () => {
+      clearTimeout(silence)
       source.close()
-      lost ??= setTimeout(() => onLost(true), LOST_AFTER)
+      loseSoon()
       retry = setTimeout(again, PAUSES[Math.min(attempts++, PAUSES.length - 1)])
     }
   }
@@ -37,6 +56,8 @@ export function connect({ onEvent, onLost, onSignedOut }) {
     if ((await isSignedIn()) !== false) return open()
     clearTimeout(lost)
     lost = undefined
+    source?.close()
+    clearTimeout(silence)
     onSignedOut()
   }
 
@@ -50,13 +71,14 @@ export function connect({ onEvent, onLost, onSignedOut }) {
 /** Nothing when the computer can't be reached. */
 export async function isSignedIn() {
   try {
-    return (await fetch('/session')).status !== 401
+    return (await fetch('/session', { signal: AbortSignal.timeout(8000) })).status !== 401
   } catch {
     return undefined
   }
 }
 
-export function post(path, content) {
-  const signal = AbortSignal.timeout(path === '/sign-in' ? 15_000 : 120_000)
-  return fetch(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(content), signal })
+export function post(path, content, signal = AbortSignal.timeout(15_000)) {
+  const body = JSON.stringify(content)
+  if (body.length > LARGEST_MESSAGE) return Promise.resolve(new Response(null, { status: 413 }))
+  return fetch(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body, signal })
 }

@@ -6,15 +6,19 @@ const MOST_PIXELS = 1_000_000
 
 export function drawMedium({ kind, url, name }, caption) {
   if (kind === 'voice') return player(url)
-  if (kind === 'document') {
-    return element('a', { className: 'file', href: url, download: name || 'file' }, icon('file-text'), name || 'file')
-  }
-  const shown =
-    kind === 'video'
-      ? element('video', { src: url, controls: true, playsInline: true, preload: 'metadata' })
-      : element('a', { href: url, target: '_blank' }, element('img', { src: url, alt: caption || '', loading: 'lazy' }))
-  return element('figure', {}, shown, ...(caption ? [element('figcaption', {}, caption)] : []))
+  if (kind === 'document') return drawFile(url, name)
+  if (kind === 'video') return figure(element('video', { src: url, controls: true, playsInline: true, preload: 'metadata' }), caption)
+  const picture = element('img', { src: url, alt: caption || '', loading: 'lazy' })
+  const drawn = figure(element('a', { href: url, target: '_blank' }, picture), caption)
+  // Not every browser reads what a camera makes.
+  picture.onerror = () => drawn.replaceWith(drawFile(url, name))
+  return drawn
 }
+
+const figure = (shown, caption) => element('figure', {}, shown, ...(caption ? [element('figcaption', {}, caption)] : []))
+
+const drawFile = (url, name = 'file') =>
+  element('a', { className: 'file', href: url, download: name }, icon('file-text'), name)
 
 function player(url) {
   const sound = new Audio(url)
@@ -40,10 +44,11 @@ function player(url) {
   return element('p', { className: 'player' }, button, at, time)
 }
 
-/** As the channel takes it: under which name, and its content. */
+/** As the channel takes it: under which name, and its content. A picture that the browser can't read is a document like others. */
 export async function readFile(file) {
-  const kind = file.type.startsWith('image/') ? 'images' : file.type.startsWith('audio/') ? 'audio' : 'documents'
-  const content = kind === 'images' ? await smaller(file) : file
+  const picture = file.type.startsWith('image/') ? await smaller(file).catch(() => undefined) : undefined
+  const kind = picture ? 'images' : file.type.startsWith('audio/') ? 'audio' : 'documents'
+  const content = picture ?? file
   const data = await new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(reader.result)
@@ -56,17 +61,19 @@ export async function readFile(file) {
 }
 
 async function smaller(file) {
-  try {
-    const picture = await createImageBitmap(file, { imageOrientation: 'from-image' })
-    const scale = Math.min(1, Math.sqrt(MOST_PIXELS / (picture.width * picture.height)))
-    if (scale === 1 && /jpeg|png|webp/.test(file.type)) return file
-    const canvas = element('canvas', {
-      width: Math.round(picture.width * scale),
-      height: Math.round(picture.height * scale),
-    })
-    canvas.getContext('2d').drawImage(picture, 0, 0, canvas.width, canvas.height)
-    return await new Promise((resolve) => canvas.toBlob((made) => resolve(made ?? file), 'image/jpeg', 0.88))
-  } catch {
-    return file
-  }
+  const picture = await createImageBitmap(file, { imageOrientation: 'from-image' })
+  const scale = Math.min(1, Math.sqrt(MOST_PIXELS / (picture.width * picture.height)))
+  if (scale === 1 && /jpeg|png|webp/.test(file.type)) return file
+  const canvas = element('canvas', {
+    width: Math.round(picture.width * scale),
+    height: Math.round(picture.height * scale),
+  })
+  const brush = canvas.getContext('2d')
+  // What was transparent would be black.
+  brush.fillStyle = 'white'
+  brush.fillRect(0, 0, canvas.width, canvas.height)
+  brush.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  return new Promise((resolve, reject) =>
+    canvas.toBlob((made) => (made ? resolve(made) : reject(new Error('No picture'))), 'image/jpeg', 0.88),
+  )
 }

@@ -1,6 +1,8 @@
 /** The chat: what was said stands in the log, newest by the field. */
+import { createAttachments, drawAttached } from './attachments.js'
 import { connect, isSignedIn, post } from './connection.js'
-import { drawMedium, readFile } from './media.js'
+import { drawMedium } from './media.js'
+import { createOutbox } from './outbox.js'
 import { drawSign, drawWords, element, icon } from './words.js'
 
 const ANSWER = 'answer'
@@ -11,8 +13,6 @@ const log = $('log')
 const column = log.firstElementChild
 const [chat, field, typing] = [document.querySelectorAll('header, main, footer'), $('message'), $('typing')]
 
-/** Said here, by key: they come back from the computer. */
-const sent = new Map()
 /** By the number under which a message is edited. */
 const messages = new Map()
 let live
@@ -21,9 +21,14 @@ let liveText = ''
 let run
 let answered
 let answerKey
-let attached = []
 
 const connection = connect({ onEvent: take, onLost: showLost, onSignedOut: () => show(false) })
+const outbox = createOutbox({
+  onSignedOut: () => show(false),
+  onDecided: (article) => article.matches('.mine') && add(article),
+  onUnheard: connection.again,
+})
+const attachments = createAttachments($('files'), $('attached'))
 
 void isSignedIn().then((yes) => {
   show(yes !== false)
@@ -101,8 +106,7 @@ const handlers = {
     liveText = ''
   },
   mine({ key, text, media }) {
-    if (sent.has(key)) return settle(key)
-    add(mine(text, media.map((one) => drawMedium(one))))
+    if (!outbox.hasArrived(key)) add(mine(text, media.map((one) => drawMedium(one))))
   },
   update({ keep, text }) {
     liveText = liveText.slice(0, keep) + text
@@ -122,18 +126,18 @@ const handlers = {
   post: (event) => fill(add(element('article', {}, words())), event),
   edit({ id, text }) {
     const place = messages.get(id)
-    place?.querySelector('.buttons')?.remove()
+    for (const settled of place?.querySelectorAll('.buttons, .alarm') ?? []) settled.remove()
     if (place) drawWords(place.querySelector('.words'), text)
   },
   media(event) {
-    const place = add(element('article', {}, words(), drawMedium(event, event.text)))
+    const place = add(element('article', { className: 'medium' }, words(), drawMedium(event, event.text)))
     fill(place, { ...event, text: '' })
   },
   typing({ on }) {
     typing.hidden = !on
   },
   history({ messages: past }) {
-    for (const shown of column.querySelectorAll('article:not(#typing)')) shown.remove()
+    while (typing.previousElementSibling.matches('article')) typing.previousElementSibling.remove()
     live = undefined
     liveText = ''
     for (const { role, text, media } of past) {
@@ -171,13 +175,15 @@ function fill(place, { id, text, buttons, answer_title: title }) {
 
 /* What goes */
 
+/** By message, what was tapped last. */
+const taps = new Map()
+
 function press(key, id, data, title) {
   if (data === ANSWER) return answer(id, title, key)
-  for (const other of key.parentElement.children) other.setAttribute('aria-pressed', String(other === key))
-  post('/messages', { key: newKey(), callback: data }).then(
-    ({ ok }) => ok || key.setAttribute('aria-pressed', 'false'),
-    () => key.setAttribute('aria-pressed', 'false'),
-  )
+  const row = key.parentElement
+  for (const other of row.children) other.setAttribute('aria-pressed', String(other === key))
+  outbox.forget(taps.get(row))
+  taps.set(row, outbox.send(row.parentElement, { callback: data }, { isKept: false }))
 }
 
 function answer(id, title, key) {
@@ -195,49 +201,23 @@ function mine(text, media = []) {
   return element('article', { className: 'mine' }, ...media, element('div', { className: 'words' }, text))
 }
 
-function say(content, media) {
-  const key = newKey()
-  const article = add(mine(content.text ?? '', media))
-  sent.set(key, { article, content: { ...content, key } })
+/** It stands last until it has arrived: the computer may be writing something else. */
+function say({ text, media, content, key }) {
+  const article = mine(text ?? '', media)
+  column.append(article)
+  outbox.send(article, content, { key })
   $('start').hidden = true
   showEnd()
-  void deliver(key)
-}
-
-/** Under the same key, so that what did arrive isn't said twice. */
-async function deliver(key) {
-  const { article, content } = sent.get(key)
-  article.classList.add('sending')
-  article.querySelector('.alarm')?.remove()
-  const answer = await post('/messages', content).catch(() => undefined)
-  if (answer?.ok) return settle(key)
-  if (answer?.status === 401) show(false)
-  article.classList.remove('sending')
-  const again = element('button', { className: 'link', type: 'button', onclick: () => void deliver(key) }, 'Send again')
-  const reason = answer?.status === 413 ? 'Too large to send' : 'Not sent'
-  article.append(element('p', { className: 'alarm' }, icon('circle-x'), reason, again))
-}
-
-function settle(key) {
-  const { article } = sent.get(key)
-  article.classList.remove('sending')
-  article.querySelector('.alarm')?.remove()
 }
 
 $('composer').onsubmit = (event) => {
   event.preventDefault()
   const text = field.value.trim()
-  if (!text && attached.length === 0) return
-  const content = { ...(text && { text }), ...(answered && { reply_to: answered }) }
-  for (const { kind, file } of attached) (content[kind] ??= []).push(file)
-  const media = attached.map(({ kind, file, url }) =>
-    drawMedium({ kind: { images: 'photo', audio: 'voice', documents: 'document' }[kind], url, name: file.filename }),
-  )
-  attached = []
-  showAttached()
+  if (!text && attachments.isEmpty()) return
+  const message = { ...(text && { text }), ...(answered && { reply_to: answered }) }
   field.value = ''
   if (answered) answer()
-  say(content, media)
+  say({ text, ...attachments.takeInto(message) })
 }
 
 field.onkeydown = (event) => {
@@ -249,44 +229,19 @@ field.onkeydown = (event) => {
 }
 
 for (const button of $('start').querySelectorAll('button')) {
-  button.onclick = () => say({ text: button.dataset.command }, [])
+  const { command: text } = button.dataset
+  button.onclick = () => say({ text, content: { text } })
 }
 
 $('attach').onclick = () => $('files').click()
-$('files').onchange = async ({ currentTarget }) => {
-  const files = [...currentTarget.files]
-  currentTarget.value = ''
-  for (const file of files) attached.push({ ...(await readFile(file)), url: URL.createObjectURL(file), name: file.name })
-  showAttached()
-  field.focus()
-}
-
-function showAttached() {
-  const chips = attached.map((one) => {
-    const picture = one.kind === 'images' ? element('img', { src: one.url, alt: '' }) : icon(one.kind === 'audio' ? 'mic' : 'file-text')
-    const chip = element('button', { type: 'button' }, picture, element('span', {}, one.name), icon('x'))
-    chip.setAttribute('aria-label', `Remove ${one.name}`)
-    chip.onclick = () => {
-      attached = attached.filter((other) => other !== one)
-      showAttached()
-    }
-    return chip
-  })
-  $('attached').replaceChildren(...chips)
-  $('attached').hidden = chips.length === 0
-}
 
 /* Without a connection */
 
 function showLost(isLost) {
   $('lost').hidden = !isLost
   document.querySelector('.send').disabled = isLost
-  if (isLost) return
-  for (const [key, { article }] of sent) if (article.querySelector('.alarm')) void deliver(key)
+  if (!isLost) outbox.sendAgain()
 }
 $('retry').onclick = () => void connection.again()
 
-/** `randomUUID` exists only where the connection is encrypted. */
-function newKey() {
-  return [...crypto.getRandomValues(new Uint8Array(12))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
-}
+for (const [key, content] of outbox.left()) say({ text: content.text, media: drawAttached(content), content, key })

@@ -1,0 +1,66 @@
+/** The page for phones on a bad network, with the real service and nobody behind it but the test. */
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { copyShippedResources } from '../../scripts/shippedResources.ts'
+import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
+import { temporaryFolder } from '../fakes/tree.ts'
+import { startService, type Service } from '../services/startService.ts'
+import { openPhone, PASSWORD, signIn, type Phone } from './phone.ts'
+
+let service: Service
+let phone: Phone
+let start: () => Promise<void>
+
+beforeEach(async () => {
+  const [resources, state] = [temporaryFolder(), temporaryFolder()]
+  await copyShippedResources(join(import.meta.dirname, '../..'), resources)
+  const port = await findFreePort(44000, 45000)
+  start = async () => {
+    service = await startService({ folder: join(resources, 'home-agent'), env: { ZMBX_STATE_DIR: state } })
+    await service.call('/channel/local-web/config', { password: PASSWORD, port: String(port) })
+  }
+  await start()
+  phone = await openPhone(`http://127.0.0.1:${port}/`)
+  onTestFinished(async () => {
+    await phone.close()
+    await service.stop()
+  })
+  await signIn(phone)
+  await phone.page.getByLabel('Message').waitFor()
+})
+
+const collect = async () => (await service.call('/channel/local-web/poll')).json()
+
+test('what nobody heard arrives once, also when the phone has ended the page meanwhile', async () => {
+  const { page } = phone
+  await service.stop()
+  await page.locator('#files').setInputFiles(join(import.meta.dirname, '../../modes/base/demo/house.jpg'))
+  await phone.say('What house is this?')
+  await page.getByText('Not sent').waitFor()
+  await start()
+  await page.reload()
+  await expect.poll(() => page.locator('article.mine:not(.sending) img').count()).toBe(1)
+  expect(await collect()).toMatchObject([{ text: 'What house is this?', images: [{ mime: 'image/jpeg' }] }])
+  await page.reload()
+  await page.getByText('What house is this?').waitFor()
+  expect([await page.locator('article.mine').count(), await collect()]).toEqual([1, []])
+})
+
+test('a tap that nobody heard goes again, unless its owner has changed their mind', async () => {
+  const { page } = phone
+  const buttons = [
+    [
+      { text: 'Yes', callbackData: 'yes' },
+      { text: 'No', callbackData: 'no' },
+    ],
+  ]
+  await service.call('/channel/local-web/send/keyboard', { text: 'Sure?', buttons })
+  await phone.hears('Sure?')
+  await service.stop()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  await page.getByText('Not sent').waitFor()
+  await page.getByRole('button', { name: 'No', exact: true }).click()
+  await start()
+  await expect.poll(collect).toMatchObject([{ callback: 'no' }])
+  await expect.poll(() => page.getByText('Not sent').count()).toBe(0)
+})
