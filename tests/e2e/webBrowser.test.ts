@@ -117,6 +117,21 @@ test('no page makes its answer long, whatever it does to the language', async ()
   expect(browser.getState().title.length).toBeLessThan(5000)
 })
 
+test('a load that nobody waits for any more ends at once, and so does one that still stands in line', async () => {
+  pages['/never'] = () => {}
+  const stop = new AbortController()
+  const stopped = [browser.navigate(`${address}/never`, stop.signal), browser.search('x', 1, stop.signal)]
+  const next = browser.navigate(`${address}/story`)
+  stop.abort(new Error('Stopped'))
+  await Promise.all(stopped.map((load) => expect(load).rejects.toThrow('Stopped')))
+  expect((await next).title).toBe('Story')
+})
+
+test('a page that leads on before it has loaded is followed', async () => {
+  pages['/leads-on'] = '<script>location.replace("/story")</script><img src="/never">'
+  expect((await browser.navigate(`${address}/leads-on`)).title).toBe('Story')
+})
+
 test('closing ends a load in progress, and the next question opens it again', async () => {
   const asked = Promise.withResolvers<void>()
   pages['/slow'] = () => asked.resolve()

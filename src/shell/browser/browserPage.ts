@@ -42,11 +42,11 @@ export interface BrowserPage {
   readonly isClosed: boolean
   /**
    * Settles when the page has loaded, or with what has arrived once the time is over. Rejects with "Failed to load <url>:
-   * <name> (<code>)", also when nothing has arrived by then.
+   * <name> (<code>)", also when nothing has arrived by then. A signal counts only together with a time.
    */
-  navigate(url: string, timeoutMs?: number): Promise<PageAnswer>
+  navigate(url: string, timeoutMs?: number, signal?: AbortSignal): Promise<PageAnswer>
   /** Waits for a page that may load now, after a click for instance. */
-  settle(timeoutMs: number): Promise<void>
+  settle(timeoutMs: number, signal?: AbortSignal): Promise<void>
   /** False when there is nothing to go back to. */
   goBack(): Promise<boolean>
   /** Runs a script as if the user had, and answers its value as plain data. Rejects with `PageHangsError`. */
@@ -158,17 +158,18 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     get isClosed() {
       return isClosed
     },
-    async navigate(address, timeoutMs) {
+    async navigate(address, timeoutMs, signal) {
       lastAnswer = undefined
-      const isOver = await within(loads.load(address), timeoutMs)
+      const isOver = await within(loads.load(address), timeoutMs, signal)
       if (isOver) {
         page.tell('Page.stopLoading')
+        signal?.throwIfAborted()
         if (!lastAnswer) throw new Error(`Failed to load ${address}: ERR_TIMED_OUT (-7)`)
       }
       return lastAnswer ?? {}
     },
-    async settle(timeoutMs) {
-      await within(loads.nextLoad(), timeoutMs)
+    async settle(timeoutMs, signal) {
+      await within(loads.nextLoad(), timeoutMs, signal)
     },
     async goBack() {
       const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
@@ -245,12 +246,12 @@ function followConsole(page: DevToolsSession, tell: (message: { kind: string; te
   page.tell('Log.enable')
 }
 
-/** Whether the time was over before the work. */
-async function within(work: Promise<void>, timeoutMs: number | undefined): Promise<boolean> {
+/** Whether the time was over before the work, or nobody waits for it any more. */
+async function within(work: Promise<void>, timeoutMs: number | undefined, signal?: AbortSignal): Promise<boolean> {
   const done = work.then(() => false)
   if (timeoutMs === undefined) return done
   done.catch(() => {})
-  return Promise.race([done, delay(timeoutMs, true, { ref: false })])
+  return Promise.race([done, delay(timeoutMs, true, { ref: false, signal }).catch(() => true)])
 }
 
 async function reacting<Answer>(work: Promise<Answer>, timeoutMs: number | undefined): Promise<Answer> {

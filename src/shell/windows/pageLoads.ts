@@ -27,12 +27,21 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
   let loading = 0
   let underWay: Promise<Protocol.Page.NavigateResponse> | undefined
   let lastLoaded: string | undefined
+  let current: string | undefined
+  /** Which document came after which, while somebody waits for one: a page may lead on before it has loaded. */
+  const leadsTo = new Map<string, string>()
   /** Resumed at every end of a loading, for those who wait to see whether it was theirs. */
   let changed = Promise.withResolvers<void>()
 
   function leaveDocument() {
     if (hasDocument) events.pageDestroyed()
     hasDocument = false
+  }
+
+  function hasArrived(loaderId: string): boolean {
+    let last = loaderId
+    for (let next = leadsTo.get(last); next !== undefined; next = leadsTo.get(last)) last = next
+    return lastLoaded === last
   }
 
   function endLoading() {
@@ -42,6 +51,12 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
 
   page.on('Page.frameNavigated', ({ frame, type }) => {
     if (frame.id !== frameId) return
+    if (loading > 0 && current !== undefined && current !== frame.loaderId) {
+      // One that comes back leads nowhere yet.
+      leadsTo.delete(frame.loaderId)
+      leadsTo.set(current, frame.loaderId)
+    }
+    current = frame.loaderId
     // Such a page comes back as it was left, and loads nothing.
     if (type === 'BackForwardCacheRestore') endLoading()
     leaveDocument()
@@ -77,9 +92,10 @@ export function followLoads(page: DevToolsSession, frameId: string, events: Load
           events.loadFailed(failure)
           throw new Error(`Failed to load ${url}: ${failure.description} (${failure.code})`)
         }
-        while (loaderId !== undefined && lastLoaded !== loaderId) await changed.promise
+        while (loaderId !== undefined && !hasArrived(loaderId)) await changed.promise
       } finally {
         loading--
+        if (loading === 0) leadsTo.clear()
       }
     },
     async reload() {

@@ -4,6 +4,7 @@
  * keep the others waiting for longer than its limits.
  */
 import { z } from 'zod'
+import { abortable } from '../../../common/lib/abortable.ts'
 import type {
   WebBrowserInteraction,
   WebBrowserState,
@@ -86,8 +87,9 @@ export function createWebBrowser(options: WebBrowserOptions) {
   }
 
   /** One after another, in the order of the calls; a failure concerns its caller alone. */
-  function inLine<Result>(work: (page: BrowserPage) => Promise<Result>): Promise<Result> {
+  function inLine<Result>(work: (page: BrowserPage) => Promise<Result>, signal?: AbortSignal): Promise<Result> {
     const result = lastInLine.then(async () => {
+      signal?.throwIfAborted()
       const current = await livePage()
       try {
         return await work(current)
@@ -98,12 +100,12 @@ export function createWebBrowser(options: WebBrowserOptions) {
       }
     })
     lastInLine = result.catch(() => {})
-    return result
+    return abortable(result, signal)
   }
 
-  async function load(current: BrowserPage, url: string): Promise<WebPageSnapshot> {
+  async function load(current: BrowserPage, url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
     log.info(`Navigating web browser to ${url}`, 'web-browser')
-    await current.navigate(url, LOAD_MS)
+    await current.navigate(url, LOAD_MS, signal)
     return read(current)
   }
 
@@ -114,9 +116,13 @@ export function createWebBrowser(options: WebBrowserOptions) {
     return { ...snapshot, links: links.map((link, index) => ({ index, ...link })) }
   }
 
-  async function click(current: BrowserPage, { linkIndex, selector }: { linkIndex?: number; selector?: string }) {
+  async function click(
+    current: BrowserPage,
+    { linkIndex, selector }: { linkIndex?: number; selector?: string },
+    signal?: AbortSignal,
+  ) {
     if (selector !== undefined) {
-      const settled = current.settle(AFTER_CLICK_MS)
+      const settled = current.settle(AFTER_CLICK_MS, signal)
       settled.catch(() => {})
       if (!(await current.evaluateApart(clickScript(selector), REACTION_MS))) {
         throw new Error(`No element matched selector: ${selector}`)
@@ -127,7 +133,7 @@ export function createWebBrowser(options: WebBrowserOptions) {
     if (linkIndex === undefined) throw new Error('click requires either a linkIndex or a selector')
     const address = await current.evaluateApart(linkScript(linkIndex), REACTION_MS)
     if (typeof address !== 'string') throw new Error(`No link at index ${linkIndex}`)
-    return load(current, webAddress(address))
+    return load(current, webAddress(address), signal)
   }
 
   async function close(): Promise<WebBrowserState> {
@@ -137,47 +143,49 @@ export function createWebBrowser(options: WebBrowserOptions) {
     return getState()
   }
 
+  /* Whoever gives a signal and fires it ends the load that it waits for, so that the next one needn't wait for it, too. */
   return {
     getState,
 
-    async navigate(url: string): Promise<WebPageSnapshot> {
+    async navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
       const address = webAddress(url)
-      return inLine((current) => load(current, address))
+      return inLine((current) => load(current, address, signal), signal)
     },
 
     readPage: () => inLine(read),
 
-    async search(query: string, maxResults?: number): Promise<WebSearchResults> {
+    async search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults> {
       const words = query.trim()
       if (words === '') throw new Error('No search query provided')
       const count = Math.min(MOST_RESULTS, Math.max(1, Math.trunc(maxResults || USUAL_RESULTS)))
       const address = resultsAddress(searchAddress(), words)
       return inLine(async (current) => {
         log.info(`Searching web for: ${words}`, 'web-browser')
-        const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS)
+        const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
         // Without results nobody could tell it from a search that found nothing.
         if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
         const answer = await current.evaluateApart(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
         tellState()
         return { query: words, results: resultsSchema.parse(answer) }
-      })
+      }, signal)
     },
 
-    interact: (interaction: WebBrowserInteraction): Promise<WebPageSnapshot> =>
+    interact: (interaction: WebBrowserInteraction, signal?: AbortSignal): Promise<WebPageSnapshot> =>
       inLine(async (current) => {
-        if (interaction.action === 'click') return click(current, interaction)
+        if (interaction.action === 'click') return click(current, interaction, signal)
         if (interaction.action === 'scroll') {
           await current.evaluateApart(scrollScript(interaction.selector), REACTION_MS)
         } else {
-          const settled = current.settle(AFTER_CLICK_MS)
+          const settled = current.settle(AFTER_CLICK_MS, signal)
           settled.catch(() => {})
           if (await current.goBack()) await settled
         }
         return read(current)
-      }),
+      }, signal),
 
     /** Base64, without a data URI's head. */
-    screenshot: () => inLine(async (current) => (await current.screenshot(REACTION_MS)).toString('base64')),
+    screenshot: (signal?: AbortSignal) =>
+      inLine(async (current) => (await current.screenshot(REACTION_MS)).toString('base64'), signal),
 
     /* These take effect at once, whatever the page is doing. */
 

@@ -6,8 +6,8 @@ import { textResult, type AgentTool } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
 
 export interface WebCapabilityDeps {
-  search(query: string, maxResults?: number): Promise<WebSearchResults>
-  navigate(url: string): Promise<WebPageSnapshot>
+  search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults>
+  navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot>
 }
 
 const SEARCH = 'web_search'
@@ -43,13 +43,13 @@ export function createWebCapability({ search, navigate }: WebCapabilityDeps): Ag
           query: { type: 'string', description: 'What to search for.' },
           maxResults: { type: 'number', description: 'How many results to return (default 8).' },
         },
-        run: async ({ query, maxResults }: { query: string; maxResults?: number }) =>
-          formatSearchResults(await search(query, maxResults)),
+        run: async ({ query, maxResults }: { query: string; maxResults?: number }, signal) =>
+          formatSearchResults(await search(query, maxResults, signal)),
       }),
       tool(FETCH, 'Open a public web page and return its readable text and links.', {
         required: ['url'],
         properties: { url: { type: 'string', description: 'Full http(s) URL of the page to read.' } },
-        run: async ({ url }: { url: string }) => formatPage(await navigate(url)),
+        run: async ({ url }: { url: string }, signal) => formatPage(await navigate(url, signal)),
       }),
     ],
   }
@@ -58,7 +58,7 @@ export function createWebCapability({ search, navigate }: WebCapabilityDeps): Ag
 interface WebTool {
   required: string[]
   properties: Record<string, unknown>
-  run(input: Record<string, unknown>): Promise<string>
+  run(input: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
 /** A failure is an answer, too: the model reads it and tries another source. */
@@ -68,8 +68,8 @@ function tool(name: string, description: string, { run, ...schema }: WebTool): A
     label: name,
     description,
     parameters: { type: 'object', additionalProperties: false, ...schema },
-    execute: (_id, input) =>
-      run(input).then(
+    execute: (_id, input, signal) =>
+      run(input, signal).then(
         (text) => textResult(text),
         (error) => textResult(`Error: ${extractMessage(error)}`),
       ),

@@ -44,8 +44,8 @@ test('the web tools pass on what the model wants, and say what they do', async (
   await run(tools.interactWithWebPage, { action: 'click', linkIndex: 2, selector: '' })
   await run(tools.interactWithWebPage, { action: 'forward' })
   expect(browser.interact.mock.calls).toEqual([
-    [{ action: 'click', linkIndex: 2, selector: undefined }],
-    [{ action: 'back' }],
+    [{ action: 'click', linkIndex: 2, selector: undefined }, abortSignal],
+    [{ action: 'back' }, abortSignal],
   ])
   expect([
     await run(tools.screenshotWebPage, {}),

@@ -10,30 +10,37 @@ import type {
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
-/** What they need of the browser. What a failure says is written for the model and the user alike. */
+/**
+ * What they need of the browser. What a failure says is written for the model and the user alike. A signal that fires also
+ * ends the load, so that the next question needn't wait for it.
+ */
 export interface ChatWebBrowser {
-  search(query: string, maxResults?: number): Promise<WebSearchResults>
-  navigate(url: string): Promise<WebPageSnapshot>
-  interact(interaction: WebBrowserInteraction): Promise<WebPageSnapshot>
+  search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults>
+  navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot>
+  interact(interaction: WebBrowserInteraction, signal?: AbortSignal): Promise<WebPageSnapshot>
   /** A PNG in base64. */
-  screenshot(): Promise<string>
+  screenshot(signal?: AbortSignal): Promise<string>
   getState(): Pick<WebBrowserState, 'currentUrl'>
 }
 
 export function createWebTools(browser: ChatWebBrowser, { trackChatToolActivity }: ChatToolActivities) {
   /** Shown while it runs, with what it is about. */
-  function browsing(label: string, detailOf: (input: Input) => string, work: (input: Input) => Promise<unknown>) {
-    const body: ChatToolBody = (input, _call, { request: { conversationKey } }) => {
+  function browsing(
+    label: string,
+    detailOf: (input: Input) => string,
+    work: (input: Input, signal: AbortSignal) => Promise<unknown>,
+  ) {
+    const body: ChatToolBody = (input, { abortSignal }, { request: { conversationKey } }) => {
       const read = isRecord(input) ? input : {}
       const activity = { category: 'browsing', label, detail: detailOf(read), conversationKey } as const
-      return trackChatToolActivity(activity, () => work(read))
+      return trackChatToolActivity(activity, () => work(read, abortSignal))
     }
     return body
   }
 
-  async function screenshotWebPage() {
+  async function screenshotWebPage(_input: Input, signal: AbortSignal) {
     try {
-      const picture = await browser.screenshot()
+      const picture = await browser.screenshot(signal)
       if (picture === '') return { ok: false, message: 'Could not capture the page (no image returned).' }
       return { ok: true, message: 'Captured the page.', dataUri: `data:image/png;base64,${picture}` }
     } catch (error) {
@@ -42,14 +49,16 @@ export function createWebTools(browser: ChatWebBrowser, { trackChatToolActivity 
   }
 
   return {
-    searchWeb: browsing('Searching the web…', textOf('query'), (input) =>
-      browser.search(textOf('query')(input), numberIn(input, 'maxResults')),
+    searchWeb: browsing('Searching the web…', textOf('query'), (input, signal) =>
+      browser.search(textOf('query')(input), numberIn(input, 'maxResults'), signal),
     ),
-    browseWeb: browsing('Browsing the web…', textOf('url'), (input) => browser.navigate(textOf('url')(input))),
+    browseWeb: browsing('Browsing the web…', textOf('url'), (input, signal) =>
+      browser.navigate(textOf('url')(input), signal),
+    ),
     interactWithWebPage: browsing(
       'Browsing the web…',
       () => browser.getState().currentUrl,
-      (input) => browser.interact(readInteraction(input)),
+      (input, signal) => browser.interact(readInteraction(input), signal),
     ),
     screenshotWebPage: browsing('Capturing the page…', () => browser.getState().currentUrl, screenshotWebPage),
   }
