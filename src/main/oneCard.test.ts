@@ -388,21 +388,11 @@ async function createWorld() {
     log,
   })
   const work = createRunningWork({
-    queue: {
-      ...orchestrator,
-      cancelAllArtifactRuns(reason) {
-        orchestrator.cancelAllArtifactRuns(reason)
-        for (const runKey of chat.activeMediaAgentRunKeys()) chat.cancelMediaAgentRun(runKey)
-      },
-    },
-    openChatTurns: chat.openChatTurns,
-    cancelConversationTurn: chat.cancelConversationTurn,
-    rejectQuestions(reason) {
-      permissions.rejectAllPermissionPrompts(reason)
-      chat.rejectAllChatAsks(reason)
-      artifact.rejectAllMediaRequests(reason)
-      userWaits.clearRendererWaits()
-    },
+    orchestrator,
+    chat,
+    permissions,
+    artifact,
+    userWaits,
     closeAsk: { attachWindow() {} },
     warn: (message) => void faults.push(message),
   })

@@ -293,26 +293,6 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     readAgentTasks: agentTaskFiles.readAgentTasks,
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
-  const work = createRunningWork({
-    queue: {
-      ...orchestrator,
-      cancelAllArtifactRuns(reason) {
-        orchestrator.cancelAllArtifactRuns(reason)
-        // The specialist would go on and ask for more.
-        for (const runKey of chat.activeMediaAgentRunKeys()) chat.cancelMediaAgentRun(runKey)
-      },
-    },
-    openChatTurns: chat.openChatTurns,
-    cancelConversationTurn: chat.cancelConversationTurn,
-    rejectQuestions(reason) {
-      permissions.rejectAllPermissionPrompts(reason)
-      chat.rejectAllChatAsks(reason)
-      artifact.rejectAllMediaRequests(reason)
-      userWaits.clearRendererWaits()
-    },
-    closeAsk,
-    warn,
-  })
 
   const presets = createPresets({
     settings,
@@ -352,6 +332,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     reports: { ...eventBus, saveMediaItems: mediaItemFiles.saveMediaItems, log },
     log,
   })
+  const work = createRunningWork({ orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn })
   // What a visitor has made goes with the visitor, whoever ran it.
   eventBus.onKernelEvent((event) => {
     if (event.type !== 'artifact-item') return

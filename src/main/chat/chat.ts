@@ -1,6 +1,6 @@
 /** The chat: the engine that runs turns, with the models, keys, questions and tools that it works with. */
-import type { RunnableTool } from '../../common/lib/chat/tools/runnableTools.ts'
 import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
+import type { ZmbxToolName } from '../../common/types/message.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
@@ -98,7 +98,7 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     warn: (message) => log.warn(message, 'chat'),
   })
   const speech = { ...asks, ...activities, saveGeneratedAudioFile: options.saveGeneratedAudioFile }
-  const byName: Record<RunnableTool, ChatToolBody> = {
+  const byName: Record<ZmbxToolName, ChatToolBody> = {
     ...mediaTools,
     visualizeObjectDetections: createDetectionsTool(options.runInPage),
     captureScreenshot: createScreenshotTool({ ...activities, captureWindow: options.captureWindow }),

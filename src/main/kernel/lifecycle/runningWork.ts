@@ -6,57 +6,76 @@ import { setKernelEventWindow } from '../events/eventBus.ts'
 import type { TextRequest } from '../orchestrator/textRequests.ts'
 
 export interface RunningWorkCollaborators {
-  queue: {
+  orchestrator: {
     submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
     finishTextRequest(runId: string): void
     openArtifactRuns(): readonly unknown[]
     cancelAllArtifactRuns(reason: string): void
   }
-  openChatTurns(): readonly { conversationKey: string }[]
-  cancelConversationTurn(conversationKey: string): void
-  /** Questions that a page was asked: it can't answer any more. */
-  rejectQuestions(reason: string): void
+  chat: {
+    openChatTurns(): readonly { conversationKey: string }[]
+    cancelConversationTurn(conversationKey: string): void
+    activeMediaAgentRunKeys(): string[]
+    cancelMediaAgentRun(runKey: string): void
+    rejectAllChatAsks(reason: string): void
+  }
+  permissions: { rejectAllPermissionPrompts(reason: string): void }
+  artifact: { rejectAllMediaRequests(reason: string): void }
+  userWaits: { clearRendererWaits(): void }
   closeAsk: { attachWindow(window: ShellWindow): void }
   warn(message: string): void
 }
 
 const WINDOW_REPLACED = 'The app window was replaced'
 
-export function createRunningWork({ queue, closeAsk, warn, ...work }: RunningWorkCollaborators) {
-  const settleQuestions = () => work.rejectQuestions(WINDOW_REPLACED)
-  const cancelMediaRuns = () => queue.cancelAllArtifactRuns(WINDOW_REPLACED)
+export function createRunningWork(collaborators: RunningWorkCollaborators) {
+  const { orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn } = collaborators
+
+  /** A page that is gone can't answer any more. */
+  function settleQuestions() {
+    permissions.rejectAllPermissionPrompts(WINDOW_REPLACED)
+    chat.rejectAllChatAsks(WINDOW_REPLACED)
+    artifact.rejectAllMediaRequests(WINDOW_REPLACED)
+    userWaits.clearRendererWaits()
+  }
+
+  function cancelMediaRuns(reason: string) {
+    orchestrator.cancelAllArtifactRuns(reason)
+    // The specialist would go on and ask for more.
+    for (const runKey of chat.activeMediaAgentRunKeys()) chat.cancelMediaAgentRun(runKey)
+  }
 
   return {
     /** For changes to the programs that run local models: a turn of its own, after those that wait already. */
     async betweenTurns(change: () => Promise<void>, stopped?: AbortSignal) {
       const runId = `change-${randomUUID()}`
       try {
-        await queue.submitTextRequest(
+        await orchestrator.submitTextRequest(
           { runId, conversationKey: 'backend-change', needsGpu: false, joinsTurnQueue: true },
           stopped,
         )
         await change()
       } finally {
-        queue.finishTextRequest(runId)
+        orchestrator.finishTextRequest(runId)
       }
     },
 
-    /** The new window hears what happens. A page that is gone can't answer any more, nor can a closed window show a run. */
+    /** The new window hears what happens. A closed one can't show a run any more. */
     followWindow(window: ShellWindow) {
       setKernelEventWindow(window)
       settleQuestions()
-      cancelMediaRuns()
+      cancelMediaRuns(WINDOW_REPLACED)
       closeAsk.attachWindow(window)
       window.on('pageDestroyed', settleQuestions)
-      window.on('closed', cancelMediaRuns)
+      window.on('closed', () => cancelMediaRuns(WINDOW_REPLACED))
     },
 
     /** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */
     async endWork(reason: string, limitMs = 5000) {
-      for (const { conversationKey } of work.openChatTurns()) work.cancelConversationTurn(conversationKey)
-      queue.cancelAllArtifactRuns(reason)
+      for (const { conversationKey } of chat.openChatTurns()) chat.cancelConversationTurn(conversationKey)
+      cancelMediaRuns(reason)
       const giveUpAt = performance.now() + limitMs
-      while (work.openChatTurns().length + queue.openArtifactRuns().length > 0) {
+      while (chat.openChatTurns().length + orchestrator.openArtifactRuns().length > 0) {
         if (performance.now() > giveUpAt) return warn(`${reason}, but some work did not end`)
         await delay(20)
       }

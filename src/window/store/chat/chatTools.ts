@@ -1,7 +1,6 @@
 /** What models are told about the tools of a chat. Their bodies run in the main process. */
-import { canRunTool } from '../../../common/lib/chat/tools/runnableTools.ts'
 import { DEFAULT_RESOLUTION_CONFIG, getResolutionsFromConfig } from '../../../common/lib/media/resolutions.ts'
-import { createToolCatalogue, type MediaToolChoices } from '../../lib/chat/toolCatalogue.ts'
+import { createToolCatalogue } from '../../lib/chat/toolCatalogue.ts'
 import { homeAgentTools } from '../../lib/chat/toolDescriptions.ts'
 import { usePresets } from '../presets.ts'
 
@@ -14,9 +13,4 @@ const catalogue = createToolCatalogue({
 export const chatTools = {
   ...catalogue,
   homeAgentTools,
-  /** Tools are described, and have settings, before anything can run them. */
-  canRun: canRunTool,
-  /** In the order in which they are offered. */
-  zmbxTools: (choices: MediaToolChoices) =>
-    Object.fromEntries(Object.entries(catalogue.zmbxTools(choices)).filter(([name]) => canRunTool(name))),
 }

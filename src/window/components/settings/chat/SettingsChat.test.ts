@@ -131,23 +131,9 @@ test.each(['context-size', 'max-tokens'])(
   },
 )
 
-const everyTool = { chatTools: { canRun: () => true } }
-
-test('a tool that nobody can run has no switch', async () => {
-  const presets = [chatPreset('A', { showTools: true }), comfyPreset('Sketch', { toolCategory: 'create-images' })]
-  const onlyScreenshots = {
-    chatTools: { ...everyTool.chatTools, canRun: (tool: string) => tool === 'captureScreenshot' },
-  }
-  const { panel } = await open({ presets, others: onlyScreenshots })
-  expect(panel.findAll('[id^=builtin-tool]').map((tick) => tick.attributes('id'))).toEqual([
-    'builtin-tool-captureScreenshot',
-  ])
-})
-
 test('the workflows of a tool: how many are on, and which is taken by itself', async () => {
   const create = { toolCategory: 'create-images' }
   const { chat, panel } = await open({
-    others: everyTool,
     presets: [
       chatPreset('A', { showTools: true, toolsEnabledByDefault: true }),
       comfyPreset('Sketch', create),
@@ -180,7 +166,6 @@ test('a window is chosen for screenshots, which switches the tool on; a late lis
   const slow = Promise.withResolvers<typeof editor>()
   const listWindows = vi.fn(async () => editor).mockReturnValueOnce(slow.promise)
   const { chat, panel } = await open({
-    others: everyTool,
     presets: [chatPreset('A', { showTools: true, toolsEnabledByDefault: true })],
     answers: {
       'screenshot:getPermissionStatus': () => ({ platform: 'linux', status: 'granted' }),

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../../common/types/chat.ts'
-import type { ZmbxToolName } from '../../../../../common/types/message.ts'
 import type { MediaToolChoices } from '../../../../lib/chat/toolCatalogue.ts'
+import { plainTools } from '../../../../lib/chat/toolDescriptions.ts'
 import { chatPreset } from '../../../../testing/presets.ts'
 import { service } from '../../../../testing/services.ts'
 import { quietStores } from '../../../../testing/standIns.ts'
@@ -11,25 +11,12 @@ import { buildTurnExtras, type TurnContext } from './turnExtras.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 
-const names: ZmbxToolName[] = [
-  'comfyUI',
-  'comfyUiImageEdit',
-  'media',
-  'visualizeObjectDetections',
-  'captureScreenshot',
-  'searchWeb',
-  'browseWeb',
-  'interactWithWebPage',
-  'screenshotWebPage',
-  'synthesizeTextToSpeech',
-  'transcribeAudio',
-]
+const names = ['comfyUI', 'comfyUiImageEdit', ...Object.keys(plainTools)]
 const workflows = { names: ['Draft'], defaultWorkflow: 'Draft' }
 const specialist = { system: 'Draw.', toolSpecs: [] }
 
 /** Every tool is there; only new pictures have a workflow. */
 const chatTools = {
-  canRun: () => true,
   zmbxTools: () => Object.fromEntries(names.map((name) => [name, { description: `Does ${name}.` }])),
   homeAgentTools: { configureHomeAgent: {} },
   createToolRepairData: ({ builtinToolPresetEnablement }: MediaToolChoices) =>
