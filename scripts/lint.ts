@@ -98,12 +98,14 @@ async function textProblems(): Promise<string[]> {
   const owners = new Map<string, string>()
   const problems: string[] = []
   for (const folder of folders) {
-    const english = readTexts(join(folder, 'en-US.json'))
+    const hasFile = existsSync(join(folder, 'en-US.json'))
+    const english = hasFile ? readTexts(join(folder, 'en-US.json')) : shippedTexts()
     for (const key of Object.keys(english)) {
       if (owners.has(key)) problems.push(`${relative(root, folder)}: ${key} is also in ${owners.get(key)}`)
       owners.set(key, relative(root, folder))
     }
     for (const name of readdirSync(languages).filter((file) => file.endsWith('.json'))) {
+      if (name === 'en-US.json' && !hasFile) continue
       const texts = existsSync(join(folder, name)) ? readTexts(join(folder, name)) : {}
       const untranslated = Object.keys(english).filter((key) => !Object.hasOwn(texts, key))
       if (untranslated.length > 0)
@@ -154,6 +156,26 @@ function productModeTexts(): { key: string; file: string }[] {
         .filter((file) => existsSync(file))
     : []
   return files.flatMap((file) => textsIn(JSON.parse(readFileSync(file, 'utf8')).ui?.i18n).map((key) => ({ key, file })))
+}
+
+/** What presets and demo profiles say, under the keys of i18n/presets: the English stands in their own files. */
+function shippedTexts(): Record<string, string> {
+  const modes = join(root, 'modes')
+  const named = (pattern: RegExp) =>
+    readdirSync(modes, { recursive: true, encoding: 'utf8' })
+      .filter((name) => pattern.test(name))
+      .map((name) => JSON.parse(readFileSync(join(modes, name), 'utf8')))
+  const presets = named(/presets[\\/][^_].*\.json$/)
+  const said = [...presets, ...presets.flatMap(({ variants = [] }) => variants.map(({ overrides = {} }) => overrides))]
+  const words = [
+    ...said.map(({ description, extendedDescription, tags }) => [description, extendedDescription, tags]),
+    ...presets.map(({ variants = [] }) => variants.map(({ name, displayName = name }) => displayName)),
+    ...named(/_profile\.json$/).map(({ samplePrompts = [] }) =>
+      samplePrompts.map(({ title, description, mode, prompt }) => [title, description, mode === 'chat' && prompt]),
+    ),
+  ]
+  const keys = [...presets.map(({ name }) => `@${name}`), ...textsIn(words).map((text) => `#${text}`)]
+  return Object.fromEntries(keys.map((key) => [key, key]))
 }
 
 /** Every text of a record, at any depth. */

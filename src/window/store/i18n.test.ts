@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { computed } from 'vue'
+import { presetDisplayName } from '../lib/presets/names.ts'
+import { presetText } from '../lib/presets/texts.ts'
 import { t } from '../lib/texts.ts'
 import { freshWindow } from '../testing/freshWindow.ts'
 import { useI18N } from './i18n.ts'
@@ -32,6 +34,18 @@ test('a text follows the language, and shows in English where the language lacks
   expect(shown.value).toBe('Schließen, Cancel, and 2 more')
   await useI18N().changeLanguage('en-US')
   expect(shown.value).toBe('Close, Cancel, and 2 more')
+})
+
+test('shipped presets speak the language too, and what users wrote stays as it is', async () => {
+  const shown = () => [
+    presetDisplayName('Draft Image'),
+    presetText('Fast'),
+    presetDisplayName('COM_CLOSE'),
+    presetText('Agent'),
+  ]
+  expect(shown()).toEqual(['Draft Image', 'Fast', 'COM_CLOSE', 'Agent'])
+  await useI18N().changeLanguage('pl')
+  expect(shown()).toEqual(['Szkic obrazu', 'Szybko', 'COM_CLOSE', 'Agent'])
 })
 
 test('of two changes in flight the later one wins, and an unknown language changes nothing', async () => {

@@ -37,7 +37,8 @@ const languageFiles = import.meta.glob<Record<string, string>>(['../i18n/**/*.js
 export const useI18N = defineStore('i18n', () => {
   /** Also the locale of dates and ordinals. */
   const langName = ref(ENGLISH)
-  const parts: string[] = []
+  /** What presets say comes with each language; English has it in their files. */
+  const parts = ['presets']
   /** Changes of language and parts that arrive wait for each other. */
   let lastStep = Promise.resolve()
 

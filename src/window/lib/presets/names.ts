@@ -2,6 +2,7 @@
  * A preset's name is its identity in everything that is stored. These follow presets whose name has changed since, and
  * give the name that the user reads.
  */
+import { findText } from '../texts.ts'
 
 /** Every former name against today's, never a chain. */
 const RENAMED_PRESETS = new Map([
@@ -29,8 +30,9 @@ export function renamePresetKeys<Value>(map: Record<string, Value>): Record<stri
   return entries.some(([key]) => renamedKey(key) !== key) ? Object.fromEntries(renamed) : map
 }
 
+/** Shipped presets have names in every language; those of the user's own stay as they are. */
 export function presetDisplayName(name: string): string {
-  return PRESET_DISPLAY_NAMES.get(name) ?? name
+  return findText(`@${name}`) ?? PRESET_DISPLAY_NAMES.get(name) ?? name
 }
 
 function renamedKey(key: string): string {

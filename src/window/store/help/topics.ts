@@ -1,6 +1,6 @@
 /** What help mode says about each control, and which control a click in help mode means. */
 import type { Preset } from '../../../common/types/preset.ts'
-import { extendedDescriptionText } from '../../lib/presets/texts.ts'
+import { extendedDescriptionText, presetText } from '../../lib/presets/texts.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useOemBranding } from '../oemBranding.ts'
 
@@ -71,9 +71,9 @@ export function findPresetByName(presets: Preset[], name: string, preferredType:
 
 export function helpTopicFromPreset(preset: Preset | null, name: string): HelpTopic {
   if (!preset) return missingPreset(name)
-  const { description } = preset
+  const description = presetText(preset.description)
   const extended = extendedDescriptionText(preset)
-  const tags = preset.tags.join(' · ')
+  const tags = preset.tags.map(presetText).join(' · ')
   return {
     title: useOemBranding().presetLabel(preset.name),
     body: [description, extended === description ? undefined : extended, tags].filter(Boolean).join('\n\n'),
@@ -84,8 +84,8 @@ export function helpTopicFromPresetVariant(preset: Preset | null, name: string, 
   if (!preset) return missingPreset(name)
   const variant = preset.variants?.find((item) => item.name === variantName)
   return {
-    title: variant?.displayName ?? variantName,
-    body: extendedDescriptionText(preset, variantName) ?? preset.description ?? '',
+    title: presetText(variant?.displayName ?? variantName),
+    body: extendedDescriptionText(preset, variantName) ?? presetText(preset.description),
   }
 }
 

@@ -23,7 +23,7 @@ import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
 import { applyDemoModeExplicitDefaults } from './demoDefaults.ts'
 import { setUpFirstTimeHelp } from './firstTimeHelp.ts'
-import { FALLBACK_SAMPLE_PROMPTS } from './samplePrompts.ts'
+import { FALLBACK_SAMPLE_PROMPTS, inUsersLanguage } from './samplePrompts.ts'
 import { watchVisitor } from './visitorWatch.ts'
 
 const RELOAD_AFTER_MS = 1000
@@ -206,7 +206,7 @@ export const useDemoMode = defineStore('demoMode', () => {
     savedPasscodeKeepable: computed(
       () => hasPasscode.value && (!sharedInstall.value || (policyPresent.value && !policyPasscodeUnhashed.value)),
     ),
-    samplePrompts: computed(() => profile.value?.samplePrompts ?? FALLBACK_SAMPLE_PROMPTS),
+    samplePrompts: computed(() => profile.value?.samplePrompts.map(inUsersLanguage) ?? FALLBACK_SAMPLE_PROMPTS),
     ...help.members,
     refreshFromMainConfig,
     setEnabled,

@@ -1,6 +1,7 @@
 /** The prompts that a Shared Use station offers, and the only ones that it sends while its prompt box is locked. */
 import type { ModeType } from '../../../common/types/preset.ts'
 import type { SamplePrompt } from '../../../common/types/sharedUse.ts'
+import { presetText } from '../../lib/presets/texts.ts'
 
 /** For a product mode without a profile of its own. */
 export const FALLBACK_SAMPLE_PROMPTS: readonly SamplePrompt[] = [
@@ -38,6 +39,12 @@ export const FALLBACK_SAMPLE_PROMPTS: readonly SamplePrompt[] = [
     mode: 'video',
   },
 ]
+
+/** A prompt for pictures and videos stays as it is: not every model that makes them knows other languages. */
+export function inUsersLanguage(sample: SamplePrompt): SamplePrompt {
+  const prompt = sample.mode === 'chat' ? presetText(sample.prompt) : sample.prompt
+  return { ...sample, title: presetText(sample.title), description: presetText(sample.description), prompt }
+}
 
 /** The preset's own sample, else the general one of the mode. */
 export function sampleFor(

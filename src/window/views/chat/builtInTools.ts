@@ -3,6 +3,7 @@ import { isZmbxChatToolPart, toolPartNameOf } from '../../../common/lib/chat/too
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { toolInputRecord } from '../../components/chat/messageParts.ts'
 import { wasStopped, type ToolCall } from '../../components/chat/toolCard.ts'
+import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 
 export interface ToolDrawing {
@@ -68,7 +69,7 @@ function drawWorkflow(part: ToolCall, doing: { begun: MessageKey; named: Message
   if (part.state === 'input-streaming' && !workflow) return { text: t(doing.begun) }
   return {
     text: t(doing.named),
-    name: words(workflow) || t('CHAT_MEDIA_PRESET_UNKNOWN'),
+    name: presetDisplayName(words(workflow)) || t('CHAT_MEDIA_PRESET_UNKNOWN'),
     request: words(prompt),
     problem: failure(part),
   }

@@ -14,6 +14,7 @@ import {
 } from '../../../../common/lib/models/modelLibrary.ts'
 import type { Model, ScannedModel } from '../../../../common/types/models.ts'
 import { hasCapabilityOverrides, mergeCapabilities } from '../../../lib/models/capabilityLayers.ts'
+import { presetDisplayName } from '../../../lib/presets/names.ts'
 import { firstBy, type ModelRecord } from '../modelList.ts'
 import type { ModelPreferencesById } from '../preferences.ts'
 
@@ -82,7 +83,7 @@ export function buildEntries({
   const speech = firstBy(speechModels, ({ pathKey, name }) => modelEntryId(pathKey, name))
   const requiredBy = new Map<string, string[]>()
   for (const { type, model, presetName } of requiredModels) {
-    credit(modelEntryId(canonicalPathKey(type), model), presetName)
+    credit(modelEntryId(canonicalPathKey(type), model), presetDisplayName(presetName))
   }
   for (const { pathKey, name, usedBy } of speechModels) credit(modelEntryId(pathKey, name), usedBy)
   const entries = new Map<string, ModelEntry>()
