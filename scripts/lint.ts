@@ -5,6 +5,8 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
+import type { Preset, PresetVariant } from '../src/common/types/preset.ts'
+import type { SamplePrompt } from '../src/common/types/sharedUse.ts'
 
 const root = join(import.meta.dirname, '..')
 const source = join(root, 'src')
@@ -37,7 +39,7 @@ const windowMayNotImport: Record<string, string[]> = {
 /** Their callers show English words of their own: nobody translates them. */
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
-const problems = [...importProblems(), ...(await textProblems())]
+const problems = [...importProblems(), ...(await textProblems()), ...(await phonePageProblems())]
 for (const problem of problems) console.error(problem)
 
 const fix = process.argv.includes('--fix')
@@ -158,24 +160,55 @@ function productModeTexts(): { key: string; file: string }[] {
   return files.flatMap((file) => textsIn(JSON.parse(readFileSync(file, 'utf8')).ui?.i18n).map((key) => ({ key, file })))
 }
 
+/** Texts of the page for phones that one of the window's languages lacks, or has with other placeholders. */
+async function phonePageProblems(): Promise<string[]> {
+  const page = join(root, 'backends', 'home-agent-backend', 'lan', 'page')
+  const { TEXTS } = (await import(join(page, 'texts.js'))) as { TEXTS: Record<string, Record<string, string>> }
+  const read = (name: string) => readFileSync(join(page, name), 'utf8')
+  const code = readdirSync(page).filter((name) => name.endsWith('.js'))
+  const [body] = /<body>[^]*?<svg class="sprite"/.exec(read('index.html'))!
+  const said = [
+    ...body.matchAll(/>([^<>]*[a-z]{2}[^<>]*)</g),
+    ...body.matchAll(/(?:aria-label|placeholder)="([^"]+)"/g),
+    ...code.flatMap((name) => [...read(name).matchAll(/\bt\('([^']+)'/g)]),
+  ].map(([, text]) => text)
+  const wanted = new Set(said.filter((text) => !/^(Zembrix ?|home agent|\/\w+)$/.test(text)))
+  const languages = readdirSync(join(source, 'window', 'i18n')).filter((name) => /^(?!en-US).*\.json$/.test(name))
+  return languages.flatMap((file) => {
+    const language = file.slice(0, -'.json'.length)
+    const lacks = (text: string) => placeholders(TEXTS[language]?.[text] ?? '{}') !== placeholders(text)
+    return [...wanted].filter(lacks).map((text) => `${relative(root, page)}: ${language} lacks “${text}”`)
+  })
+}
+
 /** What presets and demo profiles say, under the keys of i18n/presets: the English stands in their own files. */
 function shippedTexts(): Record<string, string> {
-  const modes = join(root, 'modes')
-  const named = (pattern: RegExp) =>
-    readdirSync(modes, { recursive: true, encoding: 'utf8' })
-      .filter((name) => pattern.test(name))
-      .map((name) => JSON.parse(readFileSync(join(modes, name), 'utf8')))
-  const presets = named(/presets[\\/][^_].*\.json$/)
-  const said = [...presets, ...presets.flatMap(({ variants = [] }) => variants.map(({ overrides = {} }) => overrides))]
+  const presets = readModes<ShippedPreset>(/presets[\\/][^_].*\.json$/)
+  const profiles = readModes<{ samplePrompts?: SamplePrompt[] }>(/_profile\.json$/)
+  const variants = presets.flatMap((preset) => preset.variants ?? [])
   const words = [
-    ...said.map(({ description, extendedDescription, tags }) => [description, extendedDescription, tags]),
-    ...presets.map(({ variants = [] }) => variants.map(({ name, displayName = name }) => displayName)),
-    ...named(/_profile\.json$/).map(({ samplePrompts = [] }) =>
-      samplePrompts.map(({ title, description, mode, prompt }) => [title, description, mode === 'chat' && prompt]),
-    ),
+    ...[...presets, ...variants.map(({ overrides }) => overrides ?? {})].map((preset) => [
+      preset.description,
+      preset.extendedDescription,
+      preset.tags,
+    ]),
+    ...variants.map((variant) => variant.displayName ?? variant.name),
+    ...profiles
+      .flatMap((profile) => profile.samplePrompts ?? [])
+      .map((sample) => [sample.title, sample.description, sample.mode === 'chat' && sample.prompt]),
   ]
   const keys = [...presets.map(({ name }) => `@${name}`), ...textsIn(words).map((text) => `#${text}`)]
   return Object.fromEntries(keys.map((key) => [key, key]))
+}
+
+type ShippedPreset = Pick<Preset, 'name'> & PresetWords & { variants?: (PresetVariant & { overrides?: PresetWords })[] }
+type PresetWords = Partial<Pick<Preset, 'description' | 'extendedDescription' | 'tags'>>
+
+function readModes<Content>(pattern: RegExp): Content[] {
+  const modes = join(root, 'modes')
+  return readdirSync(modes, { recursive: true, encoding: 'utf8' })
+    .filter((name) => pattern.test(name))
+    .map((name) => JSON.parse(readFileSync(join(modes, name), 'utf8')))
 }
 
 /** Every text of a record, at any depth. */

@@ -19,6 +19,7 @@ const workingFolders: Record<string, string> = {
 const sharedWithPhonePage = {
   'tokens.css': 'src/window/assets/tokens.css',
   'letters.woff2': 'node_modules/@fontsource-variable/sofia-sans/files/sofia-sans-latin-wght-normal.woff2',
+  'letters-ext.woff2': 'node_modules/@fontsource-variable/sofia-sans/files/sofia-sans-latin-ext-wght-normal.woff2',
   'marked.js': 'node_modules/marked/lib/marked.esm.js',
 }
 const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*-dev\.json|[^/\\]*\.dev\.[^/\\]*)([/\\]|$)/

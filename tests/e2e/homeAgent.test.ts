@@ -37,6 +37,14 @@ test('the page on the home network is set up in three steps, and a question ther
   await phone.hears('You said: What can I cook with leeks?')
 })
 
+test('the page speaks the language of the phone', async () => {
+  const page = await phone.newPage({ locale: 'pl-PL' })
+  await page.goto(phone.page.url())
+  await page.getByLabel('Hasło czatu').fill('moss-kettle')
+  await page.getByRole('button', { name: 'Zaloguj się' }).click()
+  await page.getByText('To hasło jest nieprawidłowe.').waitFor()
+})
+
 test('after a restart of the application the phone goes on where it was, and what it said meanwhile is answered', async () => {
   await phone.say('!say Half an answer\n!wait 60000')
   await phone.hears('Half an answer')

@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type BrowserContextOptions, type Page } from 'playwright-core'
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import type { App } from './app.ts'
@@ -15,7 +15,7 @@ export interface Phone {
   /** Until the computer has said something with these words. */
   hears(text: string | RegExp): Promise<void>
   /** Another page in the phone's browser. */
-  newPage(): Promise<Page>
+  newPage(options?: BrowserContextOptions): Promise<Page>
   close(): Promise<void>
 }
 
@@ -62,7 +62,7 @@ export async function openPhone(address: string): Promise<Phone> {
       await page.getByRole('button', { name: 'Send', exact: true }).click()
     },
     hears: (text) => page.locator('article:not(.mine)', { hasText: text }).last().waitFor(),
-    newPage: () => browser.newPage(),
+    newPage: (options) => browser.newPage(options),
     close: () => browser.close(),
   }
 }

@@ -1,4 +1,5 @@
 /** What goes with the next message. It is read while its writer still writes, so that nobody waits for a photo to get smaller. */
+import { t } from './language.js'
 import { drawMedium, readFile } from './media.js'
 import { element, icon } from './words.js'
 
@@ -23,7 +24,7 @@ export function createAttachments(input, place) {
     const chips = attached.map((one) => {
       const picture = one.kind === 'images' ? element('img', { src: one.url, alt: '' }) : icon(one.kind === 'audio' ? 'mic' : 'file-text')
       const chip = element('button', { type: 'button' }, picture, element('span', {}, one.name), icon('x'))
-      chip.setAttribute('aria-label', `Remove ${one.name}`)
+      chip.setAttribute('aria-label', t('Remove {name}', { name: one.name }))
       chip.onclick = () => {
         attached = attached.filter((other) => other !== one)
         show()

@@ -1,4 +1,5 @@
 /** Pictures, recordings and files, both ways. */
+import { t } from './language.js'
 import { element, gauge, icon } from './words.js'
 
 /** More than the model looks at would only keep a slow network busy. */
@@ -28,7 +29,7 @@ function player(url) {
   const draw = () => {
     const isPlaying = !sound.paused && !sound.ended
     button.replaceChildren(icon(isPlaying ? 'square' : 'play', 'fill'))
-    button.setAttribute('aria-label', isPlaying ? 'Stop' : 'Play')
+    button.setAttribute('aria-label', isPlaying ? t('Stop') : t('Play'))
     const length = Number.isFinite(sound.duration) ? sound.duration : 0
     at.style.setProperty('--at', String(length && isPlaying ? sound.currentTime / length : 0))
     const seconds = Math.round(isPlaying ? length - sound.currentTime : length)

@@ -3,6 +3,7 @@
  * arrive isn't said twice, and outlives the page: phones end pages that nobody looks at.
  */
 import { post } from './connection.js'
+import { t } from './language.js'
 import { element, icon } from './words.js'
 
 const KEPT = 'unsent'
@@ -43,8 +44,8 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
     one.article.classList.remove('sending')
     one.isRefused = answer?.status === 413
     if (one.isRefused) onDecided(one.article)
-    const again = element('button', { className: 'link', type: 'button', onclick: () => void deliver(key) }, 'Send again')
-    const told = one.isRefused ? ['Too large to send'] : ['Not sent', again]
+    const again = element('button', { className: 'link', type: 'button', onclick: () => void deliver(key) }, t('Send again'))
+    const told = one.isRefused ? [t('Too large to send')] : [t('Not sent'), again]
     one.article.append(element('p', { className: 'alarm' }, icon('circle-x'), ...told))
   }
 

@@ -1,6 +1,7 @@
 /** The chat: what was said stands in the log, newest by the field. */
 import { createAttachments, drawAttached } from './attachments.js'
 import { connect, isSignedIn, post } from './connection.js'
+import { t } from './language.js'
 import { drawMedium } from './media.js'
 import { createOutbox } from './outbox.js'
 import { drawSign, drawWords, element, icon } from './words.js'
@@ -56,10 +57,10 @@ $('signin').onsubmit = async (event) => {
   }
   const wait = answer?.headers.get('Retry-After')
   wrong.lastElementChild.textContent = !answer
-    ? 'Your computer can’t be reached.'
+    ? t('Your computer can’t be reached.')
     : wait
-      ? `Too many attempts. Try again in ${wait} s.`
-      : 'That password is wrong.'
+      ? t('Too many attempts. Try again in {seconds} s.', { seconds: wait })
+      : t('That password is wrong.')
   wrong.hidden = false
   if (answer) password.setAttribute('aria-invalid', 'true')
 }
@@ -68,7 +69,7 @@ $('show').onclick = ({ currentTarget }) => {
   const isShown = $('password').type === 'password'
   $('password').type = isShown ? 'text' : 'password'
   currentTarget.setAttribute('aria-pressed', String(isShown))
-  currentTarget.setAttribute('aria-label', isShown ? 'Hide' : 'Show')
+  currentTarget.setAttribute('aria-label', isShown ? t('Hide') : t('Show'))
 }
 
 /* What comes */
@@ -192,7 +193,7 @@ function answer(id, title, key) {
   key?.setAttribute('aria-pressed', 'true')
   answered = id
   $('to').hidden = !id
-  $('to').firstElementChild.textContent = title ? `Answer to ${title}` : 'Answer'
+  $('to').firstElementChild.textContent = title ? t('Answer to {title}', { title }) : t('Answer')
   field.focus()
 }
 $('to').lastElementChild.onclick = () => answer()

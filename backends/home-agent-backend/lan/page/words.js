@@ -3,6 +3,7 @@
  * markup of its own, and a sign at the start of a line becomes an icon.
  */
 import { Marked } from './marked.js'
+import { t } from './language.js'
 
 /** Label and body of a block of thoughts. A block that is still written may lack its end, and has no label. */
 const THOUGHTS = /\u0001([^\u0002]*)\u0002([^\u0003]*)\u0003?/
@@ -116,7 +117,7 @@ export function drawWords(place, text) {
 }
 
 function thoughts(label, body, before) {
-  const summary = element('summary', {}, label || 'Thinking', icon('chevron-down'))
+  const summary = element('summary', {}, label || t('Thinking'), icon('chevron-down'))
   const isSame = before?.className === (label && 'done')
   const open = isSame ? before.open : !label
   return element('details', { open, className: label && 'done' }, summary, element('div', {}, ...draw(body)))
