@@ -102,10 +102,15 @@ async function dictate(): Promise<void> {
 speechTest(
   'a spoken question becomes the prompt, its answer is read aloud, and falls silent when told to',
   async () => {
+    await field().fill('Dear Anna,')
     await dictate()
     expect(await openDevices()).toEqual([])
+    // What was typed before can be had back.
+    await page.keyboard.press('Control+Z')
+    expect(await field().inputValue()).toBe('Dear Anna,')
+    await page.keyboard.press('Control+Shift+Z')
 
-    await field().press('Enter')
+    await page.keyboard.press('Enter')
     await button('Speak').click()
     await expect.poll(audible).toBe(1)
     expect(server.requests.at(-1)?.fields.input).toContain('You said: What can you see from the lighthouse?')
@@ -154,6 +159,11 @@ speechTest('the microphone is off in another mode, and after a reload', async ()
 speechTest('a photo is taken into the chat, and the camera is on only while its dialog is open', async () => {
   await button('Capture image from camera').click()
   await expect.poll(openDevices).toEqual(['video'])
+  await page.evaluate(() => {
+    const { watched } = globalThis as unknown as { watched: Watched }
+    watched.tracks.at(-1)!.dispatchEvent(new Event('ended'))
+  })
+  await page.getByText('Camera not active').waitFor()
   await button('Next Camera').click()
   // A list of cameras opens one for a moment.
   await expect.poll(() => button('Next Camera').isEnabled()).toBe(true)

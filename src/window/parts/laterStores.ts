@@ -117,6 +117,8 @@ export interface LaterStores {
   models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
   speech: {
     synthesizeToolAvailable: boolean
+    /** Something here is quick enough to read answers aloud. */
+    speakRepliesAvailable: boolean
     transcriptionAvailable: boolean
     /** What the speech tool's files of a conversation are named after. */
     conversationLabelForTtsFile(

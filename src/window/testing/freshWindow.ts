@@ -41,6 +41,8 @@ export const freshAnswers: Answers = {
 export function freshWindow(answers: Answers = {}): FakeHostApi {
   localStorage.clear()
   sessionStorage.clear()
+  // The tests' page has no list of changes to type into.
+  document.execCommand = () => false
   globalThis.__ZMBX_DEMO_MODE__ = false
   globalThis.__ZMBX_SHARED_USE__ = null
   endStandIns()

@@ -173,6 +173,7 @@ export function quietStores(): LaterStores {
     models3d: { render3dThumbnail: () => Promise.reject(new Error('Not drawn')) },
     speech: {
       synthesizeToolAvailable: false,
+      speakRepliesAvailable: false,
       transcriptionAvailable: false,
       conversationLabelForTtsFile: (key) => `chat_${key.slice(-8)}`,
       synthesizeClip: () => Promise.reject(new Error('No voice')),

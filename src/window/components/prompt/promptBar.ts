@@ -5,6 +5,7 @@
 import { storeToRefs } from 'pinia'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
+import { typeOver } from '../../lib/page/typeOver.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -133,7 +134,8 @@ export function usePromptBar(onSend: () => void) {
     () => prompt.injectedPromptText,
     (injected) => {
       if (injected === null) return
-      text.value = injected
+      // What it replaces may have been typed with care.
+      if (!typeOver(document.getElementById('prompt-input'), injected)) text.value = injected
       prompt.injectedPromptText = null
     },
     { immediate: true },

@@ -12,13 +12,26 @@ export function readAnswersAloud(): void {
   const conversations = useConversations()
   const settings = useTextInference()
   const speech = useSpeechIO()
-  watch([() => conversations.activeKey, () => chat.processing], ([key, isBusy], [keyBefore, wasBusy]) => {
-    if (key !== keyBefore || isBusy) return speech.stopSpeaking()
-    if (!wasBusy || !speech.pendingVoiceTurn) return
+  /** The conversation whose question was spoken. What is dictated meanwhile is the next one. */
+  let spokenIn: string | undefined
+
+  function readAnswer(): void {
     if (!speech.speakRepliesAvailable || !settings.speakRepliesAllowed()) return
-    speech.pendingVoiceTurn = false
     const answer = chat.messages?.at(-1)
     if (answer?.role === 'assistant') void speech.speak(getMessageTextForCopy(answer), answer.id)
+  }
+
+  watch([() => conversations.activeKey, () => chat.processing], ([key, isBusy], [keyBefore, wasBusy]) => {
+    if (key !== keyBefore || isBusy) speech.stopSpeaking()
+    if (key !== keyBefore) return
+    if (isBusy && speech.pendingVoiceTurn) {
+      speech.pendingVoiceTurn = false
+      spokenIn = key
+    } else if (wasBusy && !isBusy && spokenIn === key) {
+      spokenIn = undefined
+      // Whoever stops an answer doesn't want to hear it.
+      if (!chat.isStopped) readAnswer()
+    }
   })
   // A deleted answer has taken along the button that would stop it.
   watch(

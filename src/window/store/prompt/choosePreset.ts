@@ -46,3 +46,9 @@ export async function choosePreset(name: string): Promise<void> {
   // It stands where one goes on at once.
   toast.success(t('PRESET_SWITCHED', { name: useOemBranding().presetLabel(name) }), { duration: 1500 })
 }
+
+export async function choosePresetVariant(preset: string, variant: string): Promise<void> {
+  if (!variant) return
+  const { error } = await usePresetSwitching().switchPreset(preset, { variant, skipModeSwitch: true })
+  if (error) toast.error(t('PRESET_VARIANT_FAILED', { reason: error }))
+}

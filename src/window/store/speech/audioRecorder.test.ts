@@ -9,6 +9,7 @@ let open: boolean[]
 let wanted: MediaStreamConstraints[]
 let loudness: number
 let recorders: FakeRecorder[]
+let plugged: string[]
 
 class FakeRecorder extends EventTarget {
   static isTypeSupported = (type: string) => type === 'audio/webm'
@@ -49,6 +50,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   freshWindow()
   ;[open, wanted, recorders, loudness] = [[], [], [], 255]
+  plugged = ['desk', 'headset']
   vi.stubGlobal('MediaRecorder', FakeRecorder)
   vi.stubGlobal('AudioContext', FakeAudioContext)
   vi.stubGlobal('OfflineAudioContext', FakeDecoder)
@@ -57,12 +59,12 @@ beforeEach(() => {
       enumerateDevices: async () => [
         microphone('default'),
         { kind: 'videoinput', deviceId: 'camera', groupId: 'c', label: '' },
-        microphone('desk', 'one'),
-        microphone('desk again', 'one'),
-        microphone('headset'),
+        ...plugged.flatMap((name) => [microphone(name), microphone(`${name} again`, name)]),
       ],
-      async getUserMedia(constraints: MediaStreamConstraints) {
+      async getUserMedia(constraints: { audio: { deviceId: { exact?: string } } }) {
         wanted.push(constraints)
+        const { exact } = constraints.audio.deviceId
+        if (exact && !plugged.includes(exact)) throw new Error('')
         const index = open.push(true) - 1
         return { getTracks: () => [{ stop: () => (open[index] = false) }] }
       },
@@ -124,6 +126,15 @@ test('one microphone is asked for, once, and a clip must be handled before the n
   expect(open).toEqual([false, true])
   recorder.discardRecording()
   expect([open, recorder.isRecording]).toEqual([[false, false], false])
+})
+
+test('a microphone that has been unplugged gives way to another at once', async () => {
+  const { recorder } = setUp()
+  await recorder.startRecording()
+  recorder.discardRecording()
+  plugged = ['headset']
+  await recorder.startRecording()
+  expect([recorder.isRecording, recorder.selectedDeviceId, recorder.error]).toEqual([true, 'headset', null])
 })
 
 test('a clip ends by itself in silence, at its longest, and when the microphone goes', async () => {

@@ -64,8 +64,7 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     error.value = null
     if (manualStopOnly) config.value.enableSilenceDetection = false
     try {
-      if (!selectedDeviceId.value) await loadAudioDevices()
-      const stream = await navigator.mediaDevices.getUserMedia({ audio: constraintsFor(clip) })
+      const stream = await openMicrophone(clip)
       clip.closing.push(() => stream.getTracks().forEach((track) => track.stop()))
       // Given up while the microphone was opening.
       if (current.value === clip) record(clip, stream)
@@ -73,9 +72,22 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     } catch (failure) {
       console.error('Error starting recording:', failure)
       close(clip)
-      // It may have been unplugged; the next start takes one that is there.
-      selectedDeviceId.value = null
       error.value = messageOf(failure, t('SPEECH_RECORD_START_FAILED'))
+    }
+  }
+
+  /** One that has been unplugged since the last clip gives way to one that is there. */
+  async function openMicrophone(clip: Clip): Promise<MediaStream> {
+    if (!selectedDeviceId.value) await loadAudioDevices()
+    const open = () => navigator.mediaDevices.getUserMedia({ audio: constraintsFor(clip) })
+    try {
+      return await open()
+    } catch (failure) {
+      const wanted = selectedDeviceId.value
+      await loadAudioDevices()
+      if (!wanted || audioDevices.value.some(({ deviceId }) => deviceId === wanted)) throw failure
+      selectedDeviceId.value = audioDevices.value[0]?.deviceId ?? null
+      return open()
     }
   }
 

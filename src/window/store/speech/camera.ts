@@ -52,8 +52,10 @@ export const useCameraStore = defineStore('camera', () => {
     const opening = wanted
     await attempt(async () => {
       const opened = await navigator.mediaDevices.getUserMedia({ video: { deviceId: { exact: deviceId } } })
-      if (opening === wanted) stream.value = opened
-      else end(opened)
+      if (opening !== wanted) return end(opened)
+      stream.value = opened
+      // Unplugged: its last picture would stay.
+      opened.getVideoTracks()[0]?.addEventListener('ended', () => stream.value === opened && stopCamera())
     }, t('CAMERA_START_FAILED'))
   }
 

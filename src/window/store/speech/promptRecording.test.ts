@@ -50,6 +50,16 @@ test('what is said becomes the prompt, whose answer may be read aloud', async ()
   ])
 })
 
+test('whoever has gone to another mode finds what was said on the way back', async () => {
+  const { prompt, receivers } = await openWindow()
+  prompt.setModeOnly('imageGen')
+  receivers.text('Hello')
+  const elsewhere = prompt.injectedPromptText
+  prompt.setModeOnly('chat')
+  await flushPromises()
+  expect([elsewhere, prompt.injectedPromptText]).toEqual([null, 'Hello'])
+})
+
 test('nothing is recorded when a model was asked for, without an engine, or when the user has gone elsewhere', async () => {
   const { speech, starts, prompt } = await openWindow()
   pretend(speech, { readyTranscriptionForInput: async () => ({ downloadPrompted: true }) })

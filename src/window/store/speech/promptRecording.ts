@@ -4,7 +4,9 @@
  */
 import { watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isElsewhere } from '../../lib/page/keepFocus.ts'
 import { t } from '../../lib/texts.ts'
+import { whenever } from '../../lib/whenever.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
@@ -31,6 +33,8 @@ export async function toggleRecording(): Promise<void> {
   if (useDemoMode().triggerFirstTimeHelp('microphone-button')) return
   if (recorder.isRecording) return recorder.stopRecording()
   if (!speech.transcriptionAvailable) return
+  // The microphone would hear it.
+  speech.stopSpeaking()
   conversationKey = useConversations().activeKey
   const began = placeOfButton()
   try {
@@ -52,9 +56,16 @@ export function followRecorder(): void {
   const recorder = useAudioRecorder()
   const prompt = usePromptStore()
   recorder.registerTranscriptionCallback((text) => {
-    if (isTranscriptionPreset() || isPromptLocked() || prompt.currentMode !== 'chat') return
-    prompt.injectPromptText(text)
-    useSpeechIO().pendingVoiceTurn = true
+    if (isPromptLocked()) return
+    // Whoever has gone to another mode meanwhile finds it on the way back.
+    whenever(
+      () => prompt.currentMode === 'chat' && !isTranscriptionPreset(),
+      () => {
+        if (isAtMicrophone() || !isElsewhere()) document.getElementById('prompt-input')?.focus()
+        prompt.injectPromptText(text)
+        useSpeechIO().pendingVoiceTurn = true
+      },
+    )
   })
   recorder.registerRecordingCompleteHandler(async (wav) => {
     if (isTranscriptionPreset()) await transcribeDirect(wav, `🎤 ${t('SPEECH_RECORDING')}`, conversationKey)
@@ -73,6 +84,8 @@ export function followRecorder(): void {
   )
   watch(placeOfButton, () => recorder.discardRecording())
 }
+
+const isAtMicrophone = () => document.activeElement?.id === 'microphone-button'
 
 /** Once it has changed, the button that would end a recording is gone. */
 function placeOfButton(): string {

@@ -132,7 +132,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
     const clonedFile = isDesigned && !designNewVoice ? voice?.previewFilePath : undefined
     const label = resolveTtsSpeakerLabel({
       mode,
-      voiceName: request.voiceName ?? (isDesigned ? defaultVoiceName.value : ''),
+      voiceName: request.voiceName || (isDesigned ? defaultVoiceName.value : ''),
       instruct,
       savedVoices: savedVoices.value,
       speaker,

@@ -10,6 +10,7 @@ import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { TranscriptionEndpoint } from '../../lib/speech/transcriptionClient.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
+import { offersKarvex } from '../backends/offersKarvex.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
@@ -56,7 +57,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
 
   /** Also an endpoint without an address yet: its field must be reachable. */
   const offeredSttEngines = computed<SttEngine[]>(() => [
-    ...(productMode.isVoriduModeSelected || !backends.isOffered('karvex-backend') ? [] : (['whisper'] as const)),
+    ...(offersKarvex() ? (['whisper'] as const) : []),
     'standalone',
     ...(fallback.value.enabled ? (['external'] as const) : []),
   ])

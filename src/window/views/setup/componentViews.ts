@@ -3,7 +3,8 @@ import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
 import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { say } from '../../lib/codedTexts.ts'
-import { t } from '../../lib/texts.ts'
+import { t, type MessageKey } from '../../lib/texts.ts'
+import { useBackendServices } from '../../store/backendServices.ts'
 import type { useCloudMode } from '../../store/cloud/cloudMode.ts'
 import { FAILED, type BackendRowViewModel } from '../../store/setup/componentRows.ts'
 import type { useSetupWizard } from '../../store/setup/setupWizard.ts'
@@ -43,9 +44,13 @@ function whyFailed({ status, errorDetails: details }: BackendRowViewModel): stri
   return words ? `${what}: ${words}` : what
 }
 
+/** Each also names the other engine, on computers that can have it. */
 function speechInfo(service: BackendServiceName, isVoridu: boolean): string | undefined {
-  if (service === 'qwen3-tts-backend') return t(isVoridu ? 'SETUP_INFO_TTS_VORIDU' : 'SETUP_INFO_TTS')
-  if (service === 'whisper-backend') return t(isVoridu ? 'SETUP_INFO_STT_VORIDU' : 'SETUP_INFO_STT')
+  const isAlone = !useBackendServices().isOffered('karvex-backend')
+  const pick = (alone: MessageKey, voridu: MessageKey, usual: MessageKey) =>
+    t(isAlone ? alone : isVoridu ? voridu : usual)
+  if (service === 'qwen3-tts-backend') return pick('SETUP_INFO_TTS_ALONE', 'SETUP_INFO_TTS_VORIDU', 'SETUP_INFO_TTS')
+  if (service === 'whisper-backend') return pick('SETUP_INFO_STT_ALONE', 'SETUP_INFO_STT_VORIDU', 'SETUP_INFO_STT')
   return undefined
 }
 
