@@ -6,6 +6,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
 import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
+import { setLeftoverSweep } from '../install/processes/staleProcesses.ts'
 import { AiBackendService } from './aiBackendService.ts'
 import { createTestHost, isRunning, type TestHost } from './testHost.ts'
 
@@ -133,6 +134,14 @@ test('an installation that fails, is stopped or killed leaves the environment th
   await mkdir(service.pythonEnvDir)
   host.published.length = 0
   expect((await createService()).get_info().status).toBe('notYetStarted')
+})
+
+test('it starts only once what an earlier run left behind is gone', async () => {
+  const service = await installed()
+  let running: number[] | undefined
+  setLeftoverSweep(async () => void (running = service.ownedPids()))
+  await service.start()
+  expect(running).toEqual([])
 })
 
 test('what is not installed is not started, and that is no failure', async () => {

@@ -154,6 +154,10 @@ test('the factory builds one registry, visible while it is being built', async (
     'ai-backend',
     'llamacpp-backend',
   ])
+  // The window opens without it.
+  expect(killStaleProcesses).not.toHaveBeenCalled()
+  await registry.startAllSetUpServices()
+  expect(killStaleProcesses).toHaveBeenCalledOnce()
   // The look-up that reads the running model server's address was handed over on the way.
   expect(llmServerBaseUrl('llamaCPP')).toBe('http://127.0.0.1:1')
 })

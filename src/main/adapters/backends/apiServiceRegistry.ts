@@ -1,6 +1,6 @@
 /**
- * Holds the backend services, and is the one place where the main process finds one by its name. At start it ends what
- * an earlier run left behind and starts what is installed; at the end it stops whatever still owns a process.
+ * Holds the backend services, and is the one place where the main process finds one by its name. Once the window has opened
+ * it ends what an earlier run left behind and starts what is installed; at the end it stops whatever still owns a process.
  */
 import { setTimeout as delay } from 'node:timers/promises'
 import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
@@ -9,7 +9,7 @@ import type { Log } from '../../observability/log.ts'
 import { findFreePort } from '../install/freePort.ts'
 import { refuseNewBackends, runningProcesses } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
-import { killStaleProcesses } from '../install/processes/staleProcesses.ts'
+import { killStaleProcesses, leftoversGone, setLeftoverSweep } from '../install/processes/staleProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
 import { setLlmServiceLookup } from './llmServerSnapshot.ts'
 
@@ -84,6 +84,7 @@ export class ApiServiceRegistryImpl {
 
   /** Settles when the starts are launched, not when they have ended. */
   async startAllSetUpServices(disabledBackends = this.#disabledBackends): Promise<void> {
+    await leftoversGone()
     const provisioned = await Promise.all(this.#services.map(isProvisioned))
     const ready = this.#services.filter((service, index) => {
       if (!provisioned[index]) return false
@@ -200,7 +201,7 @@ export async function zembrixApiServiceRegistry(
   // One after another: a port is free only until the next service has got it.
   const offered = recipes.filter(({ isOffered }) => isOffered?.(host) ?? true)
   for (const { ports, build } of offered) building.register(build(await effects.findFreePort(...ports), host))
-  await building.reapOrphansFromPreviousSession()
+  setLeftoverSweep(() => building.reapOrphansFromPreviousSession())
   building.setDisabledBackends(host.settings.disabledBackends)
   return building
 }

@@ -7,6 +7,7 @@ import type { BackendServiceName } from '../../../common/types/services.ts'
 import type { Log } from '../../observability/log.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import { leftoversGone } from '../install/processes/staleProcesses.ts'
 import { ServerOutput } from './llamaCpp/serverOutput.ts'
 
 export interface ServerLaunch {
@@ -73,6 +74,7 @@ export class OnDemandServer<Wish extends { model: string }> {
         return log.info(`The ${label} already runs with model: ${wish.model}`, owner)
       try {
         await this.#end()
+        await leftoversGone()
         const launch = await prepare(signal)
         signal.throwIfAborted()
         await this.#launch(wish, launch, signal)

@@ -12,6 +12,7 @@ import {
   terminateProcessTree,
   waitForServerReadyOrThrow,
 } from '../../install/processes/processLifecycle.ts'
+import { leftoversGone } from '../../install/processes/staleProcesses.ts'
 import { adviceFromError, createApplicationControlWatch } from '../applicationControl.ts'
 import { exitFailure, memoryFailure, refusalIn, type Refusal } from './loadFailures.ts'
 import { isGpuLayerFlag } from './parameters.ts'
@@ -85,6 +86,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
   async launch({ key, port, executable, args, cwd, env, signal, patience }: Launch<Key>): Promise<void> {
     const { owner, label, log, polling } = this.#options
     await this.stop()
+    await leftoversGone()
     signal.throwIfAborted()
     this.#refusal = undefined
 

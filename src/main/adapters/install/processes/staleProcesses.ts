@@ -38,6 +38,20 @@ export interface KillStaleProcessesOptions {
   }
 }
 
+let endLeftovers = async () => {}
+let leftoversEnd: Promise<void> | undefined
+
+/** For whoever knows which programs could be left: it happens at the first call of `leftoversGone`. */
+export function setLeftoverSweep(sweep: () => Promise<void>): void {
+  endLeftovers = sweep
+  leftoversEnd = undefined
+}
+
+/** Awaited before each start of a server. The first call has the work done, so that the window opens without it. */
+export function leftoversGone(): Promise<void> {
+  return (leftoversEnd ??= endLeftovers())
+}
+
 const thisSystem = { platform: process.platform, pid: process.pid, snapshot: snapshotProcesses, kill: killStaleProcess }
 
 /** Never fails: a sweep that can't be done must not hold up the start. */
@@ -113,7 +127,7 @@ async function snapshotProcesses(): Promise<ProcessEntry[]> {
   )
 }
 
-/** Linux tells it in files, in a fraction of the time that `ps` needs, and the window waits for it. */
+/** Linux tells it in files, in a fraction of the time that `ps` needs. */
 export function readLinuxProcesses(): ProcessEntry[] {
   const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
   return pids.flatMap((pid) => {
