@@ -8,7 +8,7 @@ import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { builtinModules } from 'node:module'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
-import { build, type InlineConfig } from 'vite'
+import { build, type InlineConfig, type Plugin } from 'vite'
 import { placeUv } from '../src/main/adapters/install/python/uvRelease.ts'
 import { clearBuild } from './oldBuild.ts'
 import { copyShippedResources } from './shippedResources.ts'
@@ -25,6 +25,18 @@ const largePackages = [
   '@silvia-odwyer/photon-node',
   'just-bash',
 ]
+
+/** The window opens without them. */
+const laterPackages = /node_modules.(ai|@ai-sdk|@modelcontextprotocol|undici)\b/
+
+const openQuickly: Plugin = {
+  name: 'open-quickly',
+  generateBundle(_options, bundle) {
+    const start = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === 'application')
+    const tooEarly = start?.type === 'chunk' && start.moduleIds.find((id) => laterPackages.test(id))
+    if (tooEarly) this.error(`The window would open later for ${tooEarly}: import what needs it with import()`)
+  },
+}
 
 const buildInfo = JSON.stringify({
   productVersion: JSON.parse(await readFile(join(root, 'package.json'), 'utf8')).version,
@@ -64,6 +76,7 @@ function script(entry: string, fileName: string): InlineConfig {
 function nodeProgram(input: Record<string, string>): InlineConfig {
   return {
     ...withoutWindow(),
+    plugins: [openQuickly],
     ssr: { noExternal: true, external: [...builtinModules, ...largePackages] },
     build: {
       ssr: true,

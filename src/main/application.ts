@@ -145,6 +145,7 @@ export async function startApplication(
   await delay(OPENING_MS)
   if (appShutdown.isShuttingDown()) return
   backends.startServices()
+  void chat.prepareModelCalls()
   void subsystems.detectMcpServers()
   if (!settings.allowPlaintextSecretStorage) void chooseSecretStorage()
   hardware.startSampling()

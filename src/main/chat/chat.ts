@@ -16,7 +16,6 @@ import { fetchCloudUpstream } from './model/cloudUpstream.ts'
 import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
 import { createChatReadiness, type ChatBackendHandle, type ChatReadinessCollaborators } from './readiness.ts'
-import { createSummaries } from './summaries.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
@@ -121,7 +120,6 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     mcpInstructionsPrompt: async () => mcpInstructionsPrompt(options.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),
   })
-  const summarizeConversationText = createSummaries({ models, readiness, queue })
   return {
     ...engine,
     ...asks,
@@ -129,7 +127,14 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     ...readiness,
     ...models,
     createPlainModelFetch: createPlainModelFetch(models),
-    summarizeConversationText,
+    async summarizeConversationText(submitted: unknown) {
+      const { createSummaries } = await import('./modelCalls.ts')
+      return createSummaries({ models, readiness, queue })(submitted)
+    },
+    /** The first question needn't wait for it then. */
+    async prepareModelCalls() {
+      await import('./modelCalls.ts')
+    },
     keys,
     fetchCloudUpstream,
   }

@@ -12,8 +12,7 @@ import {
 } from '../../common/types/chat.ts'
 import type { OpenChatTurn } from '../kernel/lifecycle/inFlightWork.ts'
 import { parseArgument } from '../kernel/wire/answers.ts'
-import type { ChatTurnCollaborators } from './collaborators.ts'
-import { createTurnRunner } from './runTurn.ts'
+import type { ChatTurnCollaborators, RunningTurn } from './collaborators.ts'
 
 export interface ChatEngineCollaborators extends ChatTurnCollaborators {
   /** Asked for every turn. */
@@ -32,7 +31,6 @@ const NO_TOOLS_NOTE =
 
 export function createChatEngine(collaborators: ChatEngineCollaborators) {
   const { events, toolCallingAllowed } = collaborators
-  const runChatTurn = createTurnRunner(collaborators)
   /** By conversation, in the order in which they were accepted. */
   const open = new Map<string, OpenTurn>()
 
@@ -57,6 +55,11 @@ export function createChatEngine(collaborators: ChatEngineCollaborators) {
       events.endChatTurn(conversationKey, turnId)
     })
     return { turnId }
+  }
+
+  async function runChatTurn(turn: RunningTurn, request: ChatTurnRequest) {
+    const { createTurnRunner } = await import('./modelCalls.ts')
+    await createTurnRunner(collaborators)(turn, request)
   }
 
   /** A turn that has ended meanwhile, or was replaced by a newer one, is left alone. */

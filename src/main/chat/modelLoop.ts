@@ -11,6 +11,7 @@ import type { LlamaCppTimings } from '../../common/types/message.ts'
 import { createAnswerMetadata, readTimings } from './answerMetadata.ts'
 import { streamAnswer, type AnswerEnding, type AnswerStreamOptions } from './answerStream.ts'
 import type { ChatTurnCollaborators, RunningTurn } from './collaborators.ts'
+import { createClientModel } from './model/clientModel.ts'
 import { attachScreenshotFollowUps, captureOf } from './tools/toolModelOutput.ts'
 import { buildChatTools, repairChatToolCall } from './tools/toolSet.ts'
 
@@ -48,7 +49,7 @@ export async function runModelLoop(
 
   const { stream } = streamText({
     ...(trace && { telemetry: { integrations: trace.telemetry } }),
-    model: models.createMainChatModel(model, {
+    model: createClientModel(models, model, {
       onServerEvent(event) {
         timings = readTimings(event) ?? timings
         trace?.noteTimings(timings)

@@ -6,6 +6,7 @@ import { ChatSummarizeRequestSchema, type ChatModelConfig } from '../../common/t
 import { parseArgument } from '../kernel/wire/answers.ts'
 import type { ChatTurnCollaborators } from './collaborators.ts'
 import { describeChatError } from './describeChatError.ts'
+import { createClientModel } from './model/clientModel.ts'
 
 const PROMPT = 'Summarize this conversation in 5 words or less. Output only the summary, no quotes, no punctuation.'
 const MAX_TOKENS = 24
@@ -47,7 +48,7 @@ export function createSummaries({
       () => {},
     )
     const { stream } = streamText({
-      model: models.createMainChatModel(config),
+      model: createClientModel(models, config),
       prompt,
       temperature: config.temperature,
       maxOutputTokens: MAX_TOKENS,

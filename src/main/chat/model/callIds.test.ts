@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { createCallIds } from './callIds.ts'
+import { withOwnCallIds } from './callIds.ts'
 
 test('a server that numbers the calls of each answer anew gives each call an id of its own', async () => {
-  const withOwnCallIds = createCallIds()
   const call = (id: string) => [
     { type: 'tool-input-start', id, toolName: 'look' },
     { type: 'tool-input-delta', id, delta: '{}' },
@@ -11,7 +10,7 @@ test('a server that numbers the calls of each answer anew gives each call an id 
   ]
   const answer = [...call('0'), ...call('0'), ...call('1'), { type: 'text-start', id: '0' }]
   const doStream = async () => ({ stream: ReadableStream.from(answer) })
-  const model = withOwnCallIds({ specificationVersion: 'v4', supportedUrls: {}, doStream } as never)
+  const model = withOwnCallIds({ specificationVersion: 'v4', supportedUrls: {}, doStream } as never, new Set())
   const asked = { type: 'tool-call', toolCallId: '1', toolName: 'look', input: {} }
   const { stream } = await model.doStream({ prompt: [{ role: 'assistant', content: [asked] }] } as never)
   const ids: unknown[] = []

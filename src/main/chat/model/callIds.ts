@@ -9,9 +9,8 @@ type Model = Parameters<typeof wrapLanguageModel>[0]['model']
 type Answer = Awaited<ReturnType<ReturnType<typeof wrapLanguageModel>['doStream']>>['stream']
 type AnswerPart = Answer extends ReadableStream<infer Part> ? Part : never
 
-export function createCallIds() {
-  const taken = new Set<string>()
-
+/** Those in `taken`, which it adds to, go to no other call. */
+export function withOwnCallIds(model: Model, taken: Set<string>): Model {
   /** The templates of some models take no other length. */
   const freeId = () => randomUUID().slice(0, 8) + 'c'
 
@@ -44,5 +43,5 @@ export function createCallIds() {
     },
   }
 
-  return (model: Model): Model => wrapLanguageModel({ model, middleware })
+  return wrapLanguageModel({ model, middleware })
 }

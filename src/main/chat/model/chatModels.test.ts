@@ -5,6 +5,7 @@ import { ENGLISH } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import { cloudModel, localModel } from '../testWorld.ts'
 import { createChatModels, type ChatModelCollaborators } from './chatModels.ts'
+import { createClientModel } from './clientModel.ts'
 import { applyRequestSettings } from './requestBody.ts'
 
 const endpoints: ModelEndpoint[] = []
@@ -31,7 +32,7 @@ function build(collaborators: Partial<ChatModelCollaborators>) {
     ...collaborators,
   })
   async function ask(config: ChatModelConfig, signal?: AbortSignal) {
-    const options = { model: models.createMainChatModel(config), prompt: 'Hi', maxRetries: 0, abortSignal: signal }
+    const options = { model: createClientModel(models, config), prompt: 'Hi', maxRetries: 0, abortSignal: signal }
     let answer = ''
     for await (const part of streamText({ ...options, onError() {} }).stream) {
       if (part.type === 'text-delta') answer += part.text
@@ -77,7 +78,7 @@ test('a server that is gone is started again, once', async () => {
 test('a turn keeps its key: one that is stored meanwhile may be for another address', async () => {
   const server = await start()
   let key = ''
-  const model = build({ readCloudProviderKey: async () => key }).createMainChatModel(cloudModel(server.url))
+  const model = createClientModel(build({ readCloudProviderKey: async () => key }), cloudModel(server.url))
   for (key of ['first', 'second']) await streamText({ model, prompt: 'Hi' }).text
   expect(server.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer first', 'Bearer first'])
 })

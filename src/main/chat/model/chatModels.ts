@@ -1,21 +1,16 @@
 /**
- * Makes the model client's model out of a turn's configuration. Local servers move to another port whenever a media run
- * borrows the GPU, so nothing about them is remembered: address, token and draft model are looked up for every request.
+ * Brings requests to the model that a turn's configuration names. Local servers move to another port whenever a media run
+ * borrows the GPU, so nothing about them is remembered: address and token are looked up for every request.
  */
-import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
-import type { LanguageModel } from 'ai'
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
-import { createCallIds } from './callIds.ts'
 import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { createSettingsMender } from './refusedSettings.ts'
-import { applyRequestSettings, wireModelId } from './requestBody.ts'
-import { splitThoughts } from './thoughts.ts'
 
 export interface ChatModelCollaborators {
   /** Where the backend's language-model server listens now; nothing while none is known. */
@@ -39,41 +34,14 @@ export interface ChatModelOptions {
 
 export type ChatModels = ReturnType<typeof createChatModels>
 
-/** Stands for whatever address a request will have. */
-const PLACEHOLDER = 'http://model'
 /** For a turn that doesn't say how long its answer may be. */
 const LONGEST_ANSWER = 1_000_000
 const LETTERS_IN_TOKEN = 8
 const UNCOUNTED_EVENTS = 50_000
 
 export function createChatModels(collaborators: ChatModelCollaborators) {
-  const { llmApiBase, llmServerMtpArmed, awaitChatWindow, ensureBackendReadiness } = collaborators
+  const { llmApiBase, awaitChatWindow, ensureBackendReadiness } = collaborators
   const openRequests = createOpenRequests()
-  const withOwnCallIds = createCallIds()
-
-  function createMainChatModel(config: ChatModelConfig, options: ChatModelOptions = {}): LanguageModel {
-    const send = createModelFetch(config, options)
-    const provider = createOpenAICompatible({
-      name: config.backend,
-      baseURL: PLACEHOLDER,
-      includeUsage: true,
-      transformRequestBody: (body) => applyRequestSettings(body, config, llmServerMtpArmed('karvex')),
-      metadataExtractor: {
-        extractMetadata: async () => undefined,
-        createStreamExtractor: () => ({
-          processChunk: (event) => options.onServerEvent?.(event),
-          buildMetadata: () => undefined,
-        }),
-      },
-      async fetch(_url, init) {
-        const { method, headers, signal, body } = init ?? {}
-        if (typeof body !== 'string') throw new TypeError('A model request is text')
-        return send({ method, headers, signal, body })
-      },
-    })
-    const model = withOwnCallIds(provider(wireModelId(config)))
-    return config.backend === 'cloud' && config.extractReasoning ? splitThoughts(model) : model
-  }
 
   /** Finds the model's server for each chat-completions request, and answers with a proper event stream or a failure. */
   function createModelFetch(config: ChatModelConfig, options: ChatModelOptions = {}) {
@@ -148,8 +116,10 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
   }
 
   return {
-    createMainChatModel,
     createModelFetch,
+    llmServerMtpArmed: collaborators.llmServerMtpArmed,
+    /** Of tools, in all conversations. */
+    takenCallIds: new Set<string>(),
     chatInferenceStreamsActive: openRequests.count,
     withoutKey: async (text: string, { cloud }: ChatModelConfig) =>
       withoutKey(text, cloud ? await collaborators.readCloudProviderKey(cloud.providerId) : null),

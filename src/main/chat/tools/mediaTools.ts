@@ -16,8 +16,7 @@ import type { ChatTracing } from '../collaborators.ts'
 import type { ChatModels } from '../model/chatModels.ts'
 import type { ChatToolActivities } from './activities.ts'
 import { findTurnSourceImage } from './sourceImage.ts'
-import { runToolAgent } from './toolAgent.ts'
-import { buildToolSet, repairChatToolCall, type ChatToolBody, type ChatToolCall } from './toolSet.ts'
+import type { ChatToolBody, ChatToolCall } from './toolSet.ts'
 
 /** A run of a workflow. It doesn't reject for what the run does. */
 export type RunMediaTool = (request: {
@@ -34,7 +33,7 @@ export type RunMediaTool = (request: {
 }) => Promise<ComfyToolOutput>
 
 export interface MediaToolCollaborators {
-  models: Pick<ChatModels, 'createMainChatModel'>
+  models: ChatModels
   runMediaTool: RunMediaTool
   /** One request to the specialist at a time, each only once the chat models have the GPU. */
   runMediaRequest<Result>(
@@ -122,10 +121,11 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
     }
   }
 
-  function runSpecialist(
+  async function runSpecialist(
     request: MediaAgentRunRequest,
     { readMedia, abortSignal }: MediaAgentRunOptions & { abortSignal: AbortSignal },
   ): Promise<MediaAgentRunResult> {
+    const { buildToolSet, createClientModel, repairChatToolCall, runToolAgent } = await import('../modelCalls.ts')
     const { runKey, conversationKey, sourceImage, model } = request
     const trace = tracing?.chatRun({ context: { ...model.trace, delegated: true }, withinToolCall: runKey })
     const context = {
@@ -140,7 +140,7 @@ export function createMediaTools(collaborators: MediaToolCollaborators) {
     }
     const vision = model.supportsVision === true
     return runToolAgent({
-      model: models.createMainChatModel(model, {
+      model: createClientModel(models, model, {
         // A question of a tool may have given the place to a turn with another model.
         beforeRequest: async (signal) => {
           if (conversationKey !== undefined) await reclaimPlaceOf(conversationKey, signal)
