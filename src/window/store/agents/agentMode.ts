@@ -147,6 +147,8 @@ export const useAgentMode = defineStore('agentMode', () => {
     heldAnswers.deleting.add(id)
     try {
       await stopSession(id)
+      // A write that came later would bring it back.
+      files.writeNow()
       const answer = await answerOf(hostApi.agentMode.deleteSession(id))
       if (!answer.success) {
         if (wasRunning) heldAnswers.tell(id, 'stopped')
@@ -257,7 +259,7 @@ export const useAgentMode = defineStore('agentMode', () => {
 
     setOpenSteps(steps: typeof state.openSteps.value): void {
       state.openSteps.value = steps.map(({ id, prompt }) => ({ id, prompt }))
-      files.changeRecord(openSessionId.value, { steps: [...state.openSteps.value] })
+      files.changeRecordSoon(openSessionId.value, { steps: [...state.openSteps.value] })
     },
     linkOpenSessionToAgent(taskId: string | undefined): void {
       state.openTaskId.value = taskId

@@ -233,3 +233,18 @@ test('leaving a session writes it only when something of it has changed', async 
   agent.newSession()
   expect(writes()).toBe(before + 1)
 })
+
+test('steps that are being typed are written when the typing rests, or the window goes', async () => {
+  const { agent, engine, host } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.reply(id, 'Sorted.')
+  await settled()
+  const before = host.callsOf('agentMode:saveSession').length
+  for (const prompt of ['R', 'Re', 'Rename']) agent.setOpenSteps([{ id: 'a', prompt }])
+  expect(host.callsOf('agentMode:saveSession')).toHaveLength(before)
+  dispatchEvent(new Event('beforeunload'))
+  expect(host.callsOf('agentMode:saveSession')).toHaveLength(before + 1)
+  expect(engine.records.get(id)?.steps).toEqual([{ id: 'a', prompt: 'Rename' }])
+})

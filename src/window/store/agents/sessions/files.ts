@@ -2,12 +2,15 @@
  * Session records are files of the main process; this writes them through. The window's copy keeps a change whatever comes
  * back, and the next save of that session writes it again.
  */
-import { watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import type { AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
 import { makeForwardPersist } from '../../preferences/forwardPersist.ts'
 import type { SessionState } from './state.ts'
 
 export type SessionFiles = ReturnType<typeof setUpSessionFiles>
+
+/** Each write sends the whole session, which can be megabytes: typing must not wait for that. */
+const TYPING_PAUSE_MS = 500
 
 export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }: SessionState) {
   const persist = makeForwardPersist({
@@ -15,16 +18,43 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     technicalMessage: 'saving an agent session file failed',
   })
 
-  function rewriteSession(record: AgentSessionRecord): void {
+  /** Sessions whose newest change isn't in their file yet. */
+  const unwritten = new Set<string>()
+  let pause: ReturnType<typeof setTimeout> | undefined
+
+  function writeNow(): void {
+    for (const id of unwritten) {
+      const record = sessions.value[id]
+      if (record) persist(() => hostApi.agentMode.saveSession({ ...record, messages: [...record.messages] }))
+    }
+    unwritten.clear()
+  }
+  addEventListener('beforeunload', writeNow)
+  onScopeDispose(() => removeEventListener('beforeunload', writeNow))
+
+  function keep(record: AgentSessionRecord): void {
     sessions.value = { ...sessions.value, [record.id]: record }
-    if (sessionsHydrated.value)
-      persist(() => hostApi.agentMode.saveSession({ ...record, messages: [...record.messages] }))
+    if (sessionsHydrated.value) unwritten.add(record.id)
+  }
+
+  function rewriteSession(record: AgentSessionRecord): void {
+    keep(record)
+    writeNow()
   }
 
   /** Only a session that is stored has anything to change there. */
   function changeRecord(id: string, fields: Partial<AgentSessionRecord>): void {
     const record = sessions.value[id]
     if (record) rewriteSession({ ...record, ...fields })
+  }
+
+  /** For what comes letter by letter. */
+  function changeRecordSoon(id: string, fields: Partial<AgentSessionRecord>): void {
+    const record = sessions.value[id]
+    if (!record) return
+    keep({ ...record, ...fields })
+    clearTimeout(pause)
+    pause = setTimeout(writeNow, TYPING_PAUSE_MS)
   }
 
   /** The one that a restart opens again; a draft can't be. */
@@ -36,5 +66,5 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     { flush: 'sync' },
   )
 
-  return { rewriteSession, changeRecord }
+  return { rewriteSession, changeRecord, changeRecordSoon, writeNow }
 }
