@@ -2,6 +2,7 @@ import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, test, vi } from 'vitest'
 import { openAgentWindow, settled } from '../../store/agents/testing.ts'
+import { useConfirmations } from '../../store/confirmations.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { loadTranscript } from '../chat/loadTranscript.ts'
 import AgentMode from './AgentMode.vue'
@@ -87,4 +88,18 @@ test('an answer that waits for the turn to end is shown, and can be discarded', 
   expect(text()).toContain('Telegram')
   await press('Discard')
   expect(agent.heldAnswers[id]).toBeUndefined()
+})
+
+test('who can’t see it hears that an answer was stopped, and a question comes from the agent', async () => {
+  const { agent, engine, send, text, view } = await open()
+  const id = await send('Sort')
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 't' })
+  engine.say(id, { type: 'text-delta', id: 't', delta: 'Half' })
+  void useConfirmations().request({ conversationKey: id, title: 'Go on?', summaryMarkdown: '', origin: 'desktop' })
+  await vi.waitFor(() => expect(text()).toContain('Go on?'))
+  expect(view.findAll('.avatar.agent')).toHaveLength(2)
+  await agent.stop()
+  await settled()
+  expect(text()).toContain('The answer was stopped.')
+  expect(text()).not.toContain('Go on?')
 })

@@ -18,6 +18,8 @@ export interface ShownThread {
   readonly reasoningInProgress: boolean
   /** Milliseconds since 1970. */
   readonly reasoningStartedAt: number
+  /** Who answers, when it isn't the application itself. */
+  readonly speaker?: 'agent'
   /** Without these a message has no such buttons. */
   regenerate?(messageId: string): Promise<void>
   removeMessage?(messageId: string): void

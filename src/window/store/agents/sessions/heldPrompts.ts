@@ -70,7 +70,8 @@ export function setUpHeldPrompts({ state, hasTurn, answerOrigin, openSession }: 
     },
     tellPause(id: string): void {
       if (sessionInView.value === id) return
-      toast.show(t('AGENT_SESSION_NEEDS_INPUT', { title: sessions.value[id]?.title ?? '' }), {
+      const title = (sessions.value[id]?.title ?? '').replace(/\s+/g, ' ')
+      toast.show(t('AGENT_SESSION_NEEDS_INPUT', { title }), {
         settings: { duration: TOAST_MS },
         action: { label: t('AGENT_SESSION_OPEN'), run: () => void openSession(id) },
       })

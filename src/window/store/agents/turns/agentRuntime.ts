@@ -45,6 +45,8 @@ export type AgentRuntime = ReturnType<typeof createAgentRuntime>
 
 export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiMessage[], hooks: AgentRuntimeHooks) {
   const processing = ref(false)
+  /** The user ended the newest turn. */
+  const isStopped = ref(false)
   const turnState = ref<AgentTurnState>()
   /** From 1, while it is queued. */
   const queuePosition = ref<number>()
@@ -149,11 +151,13 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
     // A stopped turn may still be ending in the main process, which takes one at a time.
     const before = turn?.over.promise
     processing.value = true
+    isStopped.value = false
     failure = undefined
     const ended = carryOut(begin, control.signal, before).then((outcome) => {
       running = undefined
       turnState.value = queuePosition.value = pauseReason.value = undefined
       toolProgress.clear()
+      isStopped.value = outcome.kind === 'stopped'
       processing.value = false
       hooks.onEnded(outcome)
     })
@@ -213,6 +217,7 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
     sessionId,
     thread,
     processing,
+    isStopped,
     turnState,
     queuePosition,
     pauseReason,
