@@ -57,6 +57,8 @@ export interface ZmbxMetadata {
   contextUsage?: { tokens: number | null; contextWindow: number; percent: number | null }
   /** Of an agent's answer: its newest model call. */
   lastStep?: { inputTokens: number; outputTokens: number; cacheReadTokens: number }
+  /** Of an agent's answer: parts, from the first to before the second, of replies that broke off and were asked for again. */
+  abandoned?: [from: number, to: number][]
 }
 
 /** One generated medium in a tool's output. */

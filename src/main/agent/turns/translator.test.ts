@@ -96,3 +96,20 @@ test('notices stand apart, and what says nothing is left out', () => {
   expect(told.types).toEqual(['start', 'start-step', 'text-start', 'text-delta', 'text-end', 'finish-step', 'finish'])
   expect(translate([], (translator) => translator.finish({})).types).toEqual(['start', 'finish'])
 })
+
+test('a reply that broke off and is asked for again is marked with all its parts', () => {
+  const broken = [
+    start,
+    said('text_delta', { delta: 'Half' }),
+    said('toolcall_start', {
+      contentIndex: 1,
+      partial: { content: [{}, { type: 'toolCall', id: 'c', name: 'write' }] },
+    }),
+    end,
+    { type: 'auto_retry_start' },
+  ]
+  const { chunks } = translate([start, said('text_delta', { delta: 'First' }), end, ...broken, ...broken.slice(0, 2)])
+  expect(chunks.filter(({ type }) => type === 'message-metadata')).toEqual([
+    { type: 'message-metadata', messageMetadata: { abandoned: [[2, 4]] } },
+  ])
+})

@@ -41,7 +41,12 @@ interface DictatedCall {
 /** The name under which the transcript shows that a conversation was compacted. */
 export const COMPACTION_TOOL_NAME = 'compaction'
 
-export function createStreamTranslator({ emit, onToolProgress, now = Date.now }: TranslatorOptions) {
+export function createStreamTranslator({ onToolProgress, now = Date.now, ...options }: TranslatorOptions) {
+  /** What the streamed message consists of so far, by step, block or call. */
+  const parts = new Set<string>()
+  /** Where among them the model's newest reply begins. */
+  let replyBegins = 0
+  const abandoned: NonNullable<ZmbxMetadata['abandoned']> = []
   let message = 0
   let notices = 0
   let hasStarted = false
@@ -58,6 +63,7 @@ export function createStreamTranslator({ emit, onToolProgress, now = Date.now }:
         return startStep()
       case 'message_start':
         message += 1
+        replyBegins = parts.size
         return
       case 'message_update':
         return handleMessage(event.assistantMessageEvent)
@@ -84,8 +90,24 @@ export function createStreamTranslator({ emit, onToolProgress, now = Date.now }:
       }
       case 'compaction_end':
         return showCompaction(event)
+      case 'auto_retry_start':
+        return abandonReply()
       default:
     }
+  }
+
+  function emit(chunk: ZmbxUiMessageChunk) {
+    if (chunk.type === 'start-step') parts.add(chunk.type)
+    else if (chunk.type === 'text-start' || chunk.type === 'reasoning-start') parts.add(chunk.id)
+    else if ('toolCallId' in chunk) parts.add(chunk.toolCallId)
+    options.emit(chunk)
+  }
+
+  /** The model is asked again, and what it had said would stand there twice. A stream can't take it back. */
+  function abandonReply() {
+    if (parts.size === replyBegins) return
+    abandoned.push([replyBegins, parts.size])
+    emit({ type: 'message-metadata', messageMetadata: { abandoned: [...abandoned] } })
   }
 
   function handleMessage(event: MessageEvent) {

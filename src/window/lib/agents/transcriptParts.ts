@@ -6,6 +6,7 @@ import { toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { textOf } from '../../../common/lib/textOf.ts'
 import type { AgentMediaFileRef, AgentMediaItem, AgentSpeechClip, MediaItem } from '../../../common/types/media.ts'
+import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
 
 /** The context that the agent has shortened, told as a call of its own. */
 export interface CompactionOutput {
@@ -24,6 +25,12 @@ export interface GeneratedMedia {
 
 const MEDIA_BRIDGE_TOOL_NAMES = new Set(['media', 'generateImage', 'editImage'])
 const URL_FIELDS = { image: 'imageUrl', video: 'videoUrl', model3d: 'model3dUrl' } as const
+
+/** Without what the model had said when its reply broke off: it was asked again, and has said it anew. */
+export function keptParts({ parts, metadata }: ZmbxUiMessage): ZmbxUiMessagePart[] {
+  const abandoned = metadata?.abandoned ?? []
+  return parts.filter((_, index) => !abandoned.some(([from, to]) => index >= from && index < to))
+}
 
 export function isReasoningPart(part: unknown): boolean {
   return isRecord(part) && part.type === 'reasoning'

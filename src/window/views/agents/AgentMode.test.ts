@@ -80,6 +80,26 @@ test('a turn that broke off says why, and one that never ran can be sent again',
   expect(engine.turns.map(({ prompt }) => prompt)).toEqual(['Sort', 'Again', 'Again'])
 })
 
+test('what the model says again after its reply broke off stands there once', async () => {
+  const { engine, send, text } = await open()
+  const id = await send('Sort')
+  const part = (name: string, delta: string) =>
+    [
+      { type: 'text-start', id: name },
+      { type: 'text-delta', id: name, delta },
+      { type: 'text-end', id: name },
+    ] as const
+  engine.say(id, { type: 'start', messageId: 'a' }, ...part('1', 'Half of'))
+  engine.say(
+    id,
+    { type: 'message-metadata', messageMetadata: { abandoned: [[0, 1]] } },
+    ...part('2', 'Half of it is sorted.'),
+  )
+  engine.end(id)
+  await settled()
+  await vi.waitFor(() => expect(text().match(/Half of/g)).toHaveLength(1))
+})
+
 test('an answer that waits for the turn to end is shown, and can be discarded', async () => {
   const { agent, send, text, press } = await open()
   const id = await send('Sort')
