@@ -5,6 +5,7 @@
 import { join } from 'node:path'
 import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
 import { allowsToolCalling, isEphemeralSession } from '../common/lib/sharedUse/options.ts'
+import type { PushChannelName, PushPayload } from '../common/types/channels.ts'
 import type { MediaItem } from '../common/types/media.ts'
 import type { Shell } from '../shell/index.ts'
 import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'
@@ -215,15 +216,17 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       isPackaged() ? writableConfigFile('mcp.json') : join(externalResourcesDir(), 'mcp-dev.json'),
     log,
   })
-  const mcp = createMcp({ config: mcpConfig, uvPath: () => uvPath({ tools: packagedResourcesRoot() }), log })
+  const mcp = createMcp({
+    config: mcpConfig,
+    uvPath: () => uvPath({ tools: packagedResourcesRoot() }),
+    onStatusChanged: (serverId, status) => tellWindow('mcp:statusChanged', { serverId, status }),
+    log,
+  })
   const webBrowser = createWebBrowser({
     // What a visitor of a Shared Use station has signed in to is no business of the next one.
     profileFolder: () => (isEphemeralSession(settings) ? undefined : join(appDataFolder(), 'web-browser')),
     searchAddress: () => settings.webSearchAddress,
-    onStateChanged(state) {
-      const window = getKernelEventWindow()
-      if (window && !window.destroyed) typedSend(window, 'webBrowser:stateChanged', state)
-    },
+    onStateChanged: (state) => tellWindow('webBrowser:stateChanged', state),
     log,
   })
   const chat: Chat = createChat({
@@ -390,6 +393,12 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     artifact,
     sharedUse,
   }
+}
+
+/** Nobody hears it while there is no window. */
+function tellWindow<Name extends PushChannelName>(channel: Name, payload: PushPayload<Name>) {
+  const window = getKernelEventWindow()
+  if (window && !window.destroyed) typedSend(window, channel, payload)
 }
 
 interface QuitPaths {

@@ -90,6 +90,12 @@ export const ENGLISH = {
   'media/many-unreadable': "{count} entries of the gallery can't be read. Their files are kept in {folder}",
   'sessions/unreadable': "{count} agent sessions can't be read. Their files are kept in {folder}",
 
+  /* MCP servers */
+  'mcp/no-program': 'The program “{program}” was not found on this computer. Check its name, or install it.',
+  'mcp/ended': 'The server has ended with code {code}',
+  'mcp/ended-words': 'The server has ended with code {code}: {words}',
+  'mcp/forgotten': 'The server no longer knows this connection. Start it again.',
+
   /* documents, and a station's locks */
   'documents/not-searched': 'Your documents could not be searched, so the answer does without them. {reason}',
   'documents/nothing-found':

@@ -1,4 +1,5 @@
 /** MCP servers as the settings show them and as their configuration file stores them. */
+import type { CodedText } from '../lib/codedTexts.ts'
 
 export type McpConnectionState = 'stopped' | 'starting' | 'running' | 'error'
 
@@ -6,6 +7,8 @@ export interface McpStatus {
   state: McpConnectionState
   /** Only with the state "error". */
   lastError?: string
+  /** The same as the window says it. */
+  coded?: CodedText
 }
 
 export interface McpToolInfo {

@@ -29,6 +29,8 @@ export const mcpChannels = {
   'mcp:getServerConfig': invoke<[serverId: string], McpServerConfig>(),
   'mcp:updateServer': invoke<[serverId: string, config: McpServerConfig], void>(),
   'mcp:removeServer': invoke<[serverId: string], void>(),
+  /** Also of servers that agents start, and of those that end by themselves. */
+  'mcp:statusChanged': withOptions(push<{ serverId: string; status: McpStatus }>(), { raw: true }),
 
   'games:list': invoke<[], GameLibraryEntry[]>(),
   'games:read': invoke<[dir: string], GameLibraryEntry | null>(),

@@ -10,7 +10,7 @@ import {
   type Transport,
 } from '@modelcontextprotocol/client'
 import { z } from 'zod'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import { createServerProcess, resolveStdioCommand } from './serverProcess.ts'
@@ -21,7 +21,7 @@ export interface McpConnection {
   /** The protocol's result, as the server gave it. Fails for one that nobody could read. */
   callTool(name: string, args: Record<string, unknown>, options: { signal?: AbortSignal }): Promise<unknown>
   /** Tells why the server has ended or can't be reached any more. It never settles for one that was closed. */
-  lost: Promise<string>
+  lost: Promise<Error>
   close(): Promise<void>
 }
 
@@ -61,19 +61,19 @@ export async function connectMcpServer(
     // Without one it writes to the console.
     { logger: {} },
   )
-  const lost = Promise.withResolvers<string>()
+  const lost = Promise.withResolvers<Error>()
   let isClosed = false
-  const lose = (reason: string) => {
+  const lose = (reason: Error) => {
     if (!isClosed) lost.resolve(reason)
   }
-  client.onclose = () => lose(transport.ending ?? 'The connection was closed')
+  client.onclose = () => lose(transport.ending ?? new Error('The connection was closed'))
   client.setNotificationHandler('notifications/tools/list_changed', onToolsChanged)
 
   try {
     await client.connect(transport, { signal, timeout: CONNECT_MS })
   } catch (error) {
     await transport.close()
-    throw new Error(transport.ending ?? whyUnreachable(error) ?? extractMessage(error), { cause: error })
+    throw transport.ending ?? whyRefused(error) ?? whyUnreachable(error, config) ?? error
   }
 
   /** A server over HTTP is only known to be gone once somebody needs it. */
@@ -81,10 +81,11 @@ export async function connectMcpServer(
     try {
       return await client.request({ method, params }, anything, limits)
     } catch (error) {
-      const reason = whyUnreachable(error)
+      const hasForgotten = error instanceof SdkHttpError && error.status === 404
+      const reason = hasForgotten ? failure('mcp/forgotten') : whyUnreachable(error, config)
       if (reason === undefined) throw error
       lose(reason)
-      throw new Error(reason, { cause: error })
+      throw reason
     }
   }
 
@@ -108,10 +109,12 @@ export async function connectMcpServer(
   }
 }
 
-function createTransport(id: string, config: McpServerConfig, uv: string, log: Log): Transport & { ending?: string } {
+function createTransport(id: string, config: McpServerConfig, uv: string, log: Log): Transport & { ending?: Error } {
   if ('command' in config && config.command) {
     const env = Object.entries({ ...process.env, ...config.env }).filter(([, value]) => typeof value === 'string')
-    const command = resolveStdioCommand(config.command, config.args ?? [], uv)
+    // People also write one argument without a list, and numbers without quotation marks.
+    const args = [config.args ?? []].flat().map(String)
+    const command = resolveStdioCommand(config.command, args, uv)
     return createServerProcess(id, { ...command, env: Object.fromEntries(env) as Record<string, string> }, log)
   }
   if ('url' in config && config.url) {
@@ -126,9 +129,15 @@ function lettersIn(result: unknown): number {
   return JSON.stringify(result, (name, value) => (isMedia(name) && typeof value === 'string' ? '' : value)).length
 }
 
-/** Nobody answers at the address, or a server that has started anew and doesn't know this client. */
-function whyUnreachable(error: unknown): string | undefined {
-  if (error instanceof SdkHttpError && error.status === 404) return 'The server no longer knows this connection'
-  if (!(error instanceof TypeError) || !(error.cause instanceof Error)) return undefined
-  return `The server can't be reached: ${error.cause.message}`
+/** Some other program answers at the address, or the server wants a key. */
+function whyRefused(error: unknown): Error | undefined {
+  const status = error instanceof SdkHttpError ? error.status : undefined
+  return status ? failure('server/http', { status }, { cause: error }) : undefined
+}
+
+/** Nobody answers at the address. */
+function whyUnreachable(error: unknown, config: McpServerConfig): Error | undefined {
+  if (!(error instanceof TypeError) || !(error.cause instanceof Error) || !('url' in config)) return undefined
+  const { message: reason } = error.cause
+  return failure('server/unreachable', { server: new URL(config.url).host, reason }, { cause: error })
 }

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { McpServerConfig } from '../../../common/types/mcp.ts'
+import type { McpServerConfig, McpStatus } from '../../../common/types/mcp.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { createMcp } from './mcp.ts'
 import { resolveStdioCommand } from './serverProcess.ts'
@@ -21,9 +23,16 @@ const servers: Record<string, McpServerConfig> = {
   late: program(misbehaving, '--late=300'),
   crashing: program(misbehaving, '--crash'),
   silent: program(misbehaving, '--silent', '--stubborn'),
+  mistyped: { command: 'nodee' },
   nothing: { displayName: 'Nothing' } as McpServerConfig,
 }
-const mcp = createMcp({ config: { loadMcpServers: () => servers }, uvPath: () => 'uv', log })
+const told: [id: string, status: McpStatus][] = []
+const mcp = createMcp({
+  config: { loadMcpServers: () => servers },
+  uvPath: () => 'uv',
+  onStatusChanged: (id, status) => void told.push([id, status]),
+  log,
+})
 
 afterEach(mcp.stopAllMcpServers)
 
@@ -47,10 +56,11 @@ test("a public server's tools are listed and called", async () => {
 
 test.each([
   ['crashing', 'The server has ended with code 3: No calendar at ~/club.ics'],
+  ['mistyped', 'The program “nodee” was not found on this computer. Check its name, or install it.'],
   ['nothing', 'Invalid MCP server config: missing command (stdio) or url (http)'],
   ['unheard-of', 'Unknown MCP server id: unheard-of'],
 ])('why %s does not start stands in its status', async (id, lastError) => {
-  expect(await mcp.startMcpServer(id)).toEqual({ state: 'error', lastError })
+  expect(await mcp.startMcpServer(id)).toMatchObject({ state: 'error', lastError })
   await expect(mcp.getMcpServerTools(id)).rejects.toThrow(lastError)
 })
 
@@ -65,7 +75,7 @@ test('a server that dies in the middle of a call fails that call, and starts aga
     content: [{ text: expect.stringMatching(/^Failed to call MCP tool exit: /) }],
   })
   await vi.waitFor(() =>
-    expect(mcp.getMcpServerStatus('odd')).toEqual({ state: 'error', lastError: 'The server has ended with code 1' }),
+    expect(told.at(-1)).toMatchObject(['odd', { state: 'error', lastError: 'The server has ended with code 1' }]),
   )
   await expect(echo.execute({})).rejects.toThrow('MCP server odd is not running')
   expect(await mcp.startMcpServer('odd')).toEqual({ state: 'running' })
@@ -104,8 +114,16 @@ test('a server over HTTP that has gone is reported, not kept', async () => {
   await once(server, 'exit')
   expect(await mcp.invokeMcpServerTool('remote', 'echo', {})).toMatchObject({ isError: true })
   await vi.waitFor(() =>
-    expect(mcp.getMcpServerStatus('remote').lastError).toMatch(/^The server can't be reached: .*ECONNREFUSED/),
+    expect(mcp.getMcpServerStatus('remote').lastError).toMatch(/^127\.0\.0\.1:\d+ can't be reached \(.*ECONNREFUSED/),
   )
+})
+
+test('an address that leads to no server says what answered there', async () => {
+  const site = createServer((_request, response) => void response.writeHead(404).end('Not here'))
+  onTestFinished(() => void site.close())
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  servers.elsewhere = { type: 'http', url: `http://127.0.0.1:${(site.address() as AddressInfo).port}/mpc` }
+  expect((await mcp.startMcpServer('elsewhere')).lastError).toBe('The server answered with HTTP 404.')
 })
 
 test.each([

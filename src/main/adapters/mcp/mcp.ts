@@ -5,6 +5,7 @@
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import type {
   McpServerConfig,
   McpServerInfo,
@@ -22,6 +23,7 @@ export interface McpCollaborators {
   /** The application's own uv. */
   uvPath(): string
   log: Log
+  onStatusChanged?(serverId: string, status: McpStatus): void
   connect?: ConnectMcpServer
 }
 
@@ -54,7 +56,7 @@ const LONGEST_WAIT_OF_A_SESSION_MS = 60_000
 /** Its library is large, and most starts of the application need no server. */
 const connectLater: ConnectMcpServer = async (...call) => (await import('./connection.ts')).connectMcpServer(...call)
 
-export function createMcp({ config, uvPath, log, connect = connectLater }: McpCollaborators) {
+export function createMcp({ config, uvPath, log, onStatusChanged, connect = connectLater }: McpCollaborators) {
   const servers = new Map<string, Server>()
 
   function serverOf(id: string): Server {
@@ -68,8 +70,14 @@ export function createMcp({ config, uvPath, log, connect = connectLater }: McpCo
     return status.state === 'running' ? open : undefined
   }
 
-  function fail(server: Server, lastError: string) {
-    server.status = { state: 'error', lastError }
+  function setStatus(id: string, status: McpStatus) {
+    serverOf(id).status = status
+    onStatusChanged?.(id, status)
+  }
+
+  function fail(id: string, error: unknown) {
+    const coded = codedTextOf(error)
+    setStatus(id, { state: 'error', lastError: extractMessage(error), ...(coded && { coded }) })
   }
 
   /** Never rejects; the status tells how it went. */
@@ -92,7 +100,7 @@ export function createMcp({ config, uvPath, log, connect = connectLater }: McpCo
     try {
       const all = config.loadMcpServers()
       if (!hasServer(all, id)) throw new Error(`Unknown MCP server id: ${id}`)
-      server.status = { state: 'starting' }
+      setStatus(id, { state: 'starting' })
       // One whose list couldn't be read still has its connection.
       if (stale) await close(id, stale)
       const onToolsChanged = () => {
@@ -106,24 +114,24 @@ export function createMcp({ config, uvPath, log, connect = connectLater }: McpCo
       }
       void connection.lost.then((reason) => lose(id, open, reason))
       server.open = open
-      server.status = { state: 'running' }
+      setStatus(id, { state: 'running' })
       log.info(`MCP server started: ${id}`, 'mcp')
       // Whoever asks for the tools next needn't wait for them.
       refreshTools(id, open).catch(() => {})
     } catch (error) {
       if (signal.aborted) return { state: 'stopped' }
-      fail(server, extractMessage(error))
+      fail(id, error)
       log.error(`Failed to start MCP server ${id}: ${extractMessage(error)}`, 'mcp')
     }
     return server.status
   }
 
-  function lose(id: string, open: OpenServer, reason: string) {
+  function lose(id: string, open: OpenServer, reason: Error) {
     const server = serverOf(id)
     if (server.open !== open) return
     server.open = undefined
-    fail(server, reason)
-    log.warn(`Lost MCP server ${id}: ${reason}`, 'mcp')
+    fail(id, reason)
+    log.warn(`Lost MCP server ${id}: ${reason.message}`, 'mcp')
     // What is left of it would go on trying to reach the server.
     void close(id, open)
   }
@@ -133,7 +141,7 @@ export function createMcp({ config, uvPath, log, connect = connectLater }: McpCo
     const { open, starting } = server
     server.open = undefined
     server.starting = undefined
-    server.status = { state: 'stopped' }
+    setStatus(id, { state: 'stopped' })
     starting?.cancel.abort(new Error('The server was stopped'))
     if (open) {
       await close(id, open)
@@ -165,7 +173,7 @@ export function createMcp({ config, uvPath, log, connect = connectLater }: McpCo
     if (!open) return []
     const refreshed = refreshTools(id, open).catch((error) => {
       if (usable(id) !== open) return []
-      fail(serverOf(id), extractMessage(error))
+      fail(id, error)
       log.error(`Failed to list MCP tools for ${id}: ${extractMessage(error)}`, 'mcp')
       return []
     })

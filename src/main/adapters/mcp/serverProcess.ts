@@ -6,6 +6,8 @@ import type { ChildProcess } from 'node:child_process'
 import { basename, win32 } from 'node:path'
 import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
 import parseCommand from 'cross-spawn/lib/parse.js'
+import { failure } from '../../../common/lib/codedTexts.ts'
+import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { Log } from '../../observability/log.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import { outputRead, terminateProcessTree } from '../install/processes/processLifecycle.ts'
@@ -18,7 +20,7 @@ export interface ServerCommand {
 
 export interface ServerProcess extends Transport {
   /** Why it ended, in the server's own last words when it left any. */
-  readonly ending: string | undefined
+  readonly ending: Error | undefined
 }
 
 /** A result may hold pictures. */
@@ -44,7 +46,7 @@ export function createServerProcess(id: string, { command, args, env }: ServerCo
   const received = new ReadBuffer({ maxBufferSize: LONGEST_MESSAGE })
   let child: ChildProcess | undefined
   let errors = ''
-  let ending: string | undefined
+  let ending: Error | undefined
   let closed: Promise<void> | undefined
 
   function receive(transport: Transport, chunk: Buffer) {
@@ -90,7 +92,13 @@ export function createServerProcess(id: string, { command, args, env }: ServerCo
           this.onclose?.()
         })
       })
-      await new Promise<void>((resolve, reject) => started.once('spawn', resolve).once('error', reject))
+      await new Promise<void>((resolve, reject) =>
+        started
+          .once('spawn', resolve)
+          .once('error', (error) =>
+            reject(hasErrorCode(error, 'ENOENT') ? failure('mcp/no-program', { program: command }) : error),
+          ),
+      )
     },
     async send(message: JSONRPCMessage) {
       if (!child?.stdin?.writable) throw new Error('The server has ended')
@@ -105,8 +113,8 @@ export function createServerProcess(id: string, { command, args, env }: ServerCo
   }
 }
 
-function describeEnd(code: number | null, signal: string | null, errors: string): string {
+function describeEnd(exitCode: number | null, signal: string | null, errors: string): Error {
   const words = errors.trim().split(/\r?\n/).slice(-SHOWN_ERROR_LINES).join('\n')
-  const how = signal ? `was ended by ${signal}` : `has ended with code ${code}`
-  return words ? `The server ${how}: ${words}` : `The server ${how}`
+  const code = signal ?? String(exitCode)
+  return words ? failure('mcp/ended-words', { code, words }) : failure('mcp/ended', { code })
 }

@@ -15,6 +15,8 @@ test.each([
   [{ displayName: ' ' }, 'name'],
   [{ displayName: 'A' }, 'command'],
   [{ displayName: 'A', transport: 'http', command: 'a' } as const, 'url'],
+  [{ displayName: 'A', transport: 'http', url: 'a.example/mcp' } as const, 'address'],
+  [{ displayName: 'A', transport: 'http', url: ' http://a.example/mcp' } as const, undefined],
   [{ displayName: 'A', command: 'uvx' }, undefined],
 ])('%j lacks its %s', (fields, problem) => {
   expect(problemOf({ ...EMPTY_FORM, ...fields })).toBe(problem)
@@ -38,6 +40,15 @@ test('a change keeps what the dialog does not show', () => {
     displayName: 'My notes',
     args: ['--port', '8080'],
   })
+})
+
+test('an address that somebody wrote without more keeps its keys', () => {
+  const byHand = { url: 'https://a.example/mcp', headers: { Authorization: 'Bearer x' } } as unknown as McpServerConfig
+  const form = { ...formOf(byHand), displayName: 'A' }
+  expect(form.transport).toBe('http')
+  expect(configOf(form, byHand)).toEqual({ ...byHand, type: 'http', displayName: 'A' })
+  const both = { type: 'http', url: 'https://a.example/mcp', command: 'uvx' } as McpServerConfig
+  expect(configOf({ ...formOf(both), displayName: 'A' }, both)).not.toHaveProperty('command')
 })
 
 test('a server that is reached in another way starts anew', () => {

@@ -12,7 +12,7 @@ export interface McpServerForm {
 }
 
 /** What keeps it from being stored; nothing when it can be. */
-export type McpFormProblem = 'name' | 'command' | 'url'
+export type McpFormProblem = 'name' | 'command' | 'url' | 'address'
 
 export const EMPTY_FORM: McpServerForm = {
   transport: 'stdio',
@@ -26,14 +26,15 @@ export const EMPTY_FORM: McpServerForm = {
 export function formOf(config: McpServerConfig): McpServerForm {
   const { displayName = '', instructions = '' } = config
   const named = { ...EMPTY_FORM, displayName, instructions }
-  if (isHttp(config)) return { ...named, transport: 'http', url: config.url }
-  return { ...named, command: config.command ?? '', args: (config.args ?? []).join(' ') }
+  if (isHttp(config)) return { ...named, transport: 'http', url: config.url ?? '' }
+  return { ...named, command: config.command ?? '', args: argumentsOf(config).join(' ') }
 }
 
 export function problemOf({ transport, displayName, command, url }: McpServerForm): McpFormProblem | undefined {
   if (displayName.trim() === '') return 'name'
   if (transport === 'stdio') return command.trim() === '' ? 'command' : undefined
-  return url.trim() === '' ? 'url' : undefined
+  if (url.trim() === '') return 'url'
+  return /^https?:$/.test(URL.parse(url.trim())?.protocol ?? '') ? undefined : 'address'
 }
 
 /**
@@ -45,18 +46,30 @@ export function configOf(form: McpServerForm, stored?: McpServerConfig): McpServ
   const notes = { displayName: form.displayName.trim(), ...(instructions && { instructions }) }
   const isSameWay = stored && formOf(stored).transport === form.transport
   const { instructions: _, ...kept } = isSameWay ? stored : ({} as Partial<McpServerConfig>)
-  if (form.transport === 'http') return { ...kept, type: 'http', url: form.url.trim(), ...notes }
+  if (form.transport === 'http') {
+    // With a command it would be started as a program.
+    const { command: _command, args: _args, ...others } = kept as Partial<Program>
+    return { ...others, type: 'http', url: form.url.trim(), ...notes }
+  }
   return { ...kept, command: form.command.trim(), args: argsOf(form, stored), ...notes } as McpServerConfig
 }
 
 /** An argument may hold blanks itself: they survive as long as nobody edits the line. */
 function argsOf({ args }: McpServerForm, stored: McpServerConfig | undefined): string[] {
-  if (stored && !isHttp(stored) && stored.args && formOf(stored).args === args) return stored.args
+  if (stored && !isHttp(stored) && stored.args && formOf(stored).args === args) return argumentsOf(stored)
   return args.split(/\s+/).filter(Boolean)
 }
 
-function isHttp(config: McpServerConfig): config is Extract<McpServerConfig, { type: 'http' }> {
-  return config.type === 'http'
+/** People also write a single one without a list. */
+function argumentsOf({ args = [] }: Program): string[] {
+  return [args].flat()
+}
+
+type Program = Extract<McpServerConfig, { command: string }>
+
+/** Written by hand, an address often stands alone. */
+function isHttp(config: McpServerConfig): config is Exclude<McpServerConfig, Program> {
+  return config.type === 'http' || (!('command' in config) && 'url' in config)
 }
 
 /** A name without Latin letters or digits still needs an id. */

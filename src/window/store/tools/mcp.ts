@@ -6,6 +6,7 @@ import { defineStore } from 'pinia'
 import { computed, readonly, ref, shallowRef } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { McpServerInfo, McpStatus, McpToolInfo } from '../../../common/types/mcp.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { toast } from '../toast.ts'
 
@@ -25,6 +26,8 @@ export const useMcp = defineStore('mcp', () => {
 
   const getServerState = (id: string): ServerState => servers.value[id] ?? UNKNOWN
   const getServerStatus = (id: string) => getServerState(id).status
+  const getServerTools = (id: string) => getServerState(id).tools
+  const reasonOf = ({ coded, lastError }: McpStatus) => lastError && say(coded, lastError)
   const nameOf = (id: string) => availableServers.value.find((server) => server.id === id)?.name ?? id
 
   function keep(id: string, status: McpStatus, tools: McpToolInfo[] = []): McpStatus {
@@ -70,7 +73,7 @@ export const useMcp = defineStore('mcp', () => {
     }
     if (status.state === 'running') toast.success(t('MCP_CONNECTED', { name: nameOf(id) }))
     // One that was stopped meanwhile hasn't failed.
-    else if (status.state === 'error') toast.error(status.lastError ?? t('MCP_START_FAILED', { id }))
+    else if (status.state === 'error') toast.error(reasonOf(status) ?? t('MCP_START_FAILED', { id }))
     return keep(id, status, tools)
   }
 
@@ -80,6 +83,11 @@ export const useMcp = defineStore('mcp', () => {
     return status
   }
 
+  hostApi.mcp.onStatusChanged(({ serverId, status }) => {
+    keep(serverId, status, getServerTools(serverId))
+    if (status.state === 'running') void refreshServerStatus(serverId)
+  })
+
   return {
     servers,
     availableServers,
@@ -88,14 +96,14 @@ export const useMcp = defineStore('mcp', () => {
     configError,
     getServerState,
     getServerStatus,
-    getServerTools: (id: string) => getServerState(id).tools,
+    getServerTools,
     isServerConnected: (id: string) => getServerStatus(id).state === 'running',
     isServerBusy: (id: string) => getServerStatus(id).state === 'starting',
     /** Each with the reason why it doesn't run. */
     failures: computed(() =>
       availableServers.value.flatMap(({ id, name }) => {
-        const { lastError } = getServerStatus(id)
-        return lastError === undefined ? [] : [{ id, text: `${name}: ${lastError}` }]
+        const reason = reasonOf(getServerStatus(id))
+        return reason === undefined ? [] : [{ id, text: `${name}: ${reason}` }]
       }),
     ),
     refreshAvailableServers,

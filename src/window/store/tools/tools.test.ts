@@ -34,6 +34,20 @@ test('a server that starts shows its tools, and one that can not name them has f
   expect(mcp.failures).toEqual([{ id: 'b', text: 'Calendar: No list' }])
 })
 
+test('a server that an agent starts, or that ends by itself, shows at once', async () => {
+  const { push } = freshWindow({
+    'mcp:listServers': async () => servers,
+    'mcp:getServerStatus': async () => running,
+    'mcp:listServerTools': async () => [tool],
+  })
+  const mcp = useMcp()
+  await mcp.refreshAvailableServers()
+  push('mcp:statusChanged', { serverId: 'a', status: running })
+  await vi.waitFor(() => expect(mcp.getServerState('a')).toEqual({ status: running, tools: [tool] }))
+  push('mcp:statusChanged', { serverId: 'a', status: { state: 'error', lastError: 'Gone' } })
+  expect([mcp.isServerConnected('a'), mcp.failures]).toEqual([false, [{ id: 'a', text: 'Weather: Gone' }]])
+})
+
 test('an unreadable file is told, and what was listed stays', async () => {
   const listServers = vi.fn().mockResolvedValueOnce(servers).mockRejectedValue(new Error('Invalid MCP config file: /a'))
   freshWindow({ 'mcp:listServers': listServers, 'mcp:reloadConfig': async () => servers.slice(1) })
