@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
+import { chunk, streamed } from '../../../tests/fakes/modelEndpoint.ts'
 import { ENGLISH, failure, type TextCode } from '../../common/lib/codedTexts.ts'
 import type { AgentTracing, TracedTurn } from '../observability/tracing/agentRun.ts'
 import type { AgentCapability } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
-import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
+import { answers, call, createAgentWorld, temporaryFolder } from './testing/agentWorld.ts'
 import { textResult, type AgentTool } from './tools/agentTool.ts'
 
 let server: RunningLlamaServer
@@ -85,6 +86,25 @@ interface Message {
 interface Tool {
   function: { name: string }
 }
+
+test('a server that numbers its calls anew after a restart repeats no id', async () => {
+  const appData = temporaryFolder()
+  const workspaceDir = temporaryFolder()
+  const ids: string[] = []
+  for (let start = 0; start < 2; start += 1) {
+    const steps = [
+      chunk({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'ls', arguments: '{}' } }] }, 'tool_calls'),
+      streamed('Done.'),
+    ]
+    const createModelFetch = () => async () =>
+      new Response(steps.shift(), { headers: { 'Content-Type': 'text/event-stream' } })
+    const world = createAgentWorld({ server: () => 'http://127.0.0.1:1', appData, createModelFetch })
+    const { chunks } = await world.run('Look', { workspaceDir })
+    ids.push(...chunks.flatMap((one) => (one.type === 'tool-output-available' ? [one.toolCallId] : [])))
+    await world.shutdownAgentMode()
+  }
+  expect(ids).toEqual(['call_0', 'call_0_2'])
+})
 
 test('a tool call that the output limit cut off does not run', async () => {
   const world = createAgentWorld({ server: () => server.baseUrl })

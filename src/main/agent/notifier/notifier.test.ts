@@ -168,7 +168,10 @@ test('a session on screen is quiet until its window is hidden', async () => {
 test('a turn that an answer started reports under it, with what it has made', async () => {
   world.setNotificationConfig({ ...CONFIG, autoNotify: false, sessionInView: 's' })
   for (const name of ['a.png', 'b.png']) writeFileSync(join(workspace, name), name)
-  world.noteAnswerTurn({ sessionId: 's', turnId: 't', workspaceDir: workspace }, { channel: 'slack', replyTo: '1.2' })
+  // The user chose the folder by a link to it; its tools name the folder itself.
+  const workspaceDir = join(temporaryFolder(), 'link')
+  symlinkSync(workspace, workspaceDir)
+  world.noteAnswerTurn({ sessionId: 's', turnId: 't', workspaceDir }, { channel: 'slack', replyTo: '1.2' })
   await world.enter('running')
   world.noteGeneratedMedia(workspace, ['a.png', 'b.png'])
   await world.sendNotification('See', { sessionId: 's', attachments: { workspaceDir: workspace, paths: ['a.png'] } })

@@ -11,6 +11,7 @@ import type { AgentAnswerOrigin, AgentTask } from '../../../common/types/agent.t
 import type { ChannelKind, NotificationConfig } from '../../../common/types/homeAgent.ts'
 import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { PauseReason } from '../../../common/types/lifecycle.ts'
+import { realPathOf } from '../../kernel/files/folderPaths.ts'
 import type { GeneratedMedia } from '../files/generatedMedia.ts'
 import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 import { answerable, layOut } from './answering.ts'
@@ -42,6 +43,7 @@ export type NotificationDelivery =
 
 interface AnswerTurn extends AgentAnswerOrigin {
   turnId: string
+  /** Its links are resolved. */
   workspaceDir: string
   /** Absolute paths of what the turn's tools have made, and of what was sent already. */
   media: string[]
@@ -170,7 +172,8 @@ export function createNotifier(deps: NotifierDeps) {
     origin: AgentAnswerOrigin,
   ) {
     typing.stop(sessionId)
-    answerTurns.set(sessionId, { ...origin, turnId, workspaceDir, media: [], attached: new Set() })
+    const realFolder = realPathOf(workspaceDir)
+    answerTurns.set(sessionId, { ...origin, turnId, workspaceDir: realFolder, media: [], attached: new Set() })
   }
 
   function answerTurnOf(sessionId: string, turnId: string): AnswerTurn | undefined {
@@ -223,7 +226,7 @@ export function createNotifier(deps: NotifierDeps) {
     const endings = [
       deps.onGeneratedMedia((workspaceDir, paths) => {
         for (const turn of answerTurns.values()) {
-          if (resolve(turn.workspaceDir) !== resolve(workspaceDir)) continue
+          if (turn.workspaceDir !== realPathOf(workspaceDir)) continue
           turn.media.push(...paths.map((path) => resolve(workspaceDir, path)))
         }
       }),

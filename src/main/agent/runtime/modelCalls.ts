@@ -37,11 +37,6 @@ export interface ModelCallSettings {
   bodyFields(): Record<string, unknown> | undefined
 }
 
-interface OpenSession extends ModelCallSettings {
-  /** Of all tool calls so far. */
-  callIds: Set<string>
-}
-
 /** The name under which the runtime finds the function below. */
 export const MODEL_API = 'zmbx-chat'
 
@@ -62,7 +57,9 @@ export function createModelCalls({
   streamSimpleOpenAICompletions,
 }: Pick<AgentRuntime, 'streamSimpleOpenAICompletions'>) {
   /** By the address that stands in the session's model. */
-  const sessions = new Map<string, OpenSession>()
+  const sessions = new Map<string, ModelCallSettings>()
+  /** Of all tool calls so far, in whatever session: cards and media runs are found by them. */
+  const callIds = new Set<string>()
   let opened = 0
 
   function streamSimple(
@@ -73,13 +70,14 @@ export function createModelCalls({
     const settings = sessions.get(model.baseUrl)
     if (!settings) throw new Error('This agent session has ended.')
     const isSummary = !context.tools
+    for (const id of callIdsIn(context)) callIds.add(id)
     const request: Model<'openai-completions'> = {
       ...model,
       api: 'openai-completions',
       baseUrl: settings.baseUrl,
       compat: compatOf(settings.dialect),
     }
-    const stream = withFetch(settings, () =>
+    const stream = withFetch(settings.send, callIds, () =>
       streamSimpleOpenAICompletions(
         request,
         { ...context, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
@@ -110,15 +108,22 @@ export function createModelCalls({
     opened += 1
     // One that is still ending may have the same id.
     const address = `http://${id}-${opened}.session.invalid/v1`
-    sessions.set(address, { ...settings, callIds: new Set() })
+    sessions.set(address, settings)
     return address
   }
 
   return { streamSimple, open, close: (address: string) => void sessions.delete(address) }
 }
 
+/** Those of a conversation that has begun before this start. */
+function callIdsIn({ messages }: Context): string[] {
+  return messages.flatMap((message) =>
+    message.role === 'assistant' ? message.content.flatMap((part) => (part.type === 'toolCall' ? [part.id] : [])) : [],
+  )
+}
+
 /** The client takes the `fetch` that it finds when it is made, which happens before the call below returns. */
-function withFetch<Result>({ send, callIds }: OpenSession, start: () => Result): Result {
+function withFetch<Result>(send: SendModelRequest, callIds: Set<string>, start: () => Result): Result {
   const outside = globalThis.fetch
   globalThis.fetch = async (_address, init) => {
     const { method, headers, signal, body } = init ?? {}

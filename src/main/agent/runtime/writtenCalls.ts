@@ -18,7 +18,7 @@ interface Piece {
   written: string
 }
 
-/** `taken`: the ids of all calls of the session so far. */
+/** `taken`: the ids of all calls so far. */
 export function mendWrittenCalls(answer: Response, taken: Set<string>): Response {
   if (!answer.ok || !answer.body) return answer
   const decoder = new TextDecoder()
@@ -67,7 +67,7 @@ export function mendWrittenCalls(answer: Response, taken: Set<string>): Response
   return new Response(mended, answer)
 }
 
-/** For one answer. The id that a call begins with is its own in the whole session. */
+/** For one answer. The id that a call begins with is its own for good. */
 function createNames(taken: Set<string>) {
   const names = new Map<unknown, string>()
   return (call: Json) => {
