@@ -34,6 +34,8 @@ import { buildSubsystems, registerRows } from './subsystems.ts'
 const OPENING_MS = 500
 /** An answer that is cut off is stored in a moment. What takes longer must not keep the backends from being stopped. */
 const WORK_ENDS_MS = 1000
+/** Messengers mostly take a message in less than a second. */
+const GOODBYE_MS = 3000
 
 export async function startApplication(
   started: Shell,
@@ -73,7 +75,13 @@ export async function startApplication(
     releaseInstance: instance.release,
     exit: (code) => void crashRead.then(() => process.exit(code)),
   })
+  /** Whoever waits for an answer on a phone hears that none comes. */
+  async function sayGoodbye(): Promise<void> {
+    if (!subsystems.homeAgent.isRunning()) return
+    await chat.askRenderer({ kind: 'home-agent-goodbye' }, { abortSignal: AbortSignal.timeout(GOODBYE_MS) })
+  }
   const teardown = [
+    { name: 'channels', run: sayGoodbye },
     { name: 'task runs', run: settleTaskRunsOnQuit },
     { name: 'agent mode', run: subsystems.agents.endAll },
     { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },

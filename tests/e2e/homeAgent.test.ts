@@ -53,6 +53,7 @@ test('after a restart of the application the phone goes on where it was, and wha
   })
   await phone.say('Are you back?')
   await phone.hears('You said: Are you back?')
+  await phone.hears('Stopped — Zembrix closed.')
   // The half answer is left where it was.
   expect(await phone.page.locator('article.mine').count()).toBe(3)
   expect(await phone.page.locator('article:not(.mine)', { hasText: 'Half an answer' }).count()).toBe(1)

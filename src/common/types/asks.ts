@@ -49,6 +49,8 @@ export type ChatAskBody =
   | { kind: 'speech-transcribe'; audioBase64: string; mediaType?: string }
   | { kind: 'home-agent-confirm'; conversationKey: string; toolCallId?: string; summaryMarkdown: string }
   | { kind: 'home-agent-apply'; targetBackend: LlmBackend; changes: ConfigChange[] }
+  /** The application ends, and whoever waits in a channel should hear so. */
+  | { kind: 'home-agent-goodbye' }
   | {
       kind: 'render-3d-thumbnail'
       /** A binary glTF model. */
@@ -85,6 +87,7 @@ export interface ChatAskResults {
   'speech-transcribe': { text: string }
   'home-agent-confirm': boolean
   'home-agent-apply': HomeAgentApplyResult
+  'home-agent-goodbye': null
   'render-3d-thumbnail': Render3dThumbnailResult
 }
 

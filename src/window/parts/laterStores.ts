@@ -113,6 +113,8 @@ export interface LaterStores {
       toolCallId: string | undefined,
       summaryMarkdown: string,
     ): Promise<boolean>
+    /** Tells the channels that the application ends. */
+    sayGoodbye(): Promise<void>
   }
   models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
   speech: {

@@ -169,6 +169,7 @@ export function quietStores(): LaterStores {
       hasConfiguredChannel: false,
       clearChannelConfig: async () => {},
       requestSettingsConfirmation: async () => false,
+      sayGoodbye: async () => {},
     },
     models3d: { render3dThumbnail: () => Promise.reject(new Error('Not drawn')) },
     speech: {

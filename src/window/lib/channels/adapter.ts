@@ -100,6 +100,8 @@ export interface ChannelAdapter {
 
 export type ChannelAnswer = IpcOkWith<{ ts?: string; channel?: string; messageId?: number }>
 
+const underWay = new Set<Promise<unknown>>()
+
 /** A field without a value is left out. */
 export async function sendToChannel(
   kind: ChannelKind,
@@ -107,7 +109,21 @@ export async function sendToChannel(
   payload: Record<string, unknown>,
 ): Promise<ChannelAnswer> {
   const given = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined))
-  return hostApi.homeAgent.channel.send(kind, action, given)
+  const sending = hostApi.homeAgent.channel.send(kind, action, given)
+  underWay.add(sending)
+  try {
+    return await sending
+  } finally {
+    underWay.delete(sending)
+  }
+}
+
+/** Edits wait for each other, so one may bring the next. */
+export async function allSent(): Promise<void> {
+  while (underWay.size > 0) {
+    await Promise.allSettled(underWay)
+    await new Promise((resolve) => setTimeout(resolve))
+  }
 }
 
 export function sent(answer: ChannelAnswer, ref?: ChannelMessageRef): ChannelSendResult {

@@ -53,6 +53,9 @@ export async function handleRequest(payload: ChatAskPayload): Promise<ChatAskRes
     }
     case 'home-agent-apply':
       return applyHomeAgentChanges(payload.targetBackend, payload.changes)
+    case 'home-agent-goodbye':
+      await laterStores.homeAgent?.sayGoodbye()
+      return null
     case 'render-3d-thumbnail': {
       const url = URL.createObjectURL(toBlob(payload.modelBase64, 'model/gltf-binary'))
       try {

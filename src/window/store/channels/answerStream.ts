@@ -99,6 +99,12 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
 
   return {
     checkpoint: () => checkpoint(),
+    /** What is written so far stays, and nothing follows it. */
+    async end(): Promise<void> {
+      clearInterval(timer)
+      await checkpoint()
+      isStopped = true
+    },
     /** What the turn has said, to be read aloud. */
     text: () =>
       partsOfTurn()
@@ -106,6 +112,7 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
         .join(''),
     /** Settles when everything has been sent. */
     async flush(): Promise<void> {
+      if (isStopped) return
       clearInterval(timer)
       const parts = partsOfTurn()
       queueMedia(parts)

@@ -3,6 +3,7 @@
  * never a draft, so that answers can be written meanwhile.
  */
 import { createAppError, createCancellation } from '../../../common/lib/appErrors.ts'
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
 import type {
@@ -40,10 +41,12 @@ type Queue = Pick<ModelDownloadQueue, 'downloads' | 'watchDownload'>
 
 /** Whatever a download rewrites. */
 export interface DownloadMessage {
+  /** Where it stands by itself; a question follows its own download. */
+  kind?: ChannelKind
   edit(markdown: string): void
 }
 
-const openMessages = new Set<{ close(note: string): void }>()
+const openMessages = new Set<{ kind?: ChannelKind; close(note: string): void }>()
 
 /** Edits come after the message itself and after each other; of several that wait only the last is sent. */
 export function postDownloadMessage(
@@ -58,6 +61,7 @@ export function postDownloadMessage(
     .then(({ ref }) => ref)
     .catch((error): undefined => void log('headlessDownload: post failed:', error))
   return {
+    kind: adapter.kind,
     edit(text) {
       latest = text
       last = last.then(async (ref) => {
@@ -92,7 +96,7 @@ export function trackModelDownload(
     openMessages.delete(open)
     show(line)
   }
-  const open = { close: settle }
+  const open = { kind: message.kind, close: settle }
 
   const listener: ModelDownloadListener = {
     onStart: () => void (isSettled || show(texts.starting)),
@@ -117,9 +121,11 @@ function outcomeLine(outcome: ModelDownloadOutcome, texts: DownloadTexts): strin
   return texts.failed(outcome.detail?.message ?? outcome.error.message)
 }
 
-/** The window goes, and the downloads with it. */
-export function closeDownloadMessages(note: string): void {
-  for (const message of [...openMessages]) message.close(note)
+/** The window goes, and the downloads with it. Answers the channels in which messages of their own say so now. */
+export function closeDownloadMessages(note: string): Set<ChannelKind | undefined> {
+  const closed = [...openMessages]
+  for (const message of closed) message.close(note)
+  return new Set(closed.map(({ kind }) => kind))
 }
 
 export interface HeadlessDownload {

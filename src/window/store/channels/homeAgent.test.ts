@@ -25,11 +25,14 @@ async function open({
   configs = { telegram: { token: 'T', chatId: '7' } } as Partial<Record<ChannelKind, Record<string, string>>>,
   flags = { verified: true, enabled: true } as ChannelPrefsFlags,
   services = [service('llamacpp-backend'), own] as ApiServiceInformation[],
+  /** Of an earlier window. */
+  kept = '{}',
 } = {}) {
   vi.useRealTimers()
   let waiting: HomeAgentInboundMessage[] = []
   const said: string[] = []
   const window = await openChatWindow({
+    before: () => localStorage.setItem('homeAgent', kept),
     services,
     presets: [chatPreset('Assistant'), chatPreset('Home Agent'), comfyPreset('Fast')],
     answers: {
@@ -136,6 +139,25 @@ test('one message that fails takes no other with it', async () => {
   await hear('/new', '/cancel')
   expect(said).toEqual(['reply: Nothing to cancel.'])
   expect(useErrors().recentErrors[0]).toMatchObject({ surface: 'silent' })
+})
+
+test('when the application ends, the half answer stays and whoever waits hears so, after a sudden end once it is back', async () => {
+  const { hear, said, engine, wait, homeAgent } = await open()
+  await hear('Is the oven off?', 'And the light?')
+  const key = homeAgent.activeRemoteConversationKey!
+  engine.say(key, ...answerChunks('turn1', 'It is').slice(0, 4))
+  await wait(600)
+  const atSuddenEnd = localStorage.getItem('homeAgent')!
+  await Promise.all([homeAgent.sayGoodbye(), wait(100)])
+  const stopped = 'post: ⏹ Stopped — Zembrix closed.'
+  expect(said.slice(-2)).toEqual(['reply: It is', stopped])
+  engine.end(key)
+  await wait(5000)
+  expect([said.at(-1), engine.requests.length]).toEqual([stopped, 1])
+
+  const next = await open({ kept: atSuddenEnd })
+  await next.wait(9000)
+  expect(next.said).toEqual([stopped])
 })
 
 test('a failed turn is told, in words', async () => {

@@ -9,7 +9,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
-import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
+import { allSent, type ChannelAdapter } from '../../lib/channels/adapter.ts'
 import { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
 import { answerSessions } from '../../lib/channels/answerSessions.ts'
 import { createChannelQuestions } from '../../lib/channels/channelQuestions.ts'
@@ -33,6 +33,7 @@ import { createRemoteTurns } from './remoteTurns.ts'
 import { mediaRunner, renderThumbnail, speechOptions } from './speechAndMedia.ts'
 import { createThreadCommands } from './threadCommands.ts'
 import { setUpThreads } from './threads.ts'
+import { setUpUnanswered } from './unanswered.ts'
 
 const STORAGE_KEY = 'homeAgent'
 const POLL_INTERVAL_MS = 2000
@@ -110,6 +111,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     questionChannel: () => questionChannel.value,
     adapterOf: (kind) => adapters[kind],
   })
+  const unanswered = setUpUnanswered(STORAGE_KEY)
   const inbound = createInbound({
     isActive: (kind) => channels.value[kind].active,
     deafUntil: (kind) => switchedOnAt[kind] ?? 0,
@@ -130,6 +132,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     }),
     commands: createThreadCommands(threads),
     images: createImageRequests({ threads, turns, runner: mediaRunner, sendMedium }),
+    unanswered,
     transcribe: (place, audio) => turns.within(place, () => speech.transcribe(place.adapter, audio, place.meta)),
   })
 
@@ -263,10 +266,25 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   // A channel that the user has left must not download anything.
   watch(questionChannel, (kind) => questions.retireOutside(kind, outcomeNote('unavailable')))
-  window.addEventListener('beforeunload', () => {
-    closeDownloadMessages(t('CHANNEL_QUESTION_APP_CLOSED'))
+  window.addEventListener('beforeunload', closeMessages)
+
+  /** Answers the channels that have been told so. */
+  function closeMessages() {
     questions.retireOutside(null, outcomeNote('closed'))
-  })
+    return closeDownloadMessages(t('CHANNEL_QUESTION_APP_CLOSED'))
+  }
+
+  /** While the service still runs: the window is the last to go. */
+  async function sayGoodbye(): Promise<void> {
+    const told = closeMessages()
+    for (const kind of KINDS) {
+      inbound.forget(kind)
+      if (told.has(kind)) unanswered.clear(kind)
+    }
+    await turns.endAll()
+    await Promise.all(KINDS.map((kind) => unanswered.tellWaiting(adapters[kind]!)))
+    await allSent()
+  }
 
   const verified = (kind: ChannelKind) => computed(() => channelPrefs.value[kind].verified)
   const identity = (kind: ChannelKind) => computed(() => channelPrefs.value[kind].identity ?? '')
@@ -297,6 +315,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     ...threads.members,
     isRemoteTurnActive: turns.isActive,
     requestSettingsConfirmation: turns.requestSettingsConfirmation,
+    sayGoodbye,
     handleRemoteModelDownload: models.downloadModels,
     remoteTurnPort: {
       isActive: turns.isActive,

@@ -15,6 +15,7 @@ import { CANCEL_CALLBACK, PRESET_CALLBACK } from './imageRequests.ts'
 import { reply, reportSilently, type Place } from './place.ts'
 import type { createRemoteChat } from './remoteChat.ts'
 import { LOAD_CALLBACK, type ThreadCommands } from './threadCommands.ts'
+import type { Unanswered } from './unanswered.ts'
 
 const MAX_QUEUE_SIZE = 20
 const HELP_KEYS = {
@@ -40,12 +41,13 @@ export interface InboundOptions {
   chat: ReturnType<typeof createRemoteChat>
   commands: ThreadCommands
   images: ImageRequests
+  unanswered: Unanswered
   /** null: the channel was told why. */
   transcribe(place: Place, audio: NonNullable<HomeAgentInboundMessage['audio']>): Promise<string | null>
 }
 
 export function createInbound(options: InboundOptions) {
-  const { isActive, deafUntil, router, chat, commands, images, transcribe } = options
+  const { isActive, deafUntil, router, chat, commands, images, unanswered, transcribe } = options
   const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
   const [polling, draining] = [new Set<ChannelKind>(), new Set<ChannelKind>()]
 
@@ -61,6 +63,7 @@ export function createInbound(options: InboundOptions) {
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return
       router.channelReady(adapter)
+      void unanswered.tellLost(adapter)
       for (const message of messages) {
         if (message.sent_at === undefined || message.sent_at > deafUntil(kind)) await sort(adapter, message)
       }
@@ -88,6 +91,7 @@ export function createInbound(options: InboundOptions) {
       queue.shift()
     }
     queues.set(kind, [...queue, message])
+    unanswered.add(kind, originOf(message))
   }
 
   async function drain(adapter: ChannelAdapter): Promise<void> {
@@ -101,6 +105,7 @@ export function createInbound(options: InboundOptions) {
           reportSilently(`homeAgent: a message from ${kind} failed`, error),
         )
       }
+      unanswered.clear(kind)
     } finally {
       draining.delete(kind)
     }
@@ -175,7 +180,13 @@ export function createInbound(options: InboundOptions) {
     await reply(place, `${answering}<b>Just write, or use a command:</b>\n${lines.join('\n')}`)
   }
 
-  return { poll, forget: (kind: ChannelKind) => void queues.delete(kind) }
+  return {
+    poll,
+    forget(kind: ChannelKind): void {
+      queues.delete(kind)
+      if (!draining.has(kind)) unanswered.clear(kind)
+    },
+  }
 }
 
 function originOf({ channel, ts, chat_id: chatId }: HomeAgentInboundMessage): InboundMeta | undefined {

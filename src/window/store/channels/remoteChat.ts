@@ -62,7 +62,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (!acceptsImages(key, images)) return void (await refuseImages(place))
     const files = await prepareImages(images, place.adapter.kind)
     const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
-    const turn = { ...place, checkpoint: stream.checkpoint }
+    const turn = { ...place, checkpoint: stream.checkpoint, end: stream.end }
     const failure = await whileTyping(place, () => turns.during(turn, () => runTurn(key, text, files)))
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.

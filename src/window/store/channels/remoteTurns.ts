@@ -15,6 +15,8 @@ const DOWNLOAD_TITLE = 'Download model?'
 export interface RemoteTurn extends Place {
   /** Settles what is written so far, so that what follows stands below it. */
   checkpoint?(): Promise<void>
+  /** The same, and nothing follows. */
+  end?(): Promise<void>
 }
 
 interface Question {
@@ -70,6 +72,7 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     current,
     isActive: () => turns.length > 0,
     during,
+    endAll: () => Promise.all(turns.map((turn) => turn.end?.())),
     /** Work inside a turn asks where that turn came from. */
     within: <Result>(turn: RemoteTurn, work: () => Promise<Result>) => (current() ? work() : during(turn, work)),
 
