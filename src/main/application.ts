@@ -5,6 +5,8 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { z } from 'zod'
+import { isRecord } from '../common/lib/isRecord.ts'
+import { isOffered } from '../common/lib/languages.ts'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
 import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
@@ -20,6 +22,7 @@ import { createQuitPaths } from './kernel/lifecycle/quitPaths.ts'
 import { appShutdown } from './kernel/lifecycle/shutdown.ts'
 import { externalResourcesDir, writableConfigRoot } from './kernel/resources/resourcesRoot.ts'
 import { applyLinuxPlaintextStorageOptIn } from './kernel/start/plainTextSecrets.ts'
+import { followLanguage } from './kernel/userTexts.ts'
 import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
@@ -117,6 +120,10 @@ export async function startApplication(
   const chooseSecretStorage = () => applyLinuxPlaintextStorageOptIn(secrets, settings, log)
   if (settings.allowPlaintextSecretStorage) await chooseSecretStorage()
 
+  followLanguage(async () => {
+    const chosen = await readPreferenceSection('language')
+    return [settings.languageOverride, isRecord(chosen) && chosen.selected].find(isOffered)
+  })
   shell.prepareDocument(beginInTheme(readPreferenceSection))
   // Nothing else may come between: the window has nothing to show before its document.
   announce('creating window')

@@ -17,15 +17,15 @@ import { appShutdown } from './kernel/lifecycle/shutdown.ts'
 import { isAdministrator } from './kernel/start/administrator.ts'
 import { choosePasswordStore } from './kernel/start/linuxPasswordStore.ts'
 import { configureProxyFromEnv } from './kernel/start/proxy.ts'
+import type { UserText } from './kernel/userTexts.ts'
 import { isThemeDark } from './kernel/window/documentTheme.ts'
 import { webRequestPolicy } from './kernel/window/webRequestPolicy.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { getGamesDir, getMediaDir, getPreferencesFile } from './persist/userDataPaths.ts'
 
 const SOURCE = 'host-backend'
-const ADMINISTRATOR_TEXT =
-  'For security reasons, Zembrix cannot be executed with administrative permissions. ' +
-  'Please restart Zembrix from a Windows account without Administrator rights.'
+/** Where to get one. */
+const BROWSERS = process.platform === 'win32' ? 'google.com/chrome\nmicrosoft.com/edge' : 'sudo apt install chromium'
 
 // A terminal that was closed must not end the application with the next line of its log.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
@@ -39,7 +39,7 @@ listenToSignals({ shutdown: appShutdown.shutdown, exit: (code) => process.exit(c
 start().catch(giveUp)
 
 async function start() {
-  if (isAdministrator()) return refuse('Zembrix', ADMINISTRATOR_TEXT)
+  if (isAdministrator()) return refuse('Zembrix', 'asAdministrator')
   const facts = [
     `isPackaged=${isPackaged()}`,
     `platform=${process.platform}`,
@@ -48,7 +48,7 @@ async function start() {
   ]
   log.info(`startup: ${facts.join(' ')}`, SOURCE, true)
   const instance = await requestSingleInstance(appDataFolder(), showAgain)
-  if (!instance) return refuse('error', secondInstanceText())
+  if (!instance) return refuse('error', 'runsAlready')
 
   const zmbxMedia = createZmbxMedia({ media: getMediaDir, games: getGamesDir })
   const options: ShellOptions = {
@@ -83,14 +83,10 @@ function showAgain() {
   }
 }
 
-function secondInstanceText(): string {
-  return Intl.DateTimeFormat().resolvedOptions().locale === 'zh-CN'
-    ? '本程序仅允许运行一个实例，确认后本次运行将自动结束'
-    : 'This program only allows a single instance to run, and the run will automatically end after confirmation'
-}
-
 /** Ends a start that may not be; it has created nothing yet. */
-async function refuse(title: string, reason: string) {
+async function refuse(title: string, key: UserText) {
+  const { userTexts } = await import('./kernel/userTexts.ts')
+  const reason = (await userTexts())(key)
   log.warn(reason, SOURCE)
   await showError(title, reason)
   process.exit(0)
@@ -105,11 +101,15 @@ async function giveUp(error: unknown) {
   }
   if (!log.pathToLogFiles) log.writeTo(appDataFolder(), appDataFolder())
   log.error(`Start failed: ${describe(error)}`, SOURCE, true)
-  const message = error instanceof Error ? error.message : String(error)
+  const { userTexts } = await import('./kernel/userTexts.ts')
+  const say = await userTexts()
   const reason =
     error instanceof BrowserMissingError
-      ? message
-      : `Zembrix could not start: ${message}\n\nCheck logs for details:\n${log.pathToLogFiles}`
+      ? say('noBrowser', { source: BROWSERS })
+      : say('notStarted', {
+          reason: error instanceof Error ? error.message : String(error),
+          logs: log.pathToLogFiles,
+        })
   await Promise.all([showError('Zembrix', reason), appShutdown.shutdown('quit')])
   process.exit(1)
 }
@@ -118,7 +118,7 @@ async function giveUp(error: unknown) {
 async function showError(title: string, message: string) {
   dropHeadStart()
   const { showErrorBox } = await import('../shell/system/dialogs.ts')
-  await showErrorBox(title, message).catch(() => {})
+  await showErrorBox(title, message).catch(() => log.error(message, SOURCE))
 }
 
 function describe(error: unknown): string {

@@ -6,6 +6,7 @@ import type { RequestContext, ShellWindow, WindowOptions } from '../../shell/typ
 import { getAssetPathFromUrl, type AssetFolders } from '../kernel/files/assetPath.ts'
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
+import { userTexts } from '../kernel/userTexts.ts'
 import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
@@ -109,7 +110,7 @@ export function buildWindowSendRegistry(
 async function saveImage(deps: WindowSendDeps, sender: ShellWindow, url: string) {
   if (sender.destroyed) return
   const { canceled, filePath } = await deps.dialogs.showSaveDialog({
-    title: 'Save Image',
+    title: (await userTexts())('saveImage'),
     defaultPath: join(documentsFolder(), 'example.png'),
     filters: [{ name: 'AIGC-Gennerate.png', extensions: ['png'] }],
   })

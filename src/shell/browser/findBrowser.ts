@@ -35,26 +35,12 @@ export function findBrowser(setting?: string, places = thisComputer): string | n
   return candidates(setting, places).find((path) => places.isProgram(path)) ?? null
 }
 
-/** Its message is written for the user. */
 export class BrowserMissingError extends Error {}
 
 export function requireBrowser(setting?: string): string {
   const program = findBrowser(setting)
-  if (program === null) throw new BrowserMissingError(missingBrowserMessage())
+  if (program === null) throw new BrowserMissingError('No browser of the Chromium family was found on this computer.')
   return program
-}
-
-function missingBrowserMessage(): string {
-  const source =
-    process.platform === 'win32'
-      ? 'Chrome is at google.com/chrome, Edge at microsoft.com/edge.'
-      : 'On Debian and Ubuntu: sudo apt install chromium.'
-  return (
-    'Zembrix shows its window in a browser of the Chromium family and found none on this computer. ' +
-    'It looks for Chromium, Google Chrome and Microsoft Edge. ' +
-    `Install one of them, then start Zembrix again. ${source} ` +
-    'If one is installed in a place of its own, name its program in the environment variable ZMBX_BROWSER.'
-  )
 }
 
 function candidates(setting: string | undefined, { platform, env }: BrowserPlaces): string[] {

@@ -16,6 +16,8 @@ beforeEach(async () => {
 test.each([
   ['es-MX', null, null, 'es'],
   ['fr-FR', null, null, 'en-US'],
+  ['zh-HK', null, null, 'zh-TW'],
+  ['C', null, null, 'en-US'],
   ['en-US', 'ja', null, 'ja'],
   ['en-US', 'ja', 'de', 'de'],
   ['en-US', 'xx', 'yy', 'en-US'],

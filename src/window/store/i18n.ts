@@ -1,6 +1,7 @@
 /** Which language the window speaks. The texts themselves lie in lib/texts.ts, so that they can be read without a store. */
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
+import { isOffered, languageFor, languages, type Language } from '../../common/lib/languages.ts'
 import type { LocaleSettings } from '../../common/types/settings.ts'
 import { demoAwareStorage } from '../lib/storage/demoAwareStorage.ts'
 import { addTexts, messages, showLanguage } from '../lib/texts.ts'
@@ -10,21 +11,22 @@ const STORAGE_KEY = 'locale'
 const ENGLISH = 'en-US'
 
 /** Each under its own name. */
-const languageOptions = [
-  { value: 'de', name: 'Deutsch' },
-  { value: 'en-US', name: 'English' },
-  { value: 'es', name: 'Español' },
-  { value: 'id', name: 'Bahasa Indonesia' },
-  { value: 'it', name: 'Italiano' },
-  { value: 'ja', name: '日本語' },
-  { value: 'ko', name: '한국어' },
-  { value: 'pl', name: 'Polski' },
-  { value: 'th', name: 'ไทย' },
-  { value: 'tr', name: 'Türkçe' },
-  { value: 'vi', name: 'Tiếng Việt' },
-  { value: 'zh-CN', name: '简体中文' },
-  { value: 'zh-TW', name: '繁體中文' },
-]
+const names: Record<Language, string> = {
+  de: 'Deutsch',
+  'en-US': 'English',
+  es: 'Español',
+  id: 'Bahasa Indonesia',
+  it: 'Italiano',
+  ja: '日本語',
+  ko: '한국어',
+  pl: 'Polski',
+  th: 'ไทย',
+  tr: 'Türkçe',
+  vi: 'Tiếng Việt',
+  'zh-CN': '简体中文',
+  'zh-TW': '繁體中文',
+}
+const languageOptions = languages.map((value) => ({ value, name: names[value] }))
 
 /**
  * One file a language for the first view, and one for each part of the window, fetched when it is needed. English comes with
@@ -49,13 +51,16 @@ export const useI18N = defineStore('i18n', () => {
   /** Never rejects: the window mounts after it. */
   async function init(): Promise<void> {
     const { locale, languageOverride } = await readLocaleSettings()
-    const wishes = [languageOverride, storedChoice(), locale, locale.split('-')[0]]
+    const wishes = [languageOverride, storedChoice(), languageFor(locale)]
     await show(wishes.find(isOffered) ?? ENGLISH)
   }
 
   async function changeLanguage(choice: string | { value: string }): Promise<void> {
     const language = typeof choice === 'string' ? choice : choice.value
-    if (isOffered(language)) await show(language)
+    if (!isOffered(language)) return
+    await show(language)
+    // For the dialogs that the main process shows. Its own failures are told by it.
+    hostApi.preferences.write('language', { selected: language }).catch(() => {})
   }
 
   function show(language: string): Promise<void> {
@@ -78,10 +83,6 @@ export const useI18N = defineStore('i18n', () => {
 
   return { state: messages, langName, languageOptions, init, changeLanguage, addPart }
 })
-
-function isOffered(language: string | null | undefined): language is string {
-  return languageOptions.some(({ value }) => value === language)
-}
 
 async function readLocaleSettings(): Promise<LocaleSettings> {
   try {

@@ -4,6 +4,7 @@
  */
 import { setTimeout as delay } from 'node:timers/promises'
 import type { MessageBoxOptions } from '../../../common/types/rows.ts'
+import { userTexts, type UserText } from '../../kernel/userTexts.ts'
 import type { Log } from '../../observability/log.ts'
 import {
   getMissingPackages,
@@ -46,6 +47,13 @@ export interface PackageInstallerOptions {
   pause?(ms: number): Promise<unknown>
 }
 
+interface ConsentTexts {
+  title: UserText
+  message: UserText
+  /** Behind what is the same for all packages. */
+  more?: UserText[]
+}
+
 const APT_SETTLES_MS = 3000
 const CHECKS = 5
 
@@ -58,9 +66,12 @@ export function createPackageInstaller({
   packages = realPackages,
   pause = delay,
 }: PackageInstallerOptions) {
-  async function consent(title: string, message: string, missing: string[], closing: string): Promise<boolean> {
-    const detail = ['Missing packages:', ...missing.map((name) => `- ${name}`), '', closing].join('\n')
-    const buttons = ['Install now', 'Cancel setup']
+  async function consent(texts: ConsentTexts, missing: string[]): Promise<boolean> {
+    const say = await userTexts()
+    const [title, message] = [say(texts.title, { product }), say(texts.message, { product })]
+    const closing = ['packagesConsent' as const, ...(texts.more ?? [])].map((key) => say(key)).join(' ')
+    const detail = [say('packagesMissing'), ...missing.map((name) => `- ${name}`), '', closing].join('\n')
+    const buttons = [say('installNow'), say('cancelSetup')]
     return (await ask({ type: 'warning', title, message, detail, buttons, defaultId: 0 })) === 0
   }
 
@@ -87,13 +98,7 @@ export function createPackageInstaller({
     const names = await wanted()
     let missing = await packages.getMissingPackages(names)
     if (missing.length === 0) return
-    const agreed = await consent(
-      `Install ${product} Linux dependencies`,
-      `${product} requires additional Ubuntu packages before setup can continue.`,
-      missing,
-      'Zembrix will request administrator permission and install these packages automatically.',
-    )
-    if (!agreed) throw new Error(refusal)
+    if (!(await consent({ title: 'packagesTitle', message: 'packagesNeeded' }, missing))) throw new Error(refusal)
     log.info(`Installing Ubuntu dependencies for ${product}`, source)
     await install(missing, (sudo) => `${sudo}apt-get update`)
     for (let check = 1; ; check += 1) {

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { ShellWindow } from '../../../shell/types.ts'
+import { followLanguage, userTexts } from '../userTexts.ts'
 import { createMainWindow, fitToScreen } from './mainWindow.ts'
 
 type Listener = (event: never) => void
@@ -48,11 +49,15 @@ async function open(isDevelopment = false) {
     },
   })
 }
+// They are read at their first use.
+beforeAll(async () => void (await userTexts()))
+
 const tell = (name: string, event?: unknown) => {
   for (const heard of listeners) if (heard.name === name) heard.listener(event as never)
 }
 
 beforeEach(() => {
+  followLanguage(async () => undefined)
   vi.useFakeTimers()
   listeners = []
   opened = []
@@ -115,12 +120,16 @@ test.each<[string, { isMinimized?: boolean; isFullScreen?: boolean }, unknown[]]
   expect([heard, moved]).toEqual([[['display-metrics-changed', area]], expected])
 })
 
-test('whose window hangs can wait for it or quit', async () => {
+test.each([
+  [undefined, 'Wait', 'Quit'],
+  ['de' as const, 'Warten', 'Beenden'],
+])('whose window hangs can wait for it or quit, in the chosen language: %s', async (language, wait, quit) => {
+  followLanguage(async () => language)
   await open()
-  for (pressed of ['Wait', 'Quit']) {
+  for (pressed of [wait, quit]) {
     tell('unresponsive')
     await vi.advanceTimersByTimeAsync(0)
-    expect(quits).toBe(pressed === 'Quit' ? 1 : 0)
+    expect(quits).toBe(pressed === quit ? 1 : 0)
   }
 })
 

@@ -9,6 +9,7 @@ import { toSchemeUrl } from '../../../shell/requests/addresses.ts'
 import type { Dialogs } from '../../../shell/system/dialogs.ts'
 import type { ShellWindow, WindowOptions } from '../../../shell/types.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
+import { userTexts } from '../userTexts.ts'
 import { typedSend } from '../wire/ipc.ts'
 import { createConsoleRelay } from './consoleRelay.ts'
 
@@ -106,16 +107,8 @@ function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
   window.on('crashed', async ({ reason, exitCode }) => {
     hasPage = false
     appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
-    const report = [
-      'The application window has crashed unexpectedly.',
-      '',
-      `Reason: ${reason}`,
-      `Exit code: ${exitCode}`,
-      '',
-      'Check logs for details:',
-      appLoggerInstance.pathToLogFiles,
-    ]
-    await showCrash('Zembrix — Renderer Crashed', report.join('\n'))
+    const say = await userTexts()
+    await showCrash(say('crashTitle'), say('crashed', { reason, exitCode, logs: appLoggerInstance.pathToLogFiles }))
     // The user may have reloaded it meanwhile.
     if (window.destroyed || hasPage || performance.now() - revivedAt < REVIVED_FOR_MS) return
     revivedAt = performance.now()
@@ -126,16 +119,12 @@ function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
 /** A window that hangs can't be closed, and its own close button hangs with it. */
 async function wantsToQuit({ showMessageBox }: MainWindowDeps): Promise<boolean> {
   appLoggerInstance.warn('The window does not respond', 'host-backend', true)
-  const buttons = ['Quit', 'Wait']
-  const question = {
-    type: 'warning' as const,
-    title: 'Zembrix',
-    message: 'The application window does not respond.\n\nYou can wait for it, or quit Zembrix.',
-    buttons,
-  }
+  const say = await userTexts()
+  const buttons = [say('quit'), say('wait')]
+  const question = { type: 'warning' as const, title: 'Zembrix', message: say('hangs'), buttons }
   // Without a display the log has to do.
   const answer = await showMessageBox(question).catch(() => undefined)
-  return answer !== undefined && buttons[answer.response] === 'Quit'
+  return answer?.response === 0
 }
 
 /** After any change of the screens the window covers the one it is on, unless it is minimised or does so by itself. */

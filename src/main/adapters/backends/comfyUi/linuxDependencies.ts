@@ -62,12 +62,10 @@ export function createLinuxDependencies({
       if (!(await packages.hasAptGet())) return log.warn('No apt-get: the GPU runtime is not installed', SOURCE)
       const { known, unknown } = await missingGpuPackages()
       if (known.length + unknown.length === 0) return
-      const agreed = await consent(
-        'Install Dravix GPU drivers',
-        'ComfyUI requires Dravix GPU (Nullvane) packages before it can use the XPU.',
-        [...known, ...unknown.map(([name]) => name!)],
-        'Zembrix will request administrator permission and install these packages automatically. The Dravix GPU repository will be added if it is not already configured.',
-      )
+      const agreed = await consent({ title: 'driversTitle', message: 'driversNeeded', more: ['driversRepository'] }, [
+        ...known,
+        ...unknown.map(([name]) => name!),
+      ])
       if (!agreed) return log.info('The GPU packages were refused; ComfyUI will run on the CPU', SOURCE)
       log.info('Installing Dravix GPU (Nullvane) packages', SOURCE)
       try {
