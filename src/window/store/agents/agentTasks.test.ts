@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentTask, AgentTaskSchedule } from '../../../common/types/agent.ts'
 import type { PresetFile } from '../../../common/types/preset.ts'
 import { fakeAgentEngine } from '../../testing/agentEngine.ts'
+import { useTextInference } from '../chat/textInference.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
@@ -239,6 +240,20 @@ test('the open session’s steps run from the prompt bar, one turn each', async 
   await settled()
   expect(engine.turns).toHaveLength(3)
   expect(tasks.promptRunOf(id)).toBeUndefined()
+})
+
+test('steps go on with their own model when the user goes on to a chat', async () => {
+  const { agent, engine, tasks } = await open()
+  agent.setOpenSteps(savedAgent().steps.slice(0, 2))
+  void tasks.runSteps('')
+  await settled()
+  await usePresetSwitching().switchPreset('Assistant')
+  useTextInference().selectModel('llamaCPP', 'own/eyes/eyes.gguf')
+  await settled()
+  engine.reply(agent.openSessionId, 'Sorted.')
+  await settled()
+  const models = engine.turns.map(({ config }) => config.modelConfig.model)
+  expect(models).toEqual(['own---small---small.gguf', 'own---small---small.gguf'])
 })
 
 test('the open session is saved as an agent, changed, renamed and deleted', async () => {

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { fakeAgentEngine } from '../../testing/agentEngine.ts'
 import { useErrors } from '../errors.ts'
 import { usePromptStore } from '../prompt.ts'
+import { useDraft } from '../prompt/draft.ts'
 import { useAgentTasks } from './agentTasks.ts'
 import { openAgentWindow, settled, shown } from './testing.ts'
 
@@ -206,7 +207,7 @@ test('the agent gets its answers from the window, or the reason why not', async 
   ])
 })
 
-test('a prompt that is refused comes back to its field', async () => {
+test('a prompt that is refused comes back to its field, but takes no other one’s place', async () => {
   const { agent } = await openAgentWindow({
     preset: 'Dodo Rurid',
     answers: { 'games:create': () => Promise.reject(new Error('The disk is full')) },
@@ -216,6 +217,12 @@ test('a prompt that is refused comes back to its field', async () => {
   expect(usePromptStore().injectedPromptText).toBe('A duck that catches bread')
   expect(useErrors().recentErrors[0]).toMatchObject({ userMessage: 'The disk is full' })
   expect(agent.processing).toBe(false)
+
+  usePromptStore().injectedPromptText = null
+  const sent = tasks.submitPrompt('A goose')
+  useDraft().text = 'Meanwhile, a letter'
+  await sent
+  expect(usePromptStore().injectedPromptText).toBeNull()
 })
 
 test('leaving a session writes it only when something of it has changed', async () => {

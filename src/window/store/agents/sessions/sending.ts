@@ -22,6 +22,7 @@ import { usesSessionSettings, type StoredSessionInference } from '../../chat/set
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
 import { useI18N } from '../../i18n.ts'
+import { usePresets } from '../../presets.ts'
 import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
 import { buildTurnConfig } from '../turns/turnConfig.ts'
@@ -307,12 +308,15 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
   /** Answers when the turn was handed over or refused; its end is told to the listeners. */
   async function sendToSession(id: string, prompt: string, options: SendOptions = {}): Promise<SendToSessionResult> {
     const { signal } = options
-    const isLive = id === openSessionId.value && !options.useStoredSettings && !options.settings
+    const isOpen = id === openSessionId.value && !options.useStoredSettings && !options.settings
+    // The live settings are a chat's when the user has gone on to one.
+    const isLive = isOpen && usePresets().activePreset?.name === agentPresetName.value
     if (!isLive && !sessions.value[id]) return refuse('no-session', `No agent session ${id}.`)
     const held = refuseHeld(id, signal)
     if (held) return held
 
-    const context = isLive ? liveContext() : storedContext(id, options.settings)
+    const own = isOpen ? settings.openSettings.value : options.settings
+    const context = isLive ? liveContext() : storedContext(id, own)
     if (!context) return refuse('no-session', `No agent session ${id}.`)
     const unusable = isLive ? await refuseLiveSettings(id, context) : await refuseStoredSettings(context)
     if (unusable) return unusable

@@ -5,6 +5,7 @@ import { firstStepTurn, stepPrompts, stepTurn } from '../../../lib/agents/steps.
 import { t } from '../../../lib/texts.ts'
 import { useErrors } from '../../errors.ts'
 import { usePromptStore } from '../../prompt.ts'
+import { useDraft } from '../../prompt/draft.ts'
 import { useAgentMode, type TurnOutcome } from '../agentMode.ts'
 
 export interface PromptRun {
@@ -38,15 +39,15 @@ export function setUpPromptRuns({ isLockedByTask, openAgentName }: PromptRunDeps
     contexts.delete(sessionId)
   }
 
-  /** What was refused comes back to the field, which was emptied for it. */
-  function giveBack(sessionId: string, prompt: string): void {
-    if (prompt && agent.openSessionId === sessionId) usePromptStore().injectPromptText(prompt)
+  /** What was refused comes back to the field, which was emptied for it, unless the user writes something else there by now. */
+  function giveBack(prompt: string): void {
+    if (prompt && !useDraft().text.trim()) usePromptStore().injectPromptText(prompt)
   }
 
   /** Without the steps. */
   async function submitPrompt(prompt: string): Promise<void> {
     const sessionId = agent.openSessionId
-    if (isHeld(sessionId) || !(await agent.generate(prompt))) giveBack(sessionId, prompt)
+    if (isHeld(sessionId) || !(await agent.generate(prompt))) giveBack(prompt)
   }
 
   /** On the typed prompt, which may be empty. */
@@ -65,7 +66,7 @@ export function setUpPromptRuns({ isLockedByTask, openAgentName }: PromptRunDeps
       if (!hasBegun) {
         endRun(sessionId)
         agent.releaseHeldAnswer(sessionId)
-        giveBack(sessionId, prompt)
+        giveBack(prompt)
       }
     }
   }
