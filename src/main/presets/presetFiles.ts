@@ -3,7 +3,7 @@
  * process both get them from here, so they see the same presets.
  */
 import { existsSync } from 'node:fs'
-import { readFile, readdir } from 'node:fs/promises'
+import { readFile, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
@@ -12,6 +12,7 @@ import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { Log } from '../observability/log.ts'
 
 export const PRESET_LOG_SOURCE = 'host-backend'
+const LARGEST_FILE = 20_000_000
 
 /** The folder's preset files by name without ending. A name that begins with "_" is no preset. */
 export async function readPresetsFromDir(
@@ -25,7 +26,7 @@ export async function readPresetsFromDir(
     names.map(async (name) => {
       const key = name.slice(0, -'.json'.length)
       try {
-        const content = withForwardSlashes(withoutByteOrderMark(await readFile(join(folder, name), 'utf8')))
+        const content = withForwardSlashes(withoutByteOrderMark(await readBounded(join(folder, name), 'utf8')))
         return [[key, { content, image: await readPicture(key, [folder, ...imageFallbackDirs], log) }] as const]
       } catch (error) {
         log.warn(`Skipping preset file ${join(folder, name)} that can't be read: ${error}`, PRESET_LOG_SOURCE)
@@ -60,6 +61,13 @@ function withForwardSlashes(text: string): string {
   return isChatPreset(text) ? text : text.replaceAll('\\\\', '/')
 }
 
+/** All files are read at the start: one that is no preset, or a pipe that nobody writes to, must not hold it up. */
+async function readBounded(path: string, encoding: BufferEncoding): Promise<string> {
+  const about = await stat(path)
+  if (!about.isFile() || about.size > LARGEST_FILE) throw new Error(`not a file of at most ${LARGEST_FILE} bytes`)
+  return readFile(path, encoding)
+}
+
 function isChatPreset(text: string): boolean {
   try {
     const preset: unknown = JSON.parse(text)
@@ -75,7 +83,7 @@ async function readPicture(key: string, folders: string[], log: Pick<Log, 'warn'
   if (!path) return null
   try {
     const mediaType = path.endsWith('.png') ? 'image/png' : 'image/jpeg'
-    return `data:${mediaType};base64,${await readFile(path, 'base64')}`
+    return `data:${mediaType};base64,${await readBounded(path, 'base64')}`
   } catch (error) {
     log.warn(`Failed to read image file ${path}: ${error}`, PRESET_LOG_SOURCE)
     return null

@@ -13,9 +13,14 @@ import {
 import { PresetSchema, type PresetFile } from '../../common/types/preset.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoPresetOverrides, DemoProfile, SharedUsePresetEntry } from '../../common/types/sharedUse.ts'
+import type { Log } from '../observability/log.ts'
 import type { PresetCatalog } from './presetCatalog.ts'
+import { PRESET_LOG_SOURCE } from './presetFiles.ts'
 
 type SettingPatches = DemoPresetOverrides[string]['settings']
+
+/** In letters. The shipped presets need 50,000 at most. */
+const MOST_VARIANT_TEXT = 20_000_000
 
 /** The preset files as the window may see them. */
 export function presetFilesForWindow(
@@ -85,11 +90,19 @@ export function listSharedUsePresets(catalog: PresetCatalog): SharedUsePresetEnt
   ]
 }
 
-/** Spares the window the check of what is valid, and with it the schemas at its start. */
-export function withPreset(file: PresetFile): PresetFile {
+/**
+ * Spares the window the check of what is valid, and with it the schemas at its start. Each variant is the whole preset once
+ * more: a small file with thousands of them would take all memory, so it is left out.
+ */
+export function withPreset(file: PresetFile, log: Pick<Log, 'warn'>): PresetFile[] {
   const { data: preset } = PresetSchema.safeParse(parsed(file))
-  if (!preset) return file
-  return { ...file, preset, variants: preset.variants?.map(({ name }) => applyVariant(preset, name)) }
+  if (!preset) return [file]
+  const { name, variants = [] } = preset
+  if (variants.length * file.content.length > MOST_VARIANT_TEXT) {
+    log.warn(`Skipping preset "${name}": ${variants.length} variants are too many for its size`, PRESET_LOG_SOURCE)
+    return []
+  }
+  return [{ ...file, preset, variants: variants.map((variant) => applyVariant(preset, variant.name)) }]
 }
 
 function parsed({ content }: PresetFile): unknown {

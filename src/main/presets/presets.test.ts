@@ -7,7 +7,7 @@ import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { DemoProfileSchema } from '../../common/types/sharedUse.ts'
 import { buildPresetCatalog, createPresetCatalog, resolveComfyEntry } from './presetCatalog.ts'
 import { loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
-import { listSharedUsePresets, presetFilesForWindow } from './presetPolicy.ts'
+import { listSharedUsePresets, presetFilesForWindow, withPreset } from './presetPolicy.ts'
 import { deleteUserPreset, saveUserPreset } from './userPresets.ts'
 
 const chat = (name: string, more: object = {}) =>
@@ -87,6 +87,13 @@ test('the catalogue is made once until it is invalidated, and a bad file costs o
   catalog.invalidatePresetCatalog()
   expect(await names()).toEqual([['Draw', 'mine']])
   expect(lines.filter((line) => line.startsWith('Skipping invalid preset "Worse": ')).length).toBeGreaterThan(0)
+})
+
+test('a small file that its variants would blow up costs only itself', () => {
+  const variants = Array.from({ length: 5000 }, (_, index) => ({ name: `${index}` }))
+  const files = [comfy('Bomb', { variants }), comfy('Draw', { variants: variants.slice(0, 2) })]
+  const shown = files.flatMap((content) => withPreset({ content, image: null }, log))
+  expect(shown.map(({ preset, variants }) => [preset?.name, variants?.length])).toEqual([['Draw', 2]])
 })
 
 test('a run gets the variant it names, else the first, as a copy', () => {

@@ -38,7 +38,8 @@ export function createPresets({ settings, getPresetLoadConfig, getDemoProfile }:
     invalidatePresetCatalog: catalog.invalidatePresetCatalog,
     listSharedUsePresets: async () => listSharedUsePresets(await getPresetCatalog()),
     getPresetLoadConfig,
-    filesForWindow: (files: PresetFile[]) => presetFilesForWindow(files, settings, getDemoProfile()).map(withPreset),
+    filesForWindow: (files: PresetFile[]) =>
+      presetFilesForWindow(files, settings, getDemoProfile()).flatMap((file) => withPreset(file, log)),
     loadPresetFiles: (config: PresetLoadConfig) => loadPresetFiles(config, log),
     userPresets: {
       folder: userPresetsDir,

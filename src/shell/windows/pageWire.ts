@@ -95,14 +95,9 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
       const batch = queue
       queue = []
       let last: Promise<unknown> = Promise.resolve()
-      try {
-        for (const { piece, isLast } of cutToPieces(joinMessages(batch), PIECE_LENGTH)) {
-          last = cross(piece, isLast)
-          if (!isLast) await letOthersIn()
-        }
-      } catch {
-        // A value deep in a long message can't be told. What has crossed of it ends here, and the page reports it.
-        last = cross('', true)
+      for (const { piece, isLast } of cutToPieces(joinMessages(batch), PIECE_LENGTH)) {
+        last = cross(piece, isLast)
+        if (!isLast) await letOthersIn()
       }
       await last
     }
@@ -127,7 +122,7 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
   return {
     tell(message) {
       // A handler is done with what it answers; what is pushed may change any moment.
-      queue.push(message[0] === 'answer' ? encodeWireInSteps(message) : [encodeWire(message)])
+      queue.push(message[0] === 'answer' ? encodeAnswer(message) : [encodeWire(message)])
       if (talking) return
       talking = true
       setImmediate(() => talk().catch(ignoreEnd))
@@ -143,6 +138,21 @@ function meetDocument(page: DevToolsSession, handover: string, uniqueContextId: 
       page.tell('Runtime.releaseObject', { objectId: result.objectId })
       return path
     },
+  }
+}
+
+/** Somebody waits for it, so what can't be told, such as a value that nests without end, becomes a failure. */
+function* encodeAnswer(message: Extract<ToPage, ['answer', ...unknown[]]>): Generator<string> {
+  let begun = false
+  try {
+    for (const part of encodeWireInSteps(message)) {
+      yield part
+      begun = true
+    }
+  } catch (error) {
+    // What has crossed of it ends here, and the page reports it.
+    if (begun) yield MESSAGE_SEPARATOR
+    yield encodeWire(['failure', message[1], `The answer can't be told: ${error}`, undefined])
   }
 }
 

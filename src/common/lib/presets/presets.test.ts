@@ -12,6 +12,8 @@ const comfy = { type: 'comfy', name: 'Draw', backend: 'comfyui', comfyUiApiWorkf
 const chat = { type: 'chat', name: 'Talk', backends: ['llamaCPP'] }
 const setting = { type: 'number', label: 'Steps', displayed: true, modifiable: true }
 
+const bottomless: unknown = JSON.parse('{"a":'.repeat(20_000) + '1' + '}'.repeat(20_000))
+
 const quiet = { error: vi.fn(), warn: vi.fn() }
 
 function read(input: object): Preset | undefined {
@@ -42,6 +44,8 @@ test.each([
   ['a model for a backend that isn’t one', { ...chat, preferredModels: { comfyui: 'x' } }],
   ['another type', { ...comfy, type: 'video' }],
   ['a link where text belongs', { ...comfy, comfyUiApiWorkflow: { 1: { inputs: { text: ['2', 0] } } } }],
+  ['a workflow without a bottom', { ...comfy, comfyUiApiWorkflow: { 1: { inputs: bottomless } } }],
+  ['a variant without a bottom', { ...comfy, variants: [{ name: 'Fast', overrides: bottomless }] }],
   ['no object', null],
 ])('%s is no preset', (_, input) => {
   expect(validatePreset(input, quiet)).toBeUndefined()
