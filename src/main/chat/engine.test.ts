@@ -175,6 +175,14 @@ test.each(['gemma', 'mistral'] as const)(
   },
 )
 
+test('a model that would call tools for ever has to answer in the end', async () => {
+  const look = vi.fn(() => ({ results: [] }))
+  const { run } = start({ tools: { byName: { searchWeb: look } } })
+  const asked = Array.from({ length: 25 }, () => '!call searchWeb {}').join('\n!then\n')
+  const told = await run(turnRequest(asked, localModel(), { tools: [toolSpec('searchWeb')] }))
+  expect([look.mock.calls.length, told.text]).toEqual([19, 'The tool answered: {"results":[]}'])
+})
+
 test('a call that is cut off at the limit is not made, nor asked for again, and the answer says that it was cut', async () => {
   const calls: unknown[] = []
   const { run, saved } = start({ tools: { byName: { searchWeb: (input) => calls.push(input) } } })

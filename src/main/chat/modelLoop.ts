@@ -78,7 +78,11 @@ export async function runModelLoop(
         captures,
       )
       captures.clear()
-      return shown === added ? {} : { messages: [...history, ...shown] }
+      return {
+        ...(shown !== added && { messages: [...history, ...shown] }),
+        // The last step is for the answer: results that nobody sums up are of no use.
+        ...(stepNumber === MAX_CHAT_STEPS - 1 && { toolChoice: 'none' }),
+      }
     },
     async onToolExecutionEnd({ toolCall: { toolCallId, toolName }, toolOutput }) {
       await fillToolResultOutput(pending, toolCallId, toolOutput)

@@ -284,7 +284,7 @@ function embeddings(body) {
 }
 
 async function complete(body, response, server) {
-  const script = scriptOf(body.messages)
+  const script = scriptOf(body.messages, body.tool_choice !== 'none')
   const refused = script.find((action) => action.status)
   if (refused)
     return sendJson(response, refused.status, {
@@ -423,7 +423,7 @@ function templateComplaint(messages) {
 }
 
 /** What to do for this request: the newest user message's steps are counted by the answers that came after it. */
-function scriptOf(messages) {
+function scriptOf(messages, mayCall = true) {
   const user = messages.findLastIndex((message) => message.role === 'user')
   const step = messages.slice(user + 1).filter((message) => message.role === 'assistant').length
   const text = user < 0 ? '' : textOf(messages[user])
@@ -435,7 +435,8 @@ function scriptOf(messages) {
     if (action.next) steps.push([])
     else steps.at(-1).push(action)
   }
-  if (steps[step]?.length) return steps[step]
+  const wanted = steps[step]?.filter(({ call }) => mayCall || !call) ?? []
+  if (wanted.length > 0) return wanted
   const last = messages.at(-1)
   return [actions['!say'](last?.role === 'tool' ? `The tool answered: ${textOf(last)}` : `You said: ${text}`)]
 }

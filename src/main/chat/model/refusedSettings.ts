@@ -20,6 +20,7 @@ const mends: Mend[] = [
   whenRefused('max_tokens', ({ max_tokens: limit, ...rest }) => ({ ...rest, max_completion_tokens: limit })),
   whenRefused('temperature', without('temperature')),
   whenRefused('stream_options', without('stream_options')),
+  whenRefused('tool_choice', without('tool_choice')),
   whenRefused('reasoning_content', (body) =>
     withMessages(body, (messages) => messages.map(without('reasoning_content'))),
   ),
