@@ -3,6 +3,7 @@
  * made then: the same description draws another speaker for other words. Voices from before there were recordings are
  * drawn again, from their seed.
  */
+import { textHash } from '../textHash.ts'
 import { toFileSegment } from './fileSegment.ts'
 import type { Qwen3TtsLanguage, Qwen3TtsSynthesisMode } from './qwen3Voices.ts'
 
@@ -21,12 +22,9 @@ export interface Qwen3TtsSavedVoice {
 
 export const SEED_RANGE = 2 ** 31
 
-/** FNV-1a over UTF-16 units: stored voices count on it. */
+/** Stored voices count on it. */
 export function stableVoiceSeed(name: string, instruct: string): number {
-  const text = `${name.trim().toLowerCase()}\n${instruct.trim()}`
-  let hash = 0x811c9dc5
-  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193)
-  return (hash >>> 0) % SEED_RANGE
+  return textHash(`${name.trim().toLowerCase()}\n${instruct.trim()}`) % SEED_RANGE
 }
 
 export function seedForVoice({ name, instruct, seed }: Pick<Qwen3TtsSavedVoice, 'name' | 'instruct' | 'seed'>): number {

@@ -1,6 +1,7 @@
 /** The tools of one MCP server, over the connection that chat and settings use as well. */
 import { mcpCapabilityId } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Log } from '../../observability/log.ts'
 import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
@@ -45,7 +46,7 @@ export function createMcpCapability({ getMcpServerTools, log }: McpCapabilityDep
 
 function toAgentTool(serverId: string, { name, description, inputSchema, execute }: McpTool): AgentTool {
   return {
-    name,
+    name: offeredToolName(name),
     label: name,
     description: description ?? `MCP tool ${name} from ${serverId}`,
     parameters: inputSchema,

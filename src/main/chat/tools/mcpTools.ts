@@ -1,8 +1,9 @@
 /** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { McpServerInfo, McpStatus, McpToolCallResult } from '../../../common/types/mcp.ts'
+import type { McpServerInfo, McpStatus, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
@@ -10,6 +11,8 @@ export interface ChatMcpServers {
   /** Fails when the list can't be read. */
   listMcpServers(): McpServerInfo[]
   getMcpServerStatus(id: string): McpStatus
+  /** None for a server that doesn't run. */
+  listMcpServerTools(id: string): Promise<McpToolInfo[]>
   /** Never rejects: a failure is an answer too. */
   invokeMcpServerTool(
     id: string,
@@ -22,13 +25,27 @@ export interface ChatMcpServers {
 const SEPARATOR = '__'
 
 export function createMcpTool(servers: ChatMcpServers, { trackChatToolActivity }: ChatToolActivities): ChatToolBody {
-  return (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
-    const { server, tool } = readToolName(toolName, serverIds(servers))
+  return async (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
+    const ids = serverIds(servers)
+    const { server, tool } = (await findChangedName(toolName, ids, servers)) ?? readToolName(toolName, ids)
     const args = isRecord(input) ? input : {}
     return trackChatToolActivity({ category: 'tools', label: `Running ${tool}…`, conversationKey }, () =>
       servers.invokeMcpServerTool(server, tool, args, { signal: abortSignal }),
     )
   }
+}
+
+const MAY_BE_CHANGED = /_[0-9a-f]{8}$/
+
+/** A tool whose own name no provider takes. */
+async function findChangedName(name: string, ids: string[], { listMcpServerTools }: ChatMcpServers) {
+  if (!MAY_BE_CHANGED.test(name)) return undefined
+  for (const server of ids) {
+    const tools = await listMcpServerTools(server)
+    const found = tools.find(({ name: tool }) => offeredToolName(MCP_TOOL_PREFIX + server + SEPARATOR + tool) === name)
+    if (found) return { server, tool: found.name }
+  }
+  return undefined
 }
 
 /** A server's id may hold the separator too, so the known ids decide, the longest first. */
