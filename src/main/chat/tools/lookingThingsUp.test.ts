@@ -113,6 +113,8 @@ test("a picture of an MCP server reaches the model's eyes and not its text", () 
   }
   expect(captureOf('mcp__a__shoot', output)).toBe(`data:image/jpeg;base64,${data}`)
   expect(JSON.stringify(toolModelOutput('mcp__a__shoot', output))).toMatch(/^.{1,250}$/)
+  const article = 'Once upon a time. '.repeat(50)
+  expect(toolModelOutput('mcp__a__read', { data: article })).toEqual({ type: 'json', value: { data: article } })
 })
 
 test('boxes are cut to the picture, and without a picture nothing is drawn', async () => {

@@ -4,6 +4,7 @@
  */
 import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
 import { comfyToolModelOutput } from '../../../common/lib/chat/generatedImages.ts'
+import { picturesIn, withoutFiles } from '../../../common/lib/chat/tools/filesInResults.ts'
 import { slimMediaModelOutput } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
@@ -23,27 +24,12 @@ export function toolModelOutput(toolName: string, output: unknown): ToolResultPa
   return { type: 'json', value: JSON.parse(JSON.stringify(output ?? null, isOfMcp ? withoutFiles : undefined)) }
 }
 
-/** Longer texts under these names are files, in base64: as text they would fill the whole context. */
-const FILE_FIELDS = new Set(['data', 'blob'])
-const LONGEST_TEXT = 500
-
-function withoutFiles(name: string, value: unknown): unknown {
-  const isFile = FILE_FIELDS.has(name) && typeof value === 'string' && value.length > LONGEST_TEXT
-  return isFile ? '(a file, not shown here)' : value
-}
-
 /** The capture in a screenshot tool's output, or the first picture that an MCP server has sent. */
 export function captureOf(toolName: string | undefined, output: unknown): string | undefined {
   if (toolName === undefined || !isRecord(output)) return undefined
-  if (toolName.startsWith(MCP_TOOL_PREFIX)) return pictureIn(output.structuredContent)
+  if (toolName.startsWith(MCP_TOOL_PREFIX)) return picturesIn(output)[0]
   if (!SCREENSHOT_TOOLS.has(toolName)) return undefined
   return typeof output.dataUri === 'string' && output.dataUri.startsWith('data:image/') ? output.dataUri : undefined
-}
-
-function pictureIn(result: unknown): string | undefined {
-  const content = isRecord(result) && Array.isArray(result.content) ? result.content : []
-  const picture = content.find((item) => isRecord(item) && item.type === 'image' && typeof item.data === 'string')
-  return picture && `data:${picture.mimeType ?? 'image/png'};base64,${picture.data}`
 }
 
 /** Shows the model the captures of its screenshot calls: data URIs by call id. */

@@ -31,6 +31,18 @@ test.each([
   expect(mount(ChatReasoningDisplay, { props }).text()).toBe(text)
 })
 
+test("a picture that a server's tool sends is seen when its card is opened, not read", async () => {
+  const data = 'A'.repeat(600)
+  const output = { isError: false, structuredContent: { content: [{ type: 'image', data, mimeType: 'image/png' }] } }
+  const part = { type: 'dynamic-tool', toolName: 'mcp__a__shoot', toolCallId: '1', state: 'output-available', output }
+  const card = mount(ChatMcpToolDisplay, { props: { part, state: part.state } })
+  await card.get('button').trigger('click')
+  expect([card.get('img').attributes('src'), card.text().includes(data)]).toEqual([
+    `data:image/png;base64,${data}`,
+    false,
+  ])
+})
+
 test('the clock of a live block runs until it ends, and what was opened stays open', async () => {
   const view = mount(ChatReasoningDisplay, { props: { text: '**So**', streaming: true, liveStartedAt: 10_000 } })
   expect(view.find('.markdown').exists()).toBe(false)

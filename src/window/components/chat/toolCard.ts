@@ -1,5 +1,6 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
 import { ORPHAN_ERROR_TEXT } from '../../../common/lib/chat/messageRepair.ts'
+import { withoutFiles } from '../../../common/lib/chat/tools/filesInResults.ts'
 import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
@@ -129,7 +130,7 @@ export function payloadText(value: unknown): string {
   if (typeof value === 'string') return value
   if (value === undefined) return ''
   try {
-    return JSON.stringify(value, null, 2) ?? String(value)
+    return JSON.stringify(value, withoutFiles, 2) ?? String(value)
   } catch {
     return String(value)
   }
