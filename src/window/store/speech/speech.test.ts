@@ -244,7 +244,7 @@ test('a saved voice speaks as in its recording; one without is drawn again from 
     expect.objectContaining({ mode: 'voice_design', instruct: 'New', seed: 3 }),
   ])
   await expect(speech.synthesizeClip({ text: 'Hi', voice: { voiceName: 'Nobody' } })).rejects.toThrow(
-    'No saved Text To Speech voice named "Nobody"',
+    'No saved Text To Speech voice named “Nobody”',
   )
 })
 

@@ -147,7 +147,12 @@ test('a model for another backend is added, and the chat keeps its own', async (
 })
 
 test.for([
-  { reference: 'own/new', exists: true, message: 'Enter a valid model reference.', asked: 0 },
+  {
+    reference: 'own/new',
+    exists: true,
+    message: 'This is not the name of a model. Write it as shown above.',
+    asked: 0,
+  },
   { reference: 'own/known/known.gguf', exists: true, message: 'This model is already in the list.', asked: 0 },
   { reference: REFERENCE, exists: false, message: 'This repository was not found. Check the spelling.', asked: 1 },
 ])('$reference is refused: $message', async ({ reference, exists, message, asked }) => {
@@ -171,7 +176,7 @@ test('Enter adds the model, but not the Enter that opened the dialog and is stil
   ] as const) {
     fieldOf('Hugging Face repository').dispatchEvent(new KeyboardEvent(event, { key: 'Enter', repeat }))
     await flushPromises()
-    tried.push(text()?.includes('Enter a valid model reference.'))
+    tried.push(text()?.includes('This is not the name of a model. Write it as shown above.'))
   }
   expect(tried).toEqual([false, false, true])
 })
