@@ -6,7 +6,6 @@ import { defineStore } from 'pinia'
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { RAG_PREPARE_EMBEDDING_MODEL, OFFER_GAME_AGENT_TOOL } from '../../../common/lib/agentCapabilities.ts'
 import { latestTurnMetadata } from '../../lib/agents/turnMessages.ts'
-import { answerOf } from '../../lib/answers.ts'
 import type { AgentSessionTurn } from '../../parts/laterStores.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
@@ -141,15 +140,12 @@ export const useAgentMode = defineStore('agentMode', () => {
     return stopTurn(id)
   }
 
-  /** What couldn't be deleted stays listed: else it would come back with the next start. */
   async function deleteSession(id: string): Promise<void> {
     const wasRunning = hasTurn(id)
     heldAnswers.deleting.add(id)
     try {
       await stopSession(id)
-      // A write that came later would bring it back.
-      files.writeNow()
-      const answer = await answerOf(hostApi.agentMode.deleteSession(id))
+      const answer = await files.deleteSession(id)
       if (!answer.success) {
         if (wasRunning) heldAnswers.tell(id, 'stopped')
         useErrors().report(new Error(answer.error || 'Failed to delete session.'), {
@@ -159,8 +155,6 @@ export const useAgentMode = defineStore('agentMode', () => {
         })
         return
       }
-      const { [id]: _, ...others } = sessions.value
-      sessions.value = others
       sending.contexts.delete(id)
       mark(unseenTurns, id, undefined)
       mark(notRunMessages, id, undefined)

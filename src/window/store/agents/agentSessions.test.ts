@@ -254,6 +254,22 @@ test('a deleted session stops first; one that can’t be deleted stays listed', 
   ])
 })
 
+test('a deleted session doesn’t come back when the main process ends its turn only then', async () => {
+  const { agent, engine, ask } = await open({
+    answers: {
+      'agentMode:cancel': () => undefined,
+      async 'agentMode:deleteSession'(id) {
+        engine.records.delete(id)
+        engine.end(id)
+        await settled()
+        return { success: true }
+      },
+    },
+  })
+  await agent.deleteSession(await ask('Sort'))
+  expect([...engine.records]).toEqual([])
+})
+
 test('attached files are copied into the folder and named to the agent', async () => {
   const { agent, engine, ask } = await open({
     answers: { 'agentMode:importAttachment': (_folder, name) => ({ success: true, path: `attachments/${name}` }) },

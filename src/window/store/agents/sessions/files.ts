@@ -3,7 +3,9 @@
  * back, and the next save of that session writes it again.
  */
 import { onScopeDispose, watch } from 'vue'
+import type { IpcMutationResult } from '../../../../common/types/rows.ts'
 import type { AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
+import { answerOf } from '../../../lib/answers.ts'
 import { makeForwardPersist } from '../../preferences/forwardPersist.ts'
 import type { SessionState } from './state.ts'
 
@@ -21,6 +23,8 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
   /** Sessions whose newest change isn't in their file yet. */
   const unwritten = new Set<string>()
   let pause: ReturnType<typeof setTimeout> | undefined
+  /** A write would bring these back. */
+  const beingDeleted = new Set<string>()
 
   function writeNow(): void {
     for (const id of unwritten) {
@@ -34,7 +38,7 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
 
   function keep(record: AgentSessionRecord): void {
     sessions.value = { ...sessions.value, [record.id]: record }
-    if (sessionsHydrated.value) unwritten.add(record.id)
+    if (sessionsHydrated.value && !beingDeleted.has(record.id)) unwritten.add(record.id)
   }
 
   function rewriteSession(record: AgentSessionRecord): void {
@@ -57,6 +61,19 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     pause = setTimeout(writeNow, TYPING_PAUSE_MS)
   }
 
+  /** What can't be deleted stays listed: else it would come back with the next start. */
+  async function deleteSession(id: string): Promise<IpcMutationResult> {
+    writeNow()
+    beingDeleted.add(id)
+    const answer = await answerOf(hostApi.agentMode.deleteSession(id))
+    beingDeleted.delete(id)
+    if (answer.success) {
+      const { [id]: _, ...others } = sessions.value
+      sessions.value = others
+    } else changeRecord(id, {})
+    return answer
+  }
+
   /** The one that a restart opens again; a draft can't be. */
   watch(
     () => (sessions.value[openSessionId.value] ? openSessionId.value : null),
@@ -66,5 +83,5 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     { flush: 'sync' },
   )
 
-  return { rewriteSession, changeRecord, changeRecordSoon, writeNow }
+  return { rewriteSession, changeRecord, changeRecordSoon, deleteSession }
 }

@@ -325,6 +325,7 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
       return refuse('missing-folder', t('AGENT_WORKSPACE_FOLDER_MISSING', { path: folder }))
     }
     // All of that took a while.
+    if (!isLive && !sessions.value[id]) return refuse('no-session', `No agent session ${id}.`)
     const heldMeanwhile = refuseHeld(id, signal)
     if (heldMeanwhile) return heldMeanwhile
     if (signal?.aborted) return refuse('aborted', 'The send was cancelled.')
