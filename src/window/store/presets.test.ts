@@ -40,7 +40,10 @@ test('a broken file costs only itself, and a preset of the user stands in the pl
       ...asFiles(chatPreset('A'), chatPreset('B')),
       { content: '{ no json', image: null },
       { content: '{"type":"film"}', image: null },
-      { ...asFiles(chatPreset('C'))[0], image: 'data:image/png;base64,AA==' },
+      {
+        ...asFiles(chatPreset('C', { image: 'https://example.org/seen.png' }))[0],
+        image: 'data:image/png;base64,AA==',
+      },
     ],
     loadUserPresets: () => asFiles(chatPreset('Mine'), chatPreset('A', { description: ' of mine' })),
   })

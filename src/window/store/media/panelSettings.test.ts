@@ -35,9 +35,13 @@ const large = comfyPreset('Large', {
   variants: [{ name: 'Fast' }, { name: 'Fine' }],
 })
 
+const odd = comfyPreset('Odd', {
+  settings: [input('Model', { type: 'model', modelType: '__proto__' })] as ComfyUiPreset['settings'],
+})
+
 async function open(sections: Record<string, unknown> = {}) {
   const host = freshWindow({
-    reloadPresets: () => asFiles(large, comfyPreset('Small')),
+    reloadPresets: () => asFiles(large, comfyPreset('Small'), odd),
     'mediaItems:bootstrap': () => ({ status: 'empty' }),
     'preferences:read': () => ({ success: true, sections }),
     getComfyUIModels: () => ['sub/b.safetensors', 'own---repo/sub/a.safetensors'],
@@ -74,6 +78,12 @@ test('each variant keeps its own settings, also a seed that changes alone, and a
   expect([panel.width, panel.seed]).toEqual([1024, -1])
   await choose('Large', 'Fine')
   expect(panel.inferenceSteps).toBe(9)
+})
+
+test('an input for models whose kind has an odd name can choose like any other', async () => {
+  const { panel, choose } = await open()
+  await choose('Odd')
+  expect(panel.comfyInputs[0]?.options).toHaveLength(2)
 })
 
 test('a workflow’s inputs take the size, the locked strength and every model that fits', async () => {

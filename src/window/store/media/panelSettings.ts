@@ -186,7 +186,7 @@ export function setUpPanelSettings() {
       let value = startValue(input, savedInputs.value?.[reference])
       return {
         ...input,
-        ...(input.type === 'model' && { options: modelOptionsByType.value[input.modelType!] ?? [] }),
+        ...(input.type === 'model' && { options: modelOptionsByType.value.get(input.modelType!) ?? [] }),
         reference,
         get current() {
           return value
@@ -240,7 +240,7 @@ function startValue(input: ComfyInput, saved: Value | undefined): Value | undefi
 
 /** The model files that each kind of input can choose from: those the preset needs, then all that are there. */
 function useModelOptions(activePreset: ComputedRef<ComfyUiPreset | null>) {
-  const options = shallowRef<Record<string, string[]>>({})
+  const options = shallowRef(new Map<string, string[]>())
   let lastStarted = 0
 
   watch(
@@ -248,11 +248,12 @@ function useModelOptions(activePreset: ComputedRef<ComfyUiPreset | null>) {
     async (preset) => {
       const run = (lastStarted += 1)
       const inputs = preset?.backend === 'comfyui' ? preset.settings.filter(isComfyInput) : []
-      const found: Record<string, string[]> = {}
+      const found = new Map<string, string[]>()
       for (const { type, modelType, optional } of inputs) {
         if (type !== 'model' || modelType === undefined) continue
-        found[modelType] ??= await listModels(modelType, preset!)
-        if (optional && found[modelType][0] !== OPTIONAL_MODEL_NONE) found[modelType].unshift(OPTIONAL_MODEL_NONE)
+        const models = found.get(modelType) ?? (await listModels(modelType, preset!))
+        if (optional && models[0] !== OPTIONAL_MODEL_NONE) models.unshift(OPTIONAL_MODEL_NONE)
+        found.set(modelType, models)
       }
       // A later preset may have been quicker.
       if (run === lastStarted) options.value = found

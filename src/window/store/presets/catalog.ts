@@ -96,7 +96,9 @@ async function readHalf(read: () => Promise<PresetFile[]>, complaint: string): P
 }
 
 async function parse(file: PresetFile, complaint: string): Promise<Preset | undefined> {
-  const withImage = (preset: Preset) => (!preset.image && file.image ? { ...preset, image: file.image } : preset)
+  // An address would tell its server whenever the preset is listed.
+  const withImage = (preset: Preset) =>
+    preset.image?.startsWith('data:') ? preset : { ...preset, image: file.image ?? undefined }
   try {
     const valid = file.preset ?? (await validate(JSON.parse(file.content)))
     if (!valid) return undefined
