@@ -94,6 +94,8 @@ export const ENGLISH = {
   'mcp/no-program': 'The program “{program}” was not found on this computer. Check its name, or install it.',
   'mcp/ended': 'The server has ended with code {code}',
   'mcp/ended-words': 'The server has ended with code {code}: {words}',
+  'mcp/late': 'It did not answer within a minute.',
+  'mcp/missing': '“{server}” did not start, so the agent works without it: {reason}',
   'mcp/forgotten': 'The server no longer knows this connection. Start it again.',
 
   /* documents, and a station's locks */
@@ -104,6 +106,7 @@ export const ENGLISH = {
 
   /* what is going on */
   'doing/load-model': 'Loading {model}…',
+  'doing/start-server': 'Starting {server}…',
   'doing/screenshot': 'Capturing screenshot…',
 } as const
 

@@ -38,7 +38,7 @@ export interface AgentsOptions
     Pick<AgentModeDeps, 'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent' | 'tracing'>,
     Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
     Omit<CatalogDeps, 'askRenderer' | OwnCatalogDeps>,
-    Omit<McpCapabilityDeps, 'log'> {
+    Omit<McpCapabilityDeps, 'log' | 'emitActivity' | 'emitFailure'> {
   llmServerMtpArmed(backend: 'karvex'): boolean
   userWaits: Pick<UserWaits, 'whileRendererAnswers' | 'isWaitingOnUser' | 'onUserWaitChange'>
   channelSend: HomeAgentSend
@@ -102,7 +102,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
       showToolImage: (...image) => agentMode.showToolImage(...image),
       log,
     }),
-    mcpCapability: createMcpCapability({ ...options, log }),
+    mcpCapability: createMcpCapability({ ...options, ...eventBus, log }),
     events: eventBus,
     missingChatModels: async (request) => (await options.requestRenderer(request)).models ?? [],
     noteAnswerTurn: notifier.noteAnswerTurn,

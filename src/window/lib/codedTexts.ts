@@ -66,11 +66,14 @@ const KEYS: Record<TextCode, MessageKey> = {
   'mcp/no-program': 'MCP_NO_PROGRAM',
   'mcp/ended': 'MCP_ENDED',
   'mcp/ended-words': 'MCP_ENDED_WORDS',
+  'mcp/late': 'MCP_LATE',
+  'mcp/missing': 'MCP_MISSING',
   'mcp/forgotten': 'MCP_FORGOTTEN',
   'documents/not-searched': 'RAG_SEARCH_FAILED',
   'documents/nothing-found': 'RAG_NOTHING_FOUND',
   'station/no-way-out': 'DEMO_MODE_BLOCKED',
   'doing/load-model': 'CHAT_LOADING_MODEL',
+  'doing/start-server': 'MCP_STARTING',
   'doing/screenshot': 'CHAT_SCREENSHOT_RUNNING',
 }
 

@@ -5,7 +5,7 @@
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { codedTextOf } from '../../../common/lib/codedTexts.ts'
+import { CodedError, codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
 import type {
   McpServerConfig,
   McpServerInfo,
@@ -205,11 +205,13 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
   async function getMcpServerTools(id: string, options: { signal?: AbortSignal } = {}): Promise<McpServerTool[]> {
     const limit = AbortSignal.timeout(LONGEST_WAIT_OF_A_SESSION_MS)
     const signal = options.signal ? AbortSignal.any([limit, options.signal]) : limit
-    const { state, lastError } = await abortable(startMcpServer(id), signal)
-    if (state !== 'running') throw new Error(lastError ?? `MCP server ${id} failed to start`)
+    const { state, lastError, coded } = await inTime(startMcpServer(id), signal)
+    if (state !== 'running') {
+      throw coded ? new CodedError(coded) : new Error(lastError ?? `MCP server ${id} failed to start`)
+    }
     const { open } = serverOf(id)
     if (!open) throw new Error(`MCP server ${id} has no active client`)
-    const tools = await abortable(refreshTools(id, open), signal)
+    const tools = await inTime(refreshTools(id, open), signal)
     return tools.map((tool) => ({
       ...tool,
       async execute(args, call = {}) {
@@ -242,6 +244,13 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
     invokeMcpServerTool,
     getMcpServerTools,
   }
+}
+
+/** The signal of a limit says only that the time is over. */
+function inTime<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  return abortable(work, signal).catch((error) => {
+    throw error instanceof DOMException && error.name === 'TimeoutError' ? failure('mcp/late') : error
+  })
 }
 
 function refusal(text: string): McpToolCallResult {

@@ -1,14 +1,37 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { CapabilityHost } from './capability.ts'
 import { createMcpCapability } from './mcp.ts'
 
 const log = { info() {}, warn() {}, error() {} } as never
 
+const host = { sessionId: 's' } as CapabilityHost
+const deps = {
+  getMcpServerStatus: () => ({ state: 'stopped' as const }),
+  listMcpServers: () => [{ id: 'eyes', name: 'Eyes' }],
+  emitActivity: vi.fn(),
+  emitFailure: vi.fn(),
+  log,
+}
+
 async function answerOf(answer: unknown) {
   const execute = async () => answer
   const getMcpServerTools = async () => [{ name: 'look', inputSchema: {}, execute }]
-  const [tool] = (await createMcpCapability({ getMcpServerTools, log })('eyes').buildTools?.({} as never)) ?? []
+  const [tool] = (await createMcpCapability({ ...deps, getMcpServerTools })('eyes').buildTools?.(host)) ?? []
   return tool!.execute('1', {}, undefined)
 }
+
+test('the user sees a server start, and hears that the agent has to do without it', async () => {
+  vi.clearAllMocks()
+  const getMcpServerTools = () => Promise.reject(new Error('No calendar'))
+  expect(await createMcpCapability({ ...deps, getMcpServerTools })('eyes').buildTools?.(host)).toEqual([])
+  expect(deps.emitActivity.mock.calls.map(([action, { label }]) => [action, label])).toEqual([
+    ['begin', 'Starting Eyes…'],
+    ['end', 'Starting Eyes…'],
+  ])
+  expect(deps.emitFailure.mock.calls[0][0].userMessage).toBe(
+    '“Eyes” did not start, so the agent works without it: No calendar',
+  )
+})
 
 test('what a server answers comes as it is, but its pictures as pictures, and its failures as failures', async () => {
   const text = { type: 'text', text: 'A fox' }

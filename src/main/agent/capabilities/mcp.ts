@@ -1,8 +1,13 @@
 /** The tools of one MCP server, over the connection that chat and settings use as well. */
+import { randomUUID } from 'node:crypto'
 import { mcpCapabilityId } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
+import { codedTextOf, labelled, told } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
+import type { KernelActivity } from '../../../common/types/kernel.ts'
+import type { McpServerInfo, McpStatus } from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
@@ -17,21 +22,64 @@ export interface McpTool {
 export interface McpCapabilityDeps {
   /** Starts the server when needed; fails when it doesn't come up in time. */
   getMcpServerTools(serverId: string, options?: { signal?: AbortSignal }): Promise<McpTool[]>
+  getMcpServerStatus(serverId: string): McpStatus
+  /** Fails when the list can't be read. */
+  listMcpServers(): McpServerInfo[]
+  emitActivity(action: 'begin' | 'end', activity: KernelActivity): void
+  emitFailure(failure: CreateAppErrorInput): void
   log: Log
 }
 
 const SOURCE = 'capabilities/mcp'
 
-export function createMcpCapability({ getMcpServerTools, log }: McpCapabilityDeps) {
+export function createMcpCapability(deps: McpCapabilityDeps) {
+  const { log } = deps
+
   /** A server that can't be reached costs its tools, never the turn. */
-  async function buildTools(serverId: string, signal?: AbortSignal): Promise<AgentTool[]> {
+  async function buildTools(serverId: string, sessionId: string, signal?: AbortSignal): Promise<AgentTool[]> {
+    const server = nameOf(serverId)
     try {
-      const tools = await getMcpServerTools(serverId, { signal })
+      const start = () => deps.getMcpServerTools(serverId, { signal })
+      const isRunning = deps.getMcpServerStatus(serverId).state === 'running'
+      const tools = await (isRunning ? start() : whileShown(server, sessionId, start))
       log.info(`attached ${tools.length} MCP tool(s) from '${serverId}'`, SOURCE)
       return tools.map((tool) => toAgentTool(serverId, tool))
     } catch (error) {
-      log.warn(`failed to attach MCP server '${serverId}': ${extractMessage(error)}`, SOURCE)
+      const reason = extractMessage(error)
+      log.warn(`failed to attach MCP server '${serverId}': ${reason}`, SOURCE)
+      if (!signal?.aborted) {
+        deps.emitFailure({
+          category: 'backend',
+          code: 'backend/mcp-server-missing',
+          severity: 'warning',
+          ...told('mcp/missing', { server, reason: codedTextOf(error) ?? reason }),
+        })
+      }
       return []
+    }
+  }
+
+  /** A start may take a minute, in which the agent seems to do nothing. */
+  async function whileShown<Result>(server: string, sessionId: string, work: () => Promise<Result>): Promise<Result> {
+    const activity = {
+      id: randomUUID(),
+      category: 'tools',
+      ...labelled('doing/start-server', { server }),
+      scope: { kind: 'chat', conversationKey: sessionId },
+    } as const
+    deps.emitActivity('begin', { ...activity, state: 'active' })
+    try {
+      return await work()
+    } finally {
+      deps.emitActivity('end', { ...activity, state: 'done' })
+    }
+  }
+
+  function nameOf(serverId: string): string {
+    try {
+      return deps.listMcpServers().find(({ id }) => id === serverId)?.name ?? serverId
+    } catch {
+      return serverId
     }
   }
 
@@ -40,7 +88,7 @@ export function createMcpCapability({ getMcpServerTools, log }: McpCapabilityDep
     label: `MCP: ${serverId}`,
     summary: `Tools from the '${serverId}' MCP server.`,
     lazyEligible: true,
-    buildTools: (_host, signal) => buildTools(serverId, signal),
+    buildTools: ({ sessionId }, signal) => buildTools(serverId, sessionId, signal),
   })
 }
 
