@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
@@ -8,6 +10,8 @@ import { temporaryFolder } from '../fakes/tree.ts'
 import { startService, type Service } from './startService.ts'
 
 type Message = Record<string, unknown>
+
+const folder = join(import.meta.dirname, '..', '..', 'backends', 'home-agent-backend')
 
 let telegram: FakeTelegram
 let slack: FakeSlack
@@ -23,7 +27,7 @@ afterEach(async () => {
 
 async function start() {
   const service = await startService({
-    folder: join(import.meta.dirname, '..', '..', 'backends', 'home-agent-backend'),
+    folder,
     env: { ZMBX_STATE_DIR: state, ZMBX_TELEGRAM_API: telegram.url, ZMBX_SLACK_API: slack.url },
   })
   onTestFinished(() => service.stop())
@@ -186,6 +190,31 @@ test('Telegram: an edit without a change succeeds, a wrong token is reported', a
     .poll(async () => (await json(service.call('/channel/telegram/identity'))).error)
     .toBe('Telegram refuses the bot token. Copy it again from BotFather.')
   expect(service.output()).not.toContain('1:wrong')
+})
+
+test('an answer outlives a connection that is away for longer than the application waits, a question doesn’t', async () => {
+  const program = `
+import outbox
+from web import NotSent
+outbox.PATIENCE = 0.2
+box, sent, is_up = outbox.Outbox(), [], False
+def say(text):
+    def send():
+        if not is_up:
+            raise NotSent('away')
+        sent.append(text)
+        return text
+    return lambda: box.patiently(send)
+print(box.deliver(say('answer'), 'later'), box.deliver(say('picture'), 'later'))
+try:
+    box.deliver(say('question'))
+except NotSent:
+    is_up = True
+box.flush()
+print(box.deliver(say('next')), sent)
+`
+  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd: folder })
+  expect(stdout).toBe("later later\nnext ['answer', 'picture', 'next']\n")
 })
 
 test('Slack: what was said comes once, also over renewed and broken connections and an end of the service', async () => {

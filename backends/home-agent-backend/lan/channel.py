@@ -67,7 +67,7 @@ class LanChannel(Channel):
         text = str(payload.get('text', ''))
         match action:
             case 'update':
-                self._log.add({'type': 'update', 'text': text})
+                self._log.grow(text)
             case 'typing':
                 self._log.set_typing(payload.get('action') != 'stop')
             case 'editMessage':

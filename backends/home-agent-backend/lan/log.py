@@ -32,6 +32,12 @@ class Log:
             self._events = [*kept, (self._count, event)][-LONGEST:]
             self._changed.notify_all()
 
+    def grow(self, text: str) -> None:
+        """The application says four times a second what it has, also while nothing comes; phones sleep then."""
+        newest = self._events[-1][1] if self._events else {}
+        if newest != (event := {'type': 'update', 'text': text}):
+            self.add(event)
+
     def set_typing(self, is_typing: bool) -> None:
         with self._changed:
             self._is_typing = is_typing

@@ -35,13 +35,15 @@ class Sender:
         try:
             match action:
                 case 'reply' | 'post' | 'keyboard':
-                    return self._outbox.deliver(lambda: self._texts(conversation(), payload))
+                    # A draft that comes late would stand beside its answer.
+                    later = {} if action == 'reply' and not payload.get('draft') else None
+                    return self._outbox.deliver(lambda: self._texts(conversation(), payload), later)
                 case 'update' | 'editMessage':
                     return self._edit(conversation, payload)
                 case 'typing':
                     return self._react(payload)
                 case 'photo' | 'video' | 'voice' | 'document':
-                    return self._outbox.deliver(lambda: self._file(conversation(), action, payload))
+                    return self._outbox.deliver(lambda: self._file(conversation(), action, payload), later={})
         except SlackError as error:
             raise Refused(f'Slack: {error}') from error
         except Busy as error:
@@ -144,7 +146,7 @@ def _blocks(payload: Payload) -> list[Payload] | None:
 def _escaped(payload: Payload) -> object:
     """The text stands in the blocks, too."""
     return [
-        {**block, 'text': {**block['text'], 'text': escape(clip(block['text']['text'], BLOCK_LIMIT))}}
+        {**block, 'text': {**block['text'], 'text': clip(escape(block['text']['text']), BLOCK_LIMIT)}}
         if isinstance(block.get('text'), dict)
         else block
         for block in payload.get('blocks') or []

@@ -4,13 +4,14 @@ has collected it: so nothing is lost when either of the two ends meanwhile.
 """
 
 import logging
-from threading import Event, Thread
+from threading import Thread
 from time import monotonic, time
 from typing import Any
 
-from channel import Channel, Fields, Payload, Refused
+from channel import Payload
 from inbox import Inbox, Message
-from outbox import Busy, Outbox
+from messenger import Bot, Messenger
+from outbox import Busy
 from store import Store
 from telegram.api import TelegramApi, TelegramError
 from telegram.reading import read_update, sender_of
@@ -27,84 +28,45 @@ COMMANDS = {
     'reset': 'Put the Home Agent settings back',
 }
 WAIT = 30
-LONGEST_PAUSE = 60
 
 
-class TelegramChannel(Channel):
+class TelegramChannel(Messenger):
+    name = 'Telegram'
+    token_fields = ('token',)
+    owner_field = 'chatId'
+
     def __init__(self, api_base: str, store: Store) -> None:
         super().__init__(Inbox(self._handed_over))
         self._api_base = api_base
         self._store = store
-        self._bot: Bot | None = None
 
-    def configure(self, fields: Fields) -> str:
-        token, chat_id = ''.join(fields.get('token', '').split()), fields.get('chatId', '').strip()
-        bot = self._bot
-        if not token:
-            self._bot = None
-            if bot:
-                bot.stop()
-            return 'stopped'
-        if bot and bot.token == token and not bot.failure:
-            bot.pair(chat_id)
-            return 'already_running'
-        if bot:
-            bot.stop()
-        self.inbox.clear()
-        self._bot = Bot(TelegramApi(self._api_base, token), token, chat_id, self.inbox, self._store)
-        return 'started'
-
-    def identity(self) -> str | None:
-        if not self._bot:
-            return None
-        if self._bot.failure:
-            raise Refused(self._bot.failure)
-        return self._bot.chat_id or self._bot.seen_chat_id
-
-    def flush(self) -> None:
-        if self._bot:
-            self._bot.outbox.flush()
-
-    def send(self, action: str, payload: Payload) -> Payload:
-        if not self._bot or not self._bot.chat_id:
-            raise Refused('Telegram is not connected to a chat yet')
-        return self._bot.sender.send(self._bot.chat_id, action, payload)
+    def start(self, tokens: tuple[str, ...], owner: str) -> Bot:
+        return TelegramBot(TelegramApi(self._api_base, *tokens), tokens, owner, self.inbox, self._store)
 
     def _handed_over(self, messages: list[Message]) -> None:
         handed = [message.pop('update_id') for message in messages if 'update_id' in message]
         self._store.set(handed=[*self._store.get('handed', []), *handed][-200:])
 
 
-class Bot:
-    """One token. Without a chat it only learns who writes to it."""
-
-    def __init__(self, api: TelegramApi, token: str, chat_id: str, inbox: Inbox, store: Store) -> None:
-        self.token = token
-        self.chat_id = chat_id
-        self.seen_chat_id = ''
-        self.failure = ''
-        self.outbox = Outbox()
-        self.sender = Sender(api, self.outbox)
+class TelegramBot(Bot):
+    def __init__(self, api: TelegramApi, tokens: tuple[str, ...], chat_id: str, inbox: Inbox, store: Store) -> None:
+        super().__init__(tokens, chat_id, inbox)
+        self._sender = Sender(api, self.outbox)
         self._api = api
-        self._inbox = inbox
         self._store = store
-        self._stopped = Event()
         Thread(target=self._listen, daemon=True).start()
 
-    def pair(self, chat_id: str) -> None:
-        if not chat_id:
-            self.seen_chat_id = ''
-        self.chat_id = chat_id
+    def send(self, action: str, payload: Payload) -> Payload:
+        return self._sender.send(self.owner, action, payload)
 
     def stop(self) -> None:
-        self._stopped.set()
+        super().stop()
         self._api.close()
-        self._inbox.wake()
 
     def _listen(self) -> None:
         offset: int | None = None
         pause, is_introduced, asked = 1.0, False, time()
-        while not self._stopped.is_set():
+        while not self.stopped.is_set():
             try:
                 if not is_introduced:
                     self._api.call('deleteWebhook')
@@ -119,23 +81,15 @@ class Bot:
                 offset, pause = updates[-1]['update_id'] + 1 if updates else offset, 1.0
             except TelegramError as error:
                 if error.is_final:
-                    self.failure = 'Telegram refuses the bot token. Copy it again from BotFather.'
-                    logging.error(self.failure)
-                    return
+                    return self.fail('Telegram refuses the bot token. Copy it again from BotFather.')
                 is_introduced = not error.says('webhook')
                 if error.code == 409 and is_introduced:
                     logging.warning('Another program reads the messages of this Telegram bot')
-                pause = self._rest(pause, str(error))
+                pause = self.rest(pause, f'Telegram: {error}')
             except Busy as error:
-                self._stopped.wait(error.seconds)
+                self.stopped.wait(error.seconds)
             except Exception as error:  # Also one in an update that nobody foresaw: the next ones still count.
-                if not self._stopped.is_set():
-                    pause = self._rest(pause, str(error) or type(error).__name__)
-
-    def _rest(self, pause: float, reason: str) -> float:
-        logging.warning('Telegram: %s. Trying again in %d s', reason, pause)
-        self._stopped.wait(pause)
-        return min(pause * 2, LONGEST_PAUSE)
+                pause = self.rest(pause, f'Telegram: {str(error) or type(error).__name__}')
 
     def _take(self, updates: list[dict[str, Any]], tapped_after: float) -> None:
         known = set(self._store.get('handed', []))
@@ -144,9 +98,9 @@ class Bot:
             sender = sender_of(update)
             if update['update_id'] in known or not sender:
                 continue
-            if not self.chat_id:
-                self.seen_chat_id = sender
-            elif sender == self.chat_id:
+            if not self.owner:
+                self.seen = sender
+            elif sender == self.owner:
                 if tap := update.get('callback_query'):
                     Thread(target=self._acknowledge, args=(tap['id'],), daemon=True).start()
                 if message := self._read(update):
@@ -154,9 +108,9 @@ class Bot:
                     # In whole seconds, so up to one later.
                     sent_at = sent + 1 - self._api.clock_ahead if sent else tapped_after
                     messages.append({**message, 'sent_at': round(sent_at * 1000), 'update_id': update['update_id']})
-        if messages and not self._stopped.is_set():
+        if messages and not self.stopped.is_set():
             self._inbox.put(messages)
-            self._inbox.wait_until_empty(self._stopped.is_set)
+            self._inbox.wait_until_empty(self.stopped.is_set)
 
     def _read(self, update: dict[str, Any]) -> Message | None:
         try:

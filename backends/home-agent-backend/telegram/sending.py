@@ -35,9 +35,11 @@ class Sender:
                 case 'editMessage':
                     return self._edit(target, payload)
                 case 'reply' | 'post' | 'keyboard':
-                    return self._outbox.deliver(lambda: self._texts({**target, **_answered(payload)}, payload))
+                    later = {} if action == 'reply' else None
+                    return self._outbox.deliver(lambda: self._texts({**target, **_answered(payload)}, payload), later)
                 case 'photo' | 'video' | 'voice' | 'document':
-                    return self._outbox.deliver(lambda: self._media({**target, **_answered(payload)}, action, payload))
+                    send = lambda: self._media({**target, **_answered(payload)}, action, payload)
+                    return self._outbox.deliver(send, later={})
         except TelegramError as error:
             raise Refused(f'Telegram: {error}') from error
         except Busy as error:

@@ -133,7 +133,8 @@ export async function startSlack() {
 
   function tell(type: string, payload: object): void {
     const envelope = { envelope_id: randomUUID(), type, payload, accepts_response_payload: false }
-    unacknowledged.set(envelope.envelope_id, envelope)
+    // Taps and commands don't come again: the person sees an error.
+    if (type === 'events_api') unacknowledged.set(envelope.envelope_id, envelope)
     const [socket] = [...sockets].slice(-1)
     if (socket) write(socket, envelope)
   }

@@ -124,6 +124,8 @@ export async function startTelegram() {
       if (unknown) return `can't parse entities: Unsupported start tag "${unknown[1]}" at byte offset ${unknown.index}`
       const open: string[] = []
       for (const [, end, tag] of text.matchAll(/<(\/?)([\w-]+)[^>]*>/g)) {
+        const isMisplaced = open.includes('code') || (tag === 'blockquote' && open.includes('blockquote'))
+        if (!end && isMisplaced) return `can't parse entities: Unexpected start tag "${tag}"`
         if (!end) open.push(tag!)
         else if (open.pop() !== tag) return `can't parse entities: Unexpected end tag "${tag}"`
       }
@@ -162,9 +164,10 @@ export async function startTelegram() {
     /** Taps a button of the newest message that has one with this label. */
     tap(label: string, id = 42): void {
       const call = calls.findLast(({ fields }) => buttonsOf(fields).flat().includes(label))!
+      const { message_id } = shown.findLast(({ buttons }) => buttons.flat().includes(label)) ?? { message_id: 1 }
       const { inline_keyboard: rows } = call.fields.reply_markup as Keyboard
       const data = rows.flat().find(({ text }) => text === label)!.callback_data
-      tell({ callback_query: { id: 'tap', from: { id }, data, message: { message_id: 1, ...person(id) } } })
+      tell({ callback_query: { id: 'tap', from: { id }, data, message: { message_id, ...person(id) } } })
     },
     addFile: (id: string, content: string | Buffer) => void files.set(id, Buffer.from(content)),
     /** The next call of the method. */
@@ -191,7 +194,7 @@ function buttonsOf(fields: Record<string, unknown>): string[][] {
 
 /** Tags don't count, and an entity is one sign. */
 function readable(text: string, fields: Record<string, unknown>): string {
-  return fields.parse_mode === 'HTML' ? text.replace(/<[^>]*>/g, '').replace(/&\w+;/g, '.') : text
+  return fields.parse_mode === 'HTML' ? text.replace(/<[^>]*>/g, '').replace(/&#?\w+;/g, '.') : text
 }
 
 const now = () => Math.floor(Date.now() / 1000)

@@ -14,6 +14,7 @@ test.each([
   ['```js title=x\na < b\n```', '<pre><code class="language-js">a &lt; b</code></pre>', '```\na < b\n```'],
   ['3. x\n4. y\n   - z', '3. x\n4. y\n  • z', '3. x\n4. y\n  • z'],
   ['> a\n>\n> b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> b'],
+  ['> a\n> > b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> > b'],
   ['| a | b |\n| - | - |\n| 1 | <2 |', 'a | b\n1 | &lt;2', 'a | b\n1 | &lt;2'],
   ['one\ntwo\n\n\n\nthree', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
   ['', '', ''],

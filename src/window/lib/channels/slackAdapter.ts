@@ -112,7 +112,7 @@ function createDraftStream(meta?: InboundMeta): DraftStream {
 
   /** Everybody who comes before its answer waits for the same one: a second would stay beside the one that is edited. */
   async function post(first: string): Promise<void> {
-    const { ref } = withHandle(await send('reply', { text: first, channel }))
+    const { ref } = withHandle(await send('reply', { text: first, channel, draft: true }))
     if (!ref?.ts || !ref.channel) return
     handle = { ts: ref.ts, channel: ref.channel }
     accepted = first

@@ -18,7 +18,8 @@ const telegram: Dialect = {
     return `<pre><code${attribute}>${escapeText(text)}</code></pre>`
   },
   link: (href, content) => (LINK.test(href) ? `<a href="${escapeAttribute(href)}">${content}</a>` : undefined),
-  quote: (content) => `<blockquote>${content}</blockquote>`,
+  // Telegram takes no quote inside another.
+  quote: (content) => `<blockquote>${content.replace(/<\/?blockquote>/g, '')}</blockquote>`,
 }
 
 /** Telegram's HTML, as long as one message may be; what is longer loses its markup and its end. */

@@ -1,0 +1,94 @@
+"""What the messengers on the internet have in common: a bot runs with the user's tokens, and listens to that user alone."""
+
+import logging
+from abc import ABC, abstractmethod
+from threading import Event
+from typing import ClassVar
+
+from channel import Channel, Fields, Payload, Refused
+from inbox import Inbox
+from outbox import Outbox
+
+LONGEST_PAUSE = 60
+
+
+class Bot(ABC):
+    """One set of tokens. Without an owner it only learns who writes to it."""
+
+    def __init__(self, tokens: tuple[str, ...], owner: str, inbox: Inbox) -> None:
+        self.tokens = tokens
+        self.owner = owner
+        self.seen = ''
+        # What keeps it from running until it gets other tokens.
+        self.failure = ''
+        self.outbox = Outbox()
+        self.stopped = Event()
+        self._inbox = inbox
+
+    def pair(self, owner: str) -> None:
+        if not owner:
+            self.seen = ''
+        self.owner = owner
+
+    def stop(self) -> None:
+        self.stopped.set()
+        self.outbox.close()
+        self._inbox.wake()
+
+    @abstractmethod
+    def send(self, action: str, payload: Payload) -> Payload: ...
+
+    def fail(self, reason: str) -> None:
+        self.failure = reason
+        logging.error(reason)
+
+    def rest(self, pause: float, reason: str) -> float:
+        """Answers how long to wait the next time."""
+        if self.stopped.is_set():
+            return pause
+        logging.warning('%s. Trying again in %d s', reason, pause)
+        self.stopped.wait(pause)
+        return min(pause * 2, LONGEST_PAUSE)
+
+
+class Messenger(Channel):
+    name: ClassVar[str]
+    token_fields: ClassVar[tuple[str, ...]]
+    owner_field: ClassVar[str]
+    _bot: Bot | None = None
+
+    @abstractmethod
+    def start(self, tokens: tuple[str, ...], owner: str) -> Bot: ...
+
+    def configure(self, fields: Fields) -> str:
+        # A token that was copied with a line break works all the same.
+        tokens = tuple(''.join(fields.get(name, '').split()) for name in self.token_fields)
+        owner = fields.get(self.owner_field, '').strip()
+        bot = self._bot
+        if bot and bot.tokens == tokens and not bot.failure:
+            bot.pair(owner)
+            return 'already_running'
+        if bot:
+            bot.stop()
+        self._bot = None
+        if not all(tokens):
+            return 'stopped'
+        self.inbox.clear()
+        self._bot = self.start(tokens, owner)
+        return 'started'
+
+    def identity(self) -> str | None:
+        if not self._bot:
+            return None
+        if self._bot.failure:
+            raise Refused(self._bot.failure)
+        return self._bot.owner or self._bot.seen
+
+    def flush(self) -> None:
+        if self._bot:
+            self._bot.outbox.flush()
+
+    def send(self, action: str, payload: Payload) -> Payload:
+        if not self._bot or not self._bot.owner:
+            raise Refused(f'{self.name} is not connected to anybody yet')
+        return self._bot.send(action, payload)
