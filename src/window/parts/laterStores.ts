@@ -113,6 +113,9 @@ export interface LaterStores {
       toolCallId: string | undefined,
       summaryMarkdown: string,
     ): Promise<boolean>
+    /** A turn that came from a channel runs. */
+    isRemoteTurnActive(): boolean
+    showRemoteConversation(): void
     /** Tells the channels that the application ends. */
     sayGoodbye(): Promise<void>
   }

@@ -170,6 +170,8 @@ export function quietStores(): LaterStores {
       clearChannelConfig: async () => {},
       requestSettingsConfirmation: async () => false,
       sayGoodbye: async () => {},
+      isRemoteTurnActive: () => false,
+      showRemoteConversation: nothing,
     },
     models3d: { render3dThumbnail: () => Promise.reject(new Error('Not drawn')) },
     speech: {

@@ -27,7 +27,7 @@ test('a tap answers, once, and the message says so', async () => {
   expect(await question.answer).toBe(true)
   expect(said).toEqual([
     'keyboard: Load it?',
-    expect.stringMatching(/^reply: .*longer/),
+    expect.stringMatching(/^post: .*longer/),
     'edit 1: Load it?\n\n✅ Confirmed.',
   ])
   expect(elsewhere.said).toHaveLength(1)
@@ -73,6 +73,17 @@ test('silence declines', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect(await question.answer).toBe(false)
   expect(said.at(-1)).toBe('edit 1: Load?\n\n⌛ No response — cancelled.')
+})
+
+test('a question that arrives after its time has no buttons left', async () => {
+  const { adapter, said, hold } = fakeMessenger()
+  const release = hold()
+  createChannelQuestions(log).ask({ adapter, summaryMarkdown: 'Load?', timeoutMs: 1000 })
+  await vi.advanceTimersByTimeAsync(1000)
+  release()
+  await later()
+  const silence = '⌛ No response — cancelled.'
+  expect(said).toEqual(['keyboard: Load?', `post: ${silence}`, `edit 1: Load?\n\n${silence}`])
 })
 
 test('a channel that the user has left has no open questions', async () => {

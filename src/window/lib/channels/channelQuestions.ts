@@ -96,8 +96,8 @@ export function createChannelQuestions(log: (message: string, error: unknown) =>
 
     function expire(): void {
       if (!close(id)) return
-      if (ref) conclude(NO_RESPONSE)
-      else say(adapter, NO_RESPONSE, meta, 'channelQuestions: timeout reply failed:')
+      if (!ref) say(adapter, NO_RESPONSE, meta, 'channelQuestions: timeout reply failed:')
+      conclude(NO_RESPONSE)
       resolve(false)
     }
 
@@ -116,8 +116,9 @@ export function createChannelQuestions(log: (message: string, error: unknown) =>
     return question
   }
 
+  /** In a post: a reply would end what is just being written there. */
   function say(adapter: ChannelAdapter, text: string, meta: InboundMeta | undefined, failure: string): void {
-    adapter.reply(adapter.formatRichSnippet(text), meta).catch((error) => log(failure, error))
+    adapter.post(adapter.formatRichSnippet(text), meta).catch((error) => log(failure, error))
   }
 
   /** False when it wasn't open any more. */

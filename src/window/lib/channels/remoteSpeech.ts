@@ -69,7 +69,8 @@ export function createRemoteSpeech({ transcription, synthesis, answerDownload, l
   return {
     /** null: the channel was told why. */
     async transcribe(adapter: ChannelAdapter, clips: RemoteAudio[], meta?: InboundMeta): Promise<string | null> {
-      const say = (text: string) => adapter.reply(adapter.formatRichSnippet(text), meta)
+      // An Answer to an agent may come while the Home Agent writes there, which a reply would end.
+      const say = (text: string) => adapter.post(adapter.formatRichSnippet(text), meta)
       const model = await prepareModel(say, transcription.download)
       if (!('ready' in model ? model.ready : await model.downloading)) return null
       const stopTyping = adapter.startTypingHeartbeat('typing', meta)

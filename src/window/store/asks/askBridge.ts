@@ -2,6 +2,7 @@
  * Answers what tools in the main process ask this window: speech, the Home Agent's confirmation and settings, and pictures
  * of 3D models. Every question gets exactly one result or one error, however its subsystem fails.
  */
+import { nextTick } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { ChatAskPayload, ChatAskPhase, ChatAskResults } from '../../../common/types/asks.ts'
@@ -52,6 +53,11 @@ export async function handleRequest(payload: ChatAskPayload): Promise<ChatAskRes
       return homeAgent.requestSettingsConfirmation(conversationKey, toolCallId, summaryMarkdown)
     }
     case 'home-agent-apply':
+      if (laterStores.homeAgent?.isRemoteTurnActive()) {
+        // Somebody at the computer may have kept the window to themselves, and only live settings can be changed.
+        laterStores.homeAgent.showRemoteConversation()
+        await nextTick()
+      }
       return applyHomeAgentChanges(payload.targetBackend, payload.changes)
     case 'home-agent-goodbye':
       await laterStores.homeAgent?.sayGoodbye()

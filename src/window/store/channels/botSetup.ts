@@ -2,7 +2,7 @@
  * Setting up a channel that has a bot: credentials, who writes to it, a test message. The form lives as long as its screen;
  * what was saved lives in the Home Agent store. Nothing here rejects: what goes wrong is told beside the button that began it.
  */
-import { computed, reactive, ref } from 'vue'
+import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import type { ChannelIdentity } from '../../../common/types/homeAgent.ts'
@@ -56,6 +56,12 @@ export function useBotSetup(options: BotSetupOptions) {
   const inject = (fields: Record<string, string>) =>
     channel.inject(kind, fields).catch((error) => reportSilently(`homeAgent: starting ${kind} failed`, error))
 
+  /** The bot runs with credentials that aren't saved. Whoever leaves them leaves the channel as it was. */
+  let isOnTrial = false
+  onScopeDispose(() => {
+    if (isOnTrial) void (isConfigured.value ? homeAgent.startSavedChannel(kind) : inject({}))
+  }, true)
+
   /** An answer without an identity only means that nobody has written yet. */
   async function waitForSomebody(): Promise<ChannelIdentity> {
     const fields = { [options.detectBy]: typed[options.detectBy]!.trim() }
@@ -78,7 +84,10 @@ export function useBotSetup(options: BotSetupOptions) {
     Object.assign(detection, { state: 'loading', text: '' })
     try {
       // The bot has to run to see who writes to it.
-      if (isTyped.value) await inject(credentials())
+      if (isTyped.value) {
+        isOnTrial = true
+        await inject(credentials())
+      }
       const found = isTyped.value ? await waitForSomebody() : await channel.detectIdentityFromSaved(kind)
       if ('error' in found) return void Object.assign(detection, { state: 'error', text: found.error })
       detected.value = found.identity
@@ -114,6 +123,7 @@ export function useBotSetup(options: BotSetupOptions) {
       }
       const tested = await channel.test(kind)
       if (!tested.success) return fail(tested.error || t('CHANNEL_SETUP_UNKNOWN_ERROR'))
+      isOnTrial = false
       homeAgent.setVerified(kind)
       Object.assign(verification, { state: 'success', text: '' })
       await inject(fields)

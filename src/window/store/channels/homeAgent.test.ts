@@ -10,6 +10,9 @@ import '../../testing/partTexts.ts'
 import { openChatWindow } from '../chat/testing.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
+import { usePresets } from '../presets.ts'
+import { usePromptStore } from '../prompt.ts'
+import { useDraft } from '../prompt/draft.ts'
 import { useHomeAgent } from './homeAgent.ts'
 
 beforeEach(() => {
@@ -100,6 +103,23 @@ test('a message becomes a turn of the Home Agent, and its answer streams back', 
   ])
   await answer('On.')
   expect(said.filter((line) => line.startsWith('reply'))).toEqual(['reply: It is <b>off</b>.', 'reply: On.'])
+})
+
+test('whoever writes at the computer keeps the window and their preset, and the phone is answered all the same', async () => {
+  const { hear, answer, said, conversations, engine, homeAgent } = await open()
+  const before = [conversations.activeKey, usePromptStore().currentMode, usePresets().activePresetName]
+  useDraft().text = 'Dear all,'
+  await hear('Is the oven off?')
+  await answer('It is.')
+  await hear('/history')
+  expect([conversations.activeKey, usePromptStore().currentMode, usePresets().activePresetName]).toEqual(before)
+  expect(engine.requests).toMatchObject([
+    { conversationKey: homeAgent.activeRemoteConversationKey, homeAgentDiagnostics: true },
+  ])
+  expect(said).toContain('reply: It is.')
+  useDraft().text = ''
+  await hear('And the light?')
+  expect(conversations.activeKey).toBe(homeAgent.activeRemoteConversationKey)
 })
 
 test('nothing is asked while a channel is off, and what was said meanwhile does not run later', async () => {

@@ -108,6 +108,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   const models = createModelRequests({
     turns,
     questions,
+    thread: threads.members.ensureActiveRemoteConversation,
     questionChannel: () => questionChannel.value,
     adapterOf: (kind) => adapters[kind],
   })
@@ -175,9 +176,15 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     if (!isAvailable.value || requiredSecrets.some((name) => !config[name])) return
     const identity = config[identityField] || channelPrefs.value[kind].identity
     const fields = { ...config, kind, ...(identity && { [identityField]: identity }) }
-    await hostApi.homeAgent.channel
-      .inject(kind, fields)
-      .catch((error) => reportSilently(`homeAgent: starting ${kind} failed`, error))
+    try {
+      const { status, error } = await hostApi.homeAgent.channel.inject(kind, fields)
+      if (status !== 'error') return
+      reportSilently(`homeAgent: starting ${kind} failed`, new Error(error))
+      // Another program may have its port by now. Messengers fail later, when they are reached.
+      if (kind === 'local-web' && channels.value[kind].active) toast.error(t('CHANNEL_SETUP_LAN_START_FAILED'))
+    } catch (error) {
+      reportSilently(`homeAgent: starting ${kind} failed`, error)
+    }
   }
 
   /* What the user changes */
@@ -306,6 +313,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     slackVerified: verified('slack'),
     telegramChatId: identity('telegram'),
     slackUserId: identity('slack'),
+    startSavedChannel: inject,
     saveChannelConfig,
     clearChannelConfig,
     setVerified,
@@ -316,6 +324,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     isRemoteTurnActive: turns.isActive,
     requestSettingsConfirmation: turns.requestSettingsConfirmation,
     sayGoodbye,
+    showRemoteConversation: threads.show,
     handleRemoteModelDownload: models.downloadModels,
     remoteTurnPort: {
       isActive: turns.isActive,

@@ -62,6 +62,7 @@ async function open({ gated = false } = {}) {
   const requests = createModelRequests({
     turns,
     questions,
+    thread: () => 'phone',
     questionChannel: () => state.channel,
     adapterOf: () => messenger.adapter,
   })
@@ -149,7 +150,7 @@ test('an agent’s question says how the desktop answered, even when that came f
   await flushPromises()
   expect(session.said.at(-1)).toMatch(/^edit .*\n.*\n\n/s)
   await session.say(session.buttons()[0]!)
-  expect([session.said.at(-1), runs.length]).toEqual([expect.stringMatching(/^reply: /), 1])
+  expect([session.said.at(-1), runs.length]).toEqual([expect.stringMatching(/^post: /), 1])
 })
 
 test('a channel that was left meanwhile is not asked', async () => {

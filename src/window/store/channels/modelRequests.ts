@@ -9,7 +9,6 @@ import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
 import type { ChannelQuestion, ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
-import { useConversations } from '../chat/conversations.ts'
 import { fetchModelMeta, type ModelMeta } from '../models/downloads/client.ts'
 import { holdOpenDownloadQuestion, modelDownloads, throwUnlessDone } from '../models/downloads/modelDownloads.ts'
 import type { ModelDownloadWaiter } from '../models/downloads/queue.ts'
@@ -26,12 +25,14 @@ import {
   type DownloadMessage,
   type DownloadTexts,
 } from './downloadMessages.ts'
-import { reply, reportSilently } from './place.ts'
+import { reply, reportSilently, tell } from './place.ts'
 import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 
 export interface ModelRequestsOptions {
   turns: RemoteTurns
   questions: ChannelQuestions
+  /** The conversation that the channels speak in. */
+  thread(): string
   /** Where agents ask; null: only on the computer. */
   questionChannel(): ChannelKind | null
   adapterOf(kind: ChannelKind): ChannelAdapter | undefined
@@ -44,7 +45,7 @@ const linesOf = (models: readonly ModelMeta[]) =>
 const lookUp = (models: readonly DownloadModelParam[]) => fetchModelMeta(models, useModels().hfToken)
 const never = () => new Promise<never>(() => {})
 
-export function createModelRequests({ turns, questions, questionChannel, adapterOf }: ModelRequestsOptions) {
+export function createModelRequests({ turns, questions, thread, questionChannel, adapterOf }: ModelRequestsOptions) {
   /** For the turn that runs now. Settles when the models are there. */
   async function downloadModels(
     models: DownloadModelParam[],
@@ -53,7 +54,7 @@ export function createModelRequests({ turns, questions, questionChannel, adapter
     const turn = turns.current()
     if (!turn)
       throw failure('model/download-no-channel', 'A model download needs confirmation but no channel is active.')
-    const waiter = modelDownloads().waiter(useConversations().activeKey)
+    const waiter = modelDownloads().waiter(thread())
     const leave = () => waiter.detach()
     signal?.addEventListener('abort', leave)
     try {
@@ -104,8 +105,7 @@ export function createModelRequests({ turns, questions, questionChannel, adapter
       closed.resolve(t('CHANNEL_QUESTION_CANCELLED_IN_APP'))
     })
     try {
-      const key = useConversations().activeKey
-      const answer = await turns.requestDownloadConfirmation(turn, key, summary, closed.promise)
+      const answer = await turns.requestDownloadConfirmation(turn, thread(), summary, closed.promise)
       if (answer === true) return wanted
       if (answer === false) throw declined('remote model download declined')
       if (ended) throwUnlessDone(ended, () => declined('remote model download cancelled'))
@@ -139,12 +139,12 @@ export function createModelRequests({ turns, questions, questionChannel, adapter
       })
       if (outcome || questionChannel() !== kind) return never()
       if (!found) {
-        await reply(place, t('CHANNEL_QUESTION_LOOKUP_FAILED', { label: escapeHtml(label) }))
+        await tell(place, t('CHANNEL_QUESTION_LOOKUP_FAILED', { label: escapeHtml(label) }))
         return never()
       }
       const blocked = idsOf(found.filter(isBlocked)).join(', ')
       if (blocked) {
-        await reply(place, t('CHANNEL_QUESTION_GATED', { label: escapeHtml(label), models: escapeHtml(blocked) }))
+        await tell(place, t('CHANNEL_QUESTION_GATED', { label: escapeHtml(label), models: escapeHtml(blocked) }))
         return never()
       }
       const summaryMarkdown = [

@@ -14,6 +14,11 @@ export function reply({ adapter, meta }: Place, snippet: string): Promise<Channe
   return adapter.reply(adapter.formatRichSnippet(snippet), meta)
 }
 
+/** The same beside what is just being written there, which a reply would end. */
+export function tell({ adapter, meta }: Place, snippet: string): Promise<ChannelSendResult> {
+  return adapter.post(adapter.formatRichSnippet(snippet), meta)
+}
+
 export function replyMarkdown({ adapter, meta }: Place, markdown: string): Promise<ChannelSendResult> {
   return adapter.reply(adapter.formatMarkdown(markdown), meta)
 }

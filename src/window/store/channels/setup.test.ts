@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
 import type { Answers } from '../../testing/hostApi.ts'
 import '../../testing/partTexts.ts'
 import { service } from '../../testing/services.ts'
@@ -94,6 +95,20 @@ test('nobody wrote in time', async () => {
   await vi.advanceTimersByTimeAsync(10_000)
   await detection
   expect(setup.detection.state).toBe('error')
+})
+
+test.each([
+  ['the saved bot runs again', { token: 'old:1', chatId: '7' }, { kind: 'telegram', token: 'old:1', chatId: '7' }],
+  ['none runs', null, {}],
+])('whoever leaves a token without a test leaves the channel as it was: %s', async (_name, saved, injected) => {
+  const { host } = await open({ 'channel:detectIdentity': () => ({ identity: '99' }) }, saved)
+  const screen = effectScope()
+  const setup = screen.run(openBot)!
+  setup.typed.token = 'new:2'
+  await setup.detect()
+  expect(host.callsOf('channel:inject').at(-1)).toEqual(['telegram', { token: 'new:2', chatId: '99' }])
+  screen.stop()
+  expect(host.callsOf('channel:inject').at(-1)).toEqual(['telegram', injected])
 })
 
 test('a new token is kept with the identity that is saved, and cleared with everything typed', async () => {

@@ -9,7 +9,7 @@ import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { basenameForUrl, mediaToBase64 } from './mediaDelivery.ts'
 import { reply, reportSilently, whileTyping, type Place } from './place.ts'
-import { textOf, type RemoteThreads } from './threads.ts'
+import { isSomebodyWriting, textOf, type RemoteThreads } from './threads.ts'
 
 export const LOAD_CALLBACK = 'loadConv:'
 const MAX_HISTORY_SUMMARIES = 10
@@ -19,26 +19,18 @@ const NOT_PREPARED = '⚠️ Could not prepare the model to summarize chats. Try
 export type ThreadCommands = ReturnType<typeof createThreadCommands>
 
 export function createThreadCommands({ members, bringForward, isSummarized, messagesOf }: RemoteThreads) {
-  /** A summary is asked of the model that the live settings name, so those are the Home Agent's meanwhile. */
   async function summarize(
     place: Place,
     keys: string[],
     then: (summaries: string[]) => Promise<unknown>,
   ): Promise<void> {
-    const { activePresetName, activeVariantName } = usePresets()
-    const chat = useTextInference()
     try {
-      chat.applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
       const summaries: string[] = []
       for (const key of keys) summaries.push(await members.summarizeConversation(key))
       await then(summaries)
     } catch (error) {
       reportSilently('homeAgent: summarizing chats failed', error)
       await reply(place, NOT_PREPARED)
-    } finally {
-      if (activePresetName && activePresetName !== HOME_AGENT_CHAT_PRESET_NAME) {
-        chat.applyPresetToGlobals(activePresetName, activeVariantName[activePresetName] ?? null)
-      }
     }
   }
 
@@ -125,10 +117,13 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
 
     /** Asks no model, so it also helps after a change that broke it. */
     async reset(place: Place): Promise<void> {
-      const presets = usePresets()
-      if (presets.presets.some(({ name }) => name === HOME_AGENT_CHAT_PRESET_NAME)) {
-        useTextInference().applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
-        useTextInference().resetActivePresetSettings()
+      const { presets, activePresetName } = usePresets()
+      const chat = useTextInference()
+      if (activePresetName !== HOME_AGENT_CHAT_PRESET_NAME && isSomebodyWriting()) {
+        chat.settingsPerPreset[HOME_AGENT_CHAT_PRESET_NAME] = {}
+      } else if (presets.some(({ name }) => name === HOME_AGENT_CHAT_PRESET_NAME)) {
+        chat.applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
+        chat.resetActivePresetSettings()
       }
       await reply(place, '♻️ Home Agent settings restored to defaults.')
     },

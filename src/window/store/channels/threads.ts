@@ -13,6 +13,7 @@ import {
 } from '../chat/conversations.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../prompt.ts'
+import { useDraft } from '../prompt/draft.ts'
 
 const SUMMARY_MESSAGES = 5
 
@@ -61,8 +62,15 @@ export function setUpThreads(storageKey: string) {
     return HOME_AGENT_CONVERSATION_KEY
   }
 
-  /** Whoever sits at the computer sees what is said from afar. */
+  /** Whoever sits at the computer sees what is said from afar, unless they write something themselves. */
   function bringForward(): string {
+    if (!isSomebodyWriting()) return show()
+    const key = ensureActiveRemoteConversation()
+    conversations.ensureConversationBucket(key)
+    return key
+  }
+
+  function show(): string {
     const key = ensureActiveRemoteConversation()
     conversations.ensureConversationBucket(key)
     conversations.activeKey = key
@@ -96,7 +104,7 @@ export function setUpThreads(storageKey: string) {
       .flatMap(([speaker, text]) => (text ? [`${speaker}: ${text}`] : []))
       .join('\n')
     if (!transcript) return 'Untitled chat'
-    const summary = (await useOpenAiCompatibleChat().summarizeMessages(transcript)) || 'Untitled chat'
+    const summary = (await useOpenAiCompatibleChat().summarizeMessages(transcript, key)) || 'Untitled chat'
     summaryCache.value[key] = { messageCount: messages.length, summary }
     return summary
   }
@@ -124,10 +132,19 @@ export function setUpThreads(storageKey: string) {
       summarizeConversation,
     },
     bringForward,
+    show,
     isSummarized,
     messagesOf,
     nameThread,
   }
+}
+
+/** With the window went their words: the prompt goes along into whatever is shown, and Enter would send it there. */
+export function isSomebodyWriting(): boolean {
+  const field = document.activeElement
+  const isText =
+    field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
+  return useDraft().text.trim() !== '' || (isText && field.value !== '')
 }
 
 export function textOf(parts: ZmbxUiMessage['parts'], separator: string): string {

@@ -121,9 +121,9 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     return error
   }
 
-  /** A title-like summary of a conversation's text. */
-  async function summarizeMessages(messagesText: string): Promise<string> {
-    const model = buildChatModelConfig(settings.liveTurn())
+  /** A title-like summary of a conversation's text, by the model that would answer there. */
+  async function summarizeMessages(messagesText: string, conversationKey: string): Promise<string> {
+    const model = buildChatModelConfig(settings.startTurn(conversationKey))
     return demandSuccess(await hostApi.chat.summarize({ messagesText, model }), 'summarize failed').data
   }
 
