@@ -124,6 +124,15 @@ test('keeps a server that fits, and replaces one for another context size', asyn
   expect(service.llmServerArgs()?.slice(-2)).toEqual(['--kv_cache_precision', 'u4'])
 })
 
+test('a setting that changes while the model loads counts from the next question on', async () => {
+  const service = await installed()
+  const load = service.ensureBackendReadiness(CHAT)
+  await service.updateSettings({ serviceName: service.name, ksrvKvCachePrecision: 'u4' })
+  await load
+  await service.ensureBackendReadiness(CHAT)
+  expect(service.llmServerArgs()?.slice(-2)).toEqual(['--kv_cache_precision', 'u4'])
+})
+
 test('a model that drafts says so, unless its copy lacks the graph', async () => {
   const service = await installed()
   await placeKarvexModel(host.installRoot, 'LLM/karvex', DRAFTING)

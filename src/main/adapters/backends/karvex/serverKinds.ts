@@ -47,7 +47,8 @@ export const SERVER_KINDS: Record<ServerKind, KindOfServer> = {
     patience: 120,
     isSame: (served, wished) =>
       (!wished.contextSize || served.contextSize === wished.contextSize) &&
-      served.draftModelPath === wished.draftModelPath,
+      served.draftModelPath === wished.draftModelPath &&
+      served.kvCachePrecision === wished.kvCachePrecision,
     workers: 4,
     task: 'text_generation',
     taskFlags: ({ toolParser, reasoningParser }) => [
