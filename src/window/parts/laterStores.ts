@@ -153,7 +153,7 @@ export interface LaterStores {
   }
   directSpeech: {
     /** Speaks a prompt into an answer, where the preset has no language model. False: it was stopped. */
-    answerAloud(chat: OpenChat, signal: AbortSignal, text: string, surface: 'toast' | 'silent'): Promise<boolean>
+    answerAloud(chat: OpenChat, signal: AbortSignal, text: string): Promise<boolean>
   }
 }
 

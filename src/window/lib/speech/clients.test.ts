@@ -46,6 +46,11 @@ test.each<[string, ResponseInit, string]>([
   await expect(transcribeAudio(audio, endpoint)).rejects.toThrow(reason)
 })
 
+test('a server that isn’t there is named', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(transcribeAudio(audio, endpoint)).rejects.toThrow('No answer from http://127.0.0.1:2022/v1/.')
+})
+
 test('a request needs no question from the browser, unless there is a key', async () => {
   const ask = answerWith('{"text":""}')
   await transcribeAudio(audio, endpoint)

@@ -1,8 +1,10 @@
 /** The requests to the Qwen3 speech service. Every answer is a JSON envelope, a refusal too. */
 import { z } from 'zod'
 import type { Qwen3TtsSynthesisMode } from '../../../common/lib/speech/qwen3Voices.ts'
+import { mapServiceNameToDisplayName } from '../labels.ts'
 import { qwen3TtsFetch } from '../loopbackFetch.ts'
 import { t } from '../texts.ts'
+import { reach } from './reach.ts'
 
 const ConfigSchema = z.object({
   customVoiceModel: z.string().optional(),
@@ -38,11 +40,13 @@ export function createQwen3Client(findBaseUrl: () => string | undefined) {
   async function ask(path: string, body?: unknown, signal?: AbortSignal) {
     const baseUrl = findBaseUrl()
     if (!baseUrl) throw new Error(t('SPEECH_TTS_NO_ADDRESS'))
-    const response = await qwen3TtsFetch(
-      baseUrl + path,
+    const options =
       body === undefined
         ? { signal }
-        : { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body), signal },
+        : { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body), signal }
+    const response = await reach(
+      mapServiceNameToDisplayName('qwen3-tts-backend'),
+      qwen3TtsFetch(baseUrl + path, options),
     )
     const { code, data, message } = EnvelopeSchema.parse(await response.json())
     return { isFine: response.ok && code === 0, data, message, status: response.status }

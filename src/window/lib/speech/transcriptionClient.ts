@@ -3,6 +3,7 @@
  * only the text: their longer forms differ.
  */
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { reach } from './reach.ts'
 import { convertToWav, isWav } from './wav.ts'
 
 export interface TranscriptionEndpoint {
@@ -29,13 +30,14 @@ export async function transcribeAudioBuffer(
   form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
   form.append('model', model)
   form.append('response_format', 'json')
-  const response = await fetch(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
+  const request = fetch(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
     method: 'POST',
     // Without a header of our own the browser needn't ask first, which many local servers don't answer.
     ...(apiKey && { headers: { Authorization: `Bearer ${apiKey}` } }),
     body: form,
     signal: AbortSignal.timeout(LONGEST_WAIT_MS),
   })
+  const response = await reach(baseURL, request)
   const body = await response.text()
   if (!response.ok)
     throw new Error(`Transcription failed (${response.status}): ${messageOf(body) || response.statusText}`)

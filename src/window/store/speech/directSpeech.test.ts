@@ -126,7 +126,7 @@ test.each([
   await turn
   const [part] = chat.messages!.at(-1)!.parts
   expect(part).toMatchObject({ output: { ok: false, message: expect.stringMatching(message), savedFilePath: '' } })
-  expect(useErrors().recentErrors).toMatchObject([{ code: 'inference/tts-failed', surface: 'toast' }])
+  expect(useErrors().recentErrors).toMatchObject([{ code: 'inference/tts-failed', surface: 'silent' }])
 })
 
 test('a recording is written down into its own conversation, silence into none', async () => {

@@ -20,12 +20,7 @@ import { useSpeechIO } from './speechIO.ts'
 const ENGINE_LABELS = { qwen3: 'Qwen TTS', kokoro: 'Kokoro', external: 'External TTS' }
 
 /** Speaks the newest prompt of the conversation into an answer. A stop leaves the prompt alone there. */
-export async function answerAloud(
-  chat: OpenChat,
-  signal: AbortSignal,
-  text: string,
-  surface: 'toast' | 'silent',
-): Promise<boolean> {
+export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: string): Promise<boolean> {
   const { key, thread } = chat
   const activities = useActivities()
   const activity = activities.begin({
@@ -47,7 +42,8 @@ export async function answerAloud(
       category: 'inference',
       code: 'inference/tts-failed',
       userMessage: message,
-      surface,
+      // The answer says it.
+      surface: 'silent',
       context: { conversationKey: key },
     })
     answer = { output: outputOf({ ok: false, message: hint ? `${message} — ${hint}` : message }), model: '' }

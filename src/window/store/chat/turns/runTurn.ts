@@ -76,7 +76,7 @@ async function send(
     chat.change([...thread.messages, { ...asked, parts: asked.parts.filter(({ type }) => type === 'text') }])
     chat.promptUnderWay.value = undefined
     onSent()
-    await laterStores.directSpeech?.answerAloud(chat, signal, promptText(asked), surface)
+    await laterStores.directSpeech?.answerAloud(chat, signal, promptText(asked))
     return true
   }
   if (!isSideChannel && !turn.modelSupportsVision && asked.parts.some(isImage)) throw refuseImages(chat.key)
@@ -114,7 +114,7 @@ export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, mess
     const text = prompt ? promptText(prompt).trim() : ''
     if (!text) return
     chat.change(messages)
-    if (!(await laterStores.directSpeech?.answerAloud(chat, signal, text, 'toast'))) chat.change(before)
+    if (!(await laterStores.directSpeech?.answerAloud(chat, signal, text))) chat.change(before)
     return
   }
   const isStored = await exchange(chat, signal, {
