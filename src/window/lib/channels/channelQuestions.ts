@@ -8,7 +8,6 @@ import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import { t } from '../texts.ts'
 import type { ChannelAdapter, ChannelMessageRef, InboundMeta } from './adapter.ts'
 
-const NO_RESPONSE = '⌛ No response — cancelled.'
 const CALLBACK = /^confirm:([a-z0-9]{1,16}):(yes|no)$/
 const ID_LENGTH = 6
 
@@ -96,8 +95,8 @@ export function createChannelQuestions(log: (message: string, error: unknown) =>
 
     function expire(): void {
       if (!close(id)) return
-      if (!ref) say(adapter, NO_RESPONSE, meta, 'channelQuestions: timeout reply failed:')
-      conclude(NO_RESPONSE)
+      if (!ref) say(adapter, t('CHANNEL_NO_RESPONSE'), meta, 'channelQuestions: timeout reply failed:')
+      conclude(t('CHANNEL_NO_RESPONSE'))
       resolve(false)
     }
 

@@ -2,6 +2,8 @@
 import { reasoningElapsedMsFromParts } from '../../../common/lib/chat/reasoningTimings.ts'
 import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { presetDisplayName } from '../presets/names.ts'
+import { t } from '../texts.ts'
 import type { ImgGenPhaseInput, RawPart } from './adapter.ts'
 
 const IMAGE_TOOLS = ['tool-comfyUI', 'tool-comfyUiImageEdit']
@@ -28,7 +30,8 @@ export function renderFinal(parts: readonly RawPart[], markup: PartMarkup): stri
   const reasoning = parts.flatMap(({ type, text }) => (type === 'reasoning' && text?.trim() ? [text.trim()] : []))
   const seconds = (reasoningElapsedMsFromParts(parts) / 1000).toFixed(1)
   const others = parts.filter(({ type }) => type !== 'reasoning').map((part) => renderPart(part, markup, 'used'))
-  const thought = reasoning.length > 0 ? markup.reasoning(reasoning.join('\n\n'), `Thought for ${seconds} seconds`) : ''
+  const thought =
+    reasoning.length > 0 ? markup.reasoning(reasoning.join('\n\n'), t('CHANNEL_THOUGHT', { seconds })) : ''
   return [thought, ...others].filter(Boolean).join('\n\n')
 }
 
@@ -42,17 +45,21 @@ function renderPart(part: RawPart, markup: PartMarkup, tense: 'using' | 'used'):
     return text && markup.text(text)
   }
   if (IMAGE_TOOLS.includes(part.type) && !hasFailed(part)) {
-    return imageMarker(part, markup, tense === 'using' ? 'Generating' : 'Generated')
+    return imageMarker(part, markup, tense)
   }
   const marker = renderGenericToolMarker(part, tense)
   return marker ? markup.marker(marker) : ''
 }
 
-function imageMarker({ input, state }: RawPart, markup: PartMarkup, verb: string): string {
+function imageMarker({ input, state }: RawPart, markup: PartMarkup, tense: 'using' | 'used'): string {
   const { workflow, prompt } = isRecord(input) ? input : {}
   if (!workflow && !prompt) return ''
   const sign = state === 'output-available' ? '✅' : '🎨'
-  const title = workflow ? `${verb} using preset ${markup.presetName(String(workflow))}` : `${verb} image`
+  const title = workflow
+    ? t(tense === 'using' ? 'CHANNEL_GENERATING_WITH' : 'CHANNEL_GENERATED_WITH', {
+        name: markup.presetName(presetDisplayName(String(workflow))),
+      })
+    : t(tense === 'using' ? 'CHANNEL_GENERATING' : 'CHANNEL_GENERATED')
   return `${sign} ${title}${prompt ? `\n${markup.prompt(String(prompt))}` : ''}`
 }
 
@@ -67,8 +74,8 @@ export function renderGenericToolMarker(part: RawPart, tense: 'using' | 'used'):
   const isTool = part.type.startsWith('tool-') || part.type === 'dynamic-tool'
   if (!isTool || (IMAGE_TOOLS.includes(part.type) && !hasFailed(part))) return null
   const label = toolDisplayLabel(part.type === 'dynamic-tool' ? (part.toolName ?? 'tool') : part.type)
-  if (hasFailed(part)) return `⚠️ ${label} failed`
-  return tense === 'using' ? `🔧 Using ${label}…` : `🔧 Used ${label}`
+  if (hasFailed(part)) return t('CHANNEL_TOOL_FAILED', { tool: label })
+  return t(tense === 'using' ? 'CHANNEL_TOOL_USING' : 'CHANNEL_TOOL_USED', { tool: label })
 }
 
 /* References to media that only this window can open */
@@ -106,18 +113,18 @@ export function renderImgGenPhase(
 ): string {
   switch (state) {
     case 'install_workflow_components':
-      return '🛠 Installing workflow components…'
+      return t('CHANNEL_PHASE_INSTALL')
     case 'load_workflow_components':
-      return '🧠 Loading workflow components…'
+      return t('CHANNEL_PHASE_COMPONENTS')
     case 'load_model':
     case 'load_model_components':
-      return '🎨 Loading model…'
+      return t('CHANNEL_PHASE_MODEL')
     case 'generating':
-      return step ? `✨ ${escape(step)}` : '✨ Generating…'
+      return step ? `✨ ${escape(step)}` : t('CHANNEL_PHASE_GENERATING')
     case 'image_out':
-      return '🖼 Finalizing image…'
+      return t('CHANNEL_PHASE_FINALIZING')
     default:
-      return `🎬 Preparing ${emphasize(presetName)}…`
+      return t('CHANNEL_PHASE_PREPARING', { name: emphasize(presetName) })
   }
 }
 

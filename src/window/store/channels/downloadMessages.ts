@@ -6,6 +6,7 @@ import { createAppError, createCancellation } from '../../../common/lib/appError
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
+import { t } from '../../lib/texts.ts'
 import type {
   ModelDownloadListener,
   ModelDownloadOutcome,
@@ -26,15 +27,14 @@ export interface DownloadTexts {
 }
 
 /** Of the Home Agent's own downloads. */
-const OWN_TEXTS: DownloadTexts = {
-  queued: '⏳ Queued — the download starts when the one ahead of it finishes.',
-  starting: '⬇️ Starting the download…',
-  progress: (model, percent, completed, total) =>
-    `⬇️ Downloading \`${model}\` — ${percent}% (${completed}/${total} models)`,
-  complete: '✅ Download complete.',
-  failed: (error) => `⚠️ The model download failed: ${error}`,
-  cancelled: '⏹ Download cancelled in Zembrix.',
-}
+const ownTexts = (): DownloadTexts => ({
+  queued: t('CHANNEL_QUESTION_QUEUED'),
+  starting: t('CHANNEL_QUESTION_STARTING'),
+  progress: (model, percent, completed, total) => t('CHANNEL_QUESTION_PROGRESS', { model, percent, completed, total }),
+  complete: t('CHANNEL_DOWNLOAD_COMPLETE'),
+  failed: (error) => t('CHANNEL_DOWNLOAD_FAILED', { error }),
+  cancelled: t('CHANNEL_QUESTION_CANCELLED_IN_APP'),
+})
 
 type Log = (message: string, error: unknown) => void
 type Queue = Pick<ModelDownloadQueue, 'downloads' | 'watchDownload'>
@@ -154,8 +154,9 @@ export async function runHeadlessDownload({
   waiter.release()
   const download = waiter.downloads().find((one) => one.id === id)
   if (download) {
-    const line = download.status === 'queued' ? OWN_TEXTS.queued : OWN_TEXTS.starting
-    trackModelDownload(queue, download.id, postDownloadMessage(adapter, line, meta, log), OWN_TEXTS)
+    const texts = ownTexts()
+    const line = download.status === 'queued' ? texts.queued : texts.starting
+    trackModelDownload(queue, download.id, postDownloadMessage(adapter, line, meta, log), texts)
   }
   const outcome = await waiter.settled
   if (outcome.state === 'cancelled') throw createCancellation({ technicalMessage: 'The model download was cancelled' })

@@ -7,6 +7,8 @@ import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
 import { cut } from '../../lib/channels/markdown.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
+import { presetDisplayName } from '../../lib/presets/names.ts'
+import { t } from '../../lib/texts.ts'
 import { usePresets } from '../presets.ts'
 import { reply, type Place } from './place.ts'
 import type { RemoteTurns } from './remoteTurns.ts'
@@ -53,20 +55,19 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
       .getPresetsByCategories(['create-images'], 'comfy')
       .filter((preset): preset is ComfyUiPreset => preset.type === 'comfy' && !preset.excludeFromHomeAgentPicker)
     if (presets.length === 0 || !runner()) {
-      return void (await reply(place, '⚠️ No image generation presets are available. Configure one in Zembrix.'))
+      return void (await reply(place, t('CHANNEL_IMAGE_NO_PRESETS')))
     }
     const buttons = presets
-      .map(({ name }) => ({ text: shorten(name), callbackData: PRESET_CALLBACK + name }))
+      .map(({ name }) => ({ text: shorten(presetDisplayName(name)), callbackData: PRESET_CALLBACK + name }))
       .filter(({ callbackData }) => new TextEncoder().encode(callbackData).length <= CALLBACK_BYTES)
     if (buttons.length === 0) {
-      const text = '⚠️ No image generation presets with safe-length names. Configure one in Zembrix.'
-      return void (await reply(place, text))
+      return void (await reply(place, t('CHANNEL_IMAGE_LONG_NAMES')))
     }
     pending = { phase: 'awaitingPresetTap', prompt, deadline: deadline() }
-    const intro = prompt
-      ? '🎨 Pick a preset to generate your image:'
-      : '🎨 Pick a preset, then send your prompt as the next message:'
-    const rows = [...buttons, { text: '✖ Cancel', callbackData: CANCEL_CALLBACK }].map((button) => [button])
+    const intro = t(prompt ? 'CHANNEL_IMAGE_PICK' : 'CHANNEL_IMAGE_PICK_FIRST')
+    const rows = [...buttons, { text: t('CHANNEL_QUESTION_CANCEL'), callbackData: CANCEL_CALLBACK }].map((button) => [
+      button,
+    ])
     await place.adapter.keyboard(place.adapter.formatRichSnippet(intro), rows, place.meta)
   }
 
@@ -78,14 +79,13 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
       return run(place, presetName, prompt)
     }
     pending = { phase: 'awaitingPrompt', presetName, deadline: deadline() }
-    const selected = `✅ Selected <i>${escapeHtml(presetName)}</i>.`
-    await reply(place, `${selected}\nNow send your prompt as the next message, or /cancel to abort.`)
+    await reply(place, t('CHANNEL_IMAGE_SELECTED', { name: escapeHtml(presetDisplayName(presetName)) }))
   }
 
   async function cancel(place: Place): Promise<void> {
     const wasOpen = pending !== undefined
     pending = undefined
-    await reply(place, wasOpen ? '✖ Image generation cancelled.' : 'Nothing to cancel.')
+    await reply(place, t(wasOpen ? 'CHANNEL_IMAGE_CANCELLED' : 'CHANNEL_IMAGE_NOTHING'))
   }
 
   async function run(place: Place, presetName: string, prompt: string): Promise<void> {
@@ -94,13 +94,14 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const preset = usePresets().resolvePresetVariant(presetName, variant)
     const media = runner()
     if (preset?.type !== 'comfy' || !media) {
-      const name = adapter.formatItalic(adapter.escapeInline(presetName))
-      return void (await adapter.reply(`⚠️ Preset ${name} is not available.`, meta))
+      const name = adapter.formatItalic(adapter.escapeInline(presetDisplayName(presetName)))
+      return void (await adapter.reply(t('CHANNEL_IMAGE_GONE', { name }), meta))
     }
     const mediaType = preset.mediaType ?? 'image'
     const stopTyping = adapter.startTypingHeartbeat(TYPING[mediaType], meta)
     const draft = adapter.createDraftStream(meta)
-    const showPhase = () => draft.update(adapter.formatImgGenPhase({ presetName, ...media.phase() }))
+    const showPhase = () =>
+      draft.update(adapter.formatImgGenPhase({ presetName: presetDisplayName(presetName), ...media.phase() }))
     showPhase()
     const timer = setInterval(showPhase, TICK_MS)
     try {
@@ -110,12 +111,14 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
         clearInterval(timer)
         if (!result || result.state === 'cancelled') return
         if (result.state === 'failed') {
-          return void (await reply(place, `⚠️ Image generation failed: ${escapeHtml(result.error ?? 'unknown error')}`))
+          return void (await reply(place, t('CHANNEL_IMAGE_FAILED', { reason: escapeHtml(result.error ?? '') })))
         }
         if (result.items.length === 0) {
-          return void (await reply(place, '⚠️ Image generation did not produce any images.'))
+          return void (await reply(place, t('CHANNEL_IMAGE_EMPTY')))
         }
-        await draft.finalize(adapter.formatItalic(`🎨 Generated using preset ${presetName}`))
+        await draft.finalize(
+          adapter.formatItalic(`🎨 ${t('CHANNEL_GENERATED_WITH', { name: presetDisplayName(presetName) })}`),
+        )
         for (const item of result.items) {
           const medium = mediumOf(item)
           if (medium) await sendMedium(place, medium, prompt)
@@ -136,13 +139,13 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     /** True: the message was the prompt of an open menu, or a word beside it. */
     async takePrompt(place: Place, text: string, hasImages: boolean): Promise<boolean> {
       if (pending?.phase === 'awaitingPresetTap' && text.trim()) {
-        await reply(place, '🖼️ Tap a preset above, or /cancel to dismiss the picker.')
+        await reply(place, t('CHANNEL_IMAGE_TAP'))
         return true
       }
       if (pending?.phase !== 'awaitingPrompt') return false
       const prompt = hasImages && text === '[image]' ? '' : text.trim()
       if (!prompt) {
-        await reply(place, '⚠️ Please send your prompt as text. Photos are ignored for /imgGen. /cancel to abort.')
+        await reply(place, t('CHANNEL_IMAGE_PROMPT_ONLY'))
         return true
       }
       const { presetName } = pending

@@ -24,13 +24,13 @@ const HELP_KEYS = {
   button: 'AGENT_ANSWER_HELP_BUTTON',
 } as const
 const COMMANDS = [
-  ['/chat', 'ask for an answer in words'],
-  ['/imgGen', 'make a picture'],
-  ['/new', 'start a new chat'],
-  ['/history', 'list your chats'],
-  ['/load', 'go on with an earlier chat'],
-  ['/cancel', 'leave the picture menu'],
-  ['/reset', 'put the Home Agent settings back'],
+  ['/chat', 'CHANNEL_HELP_CHAT'],
+  ['/imgGen', 'CHANNEL_HELP_IMAGE'],
+  ['/new', 'CHANNEL_HELP_NEW'],
+  ['/history', 'CHANNEL_HELP_HISTORY'],
+  ['/load', 'CHANNEL_HELP_LOAD'],
+  ['/cancel', 'CHANNEL_HELP_CANCEL'],
+  ['/reset', 'CHANNEL_HELP_RESET'],
 ] as const
 
 export interface InboundOptions {
@@ -158,7 +158,7 @@ export function createInbound(options: InboundOptions) {
     else if (name === '/load') await commands.loadByName(place, argument!)
     else if (/^\/imggen/i.test(text)) {
       if (said.images.length > 0) {
-        await reply(place, 'ℹ️ <code>/imgGen</code> is text-only — the attached photo is ignored.')
+        await reply(place, t('CHANNEL_IMAGE_TEXT_ONLY'))
       }
       await images.showPicker(place, text.slice('/imggen'.length).trim())
     } else if (/^\/chat/i.test(text)) await ask(place, { ...said, text: text.slice('/chat'.length).trim() })
@@ -169,15 +169,15 @@ export function createInbound(options: InboundOptions) {
   async function ask(place: Place, message: Parameters<typeof chat.answerWhole>[1]): Promise<void> {
     if (message.text || message.images?.length) return chat.answerWhole(place, message)
     commands.bringForward()
-    await reply(place, '⚠️ Please add a message after the command.\nExample: <code>/chat Hello, world!</code>')
+    await reply(place, t('CHANNEL_CHAT_EMPTY'))
   }
 
   async function help(place: Place): Promise<void> {
     commands.bringForward()
     const { gesture } = CHANNEL_ANSWERING[place.adapter.kind]
-    const lines = COMMANDS.map(([name, does]) => `<code>${name}</code> — ${does}`)
+    const lines = COMMANDS.map(([name, does]) => `<code>${name}</code> — ${t(does)}`)
     const answering = gesture ? `💬 ${escapeHtml(t(HELP_KEYS[gesture]))}\n\n` : ''
-    await reply(place, `${answering}<b>Just write, or use a command:</b>\n${lines.join('\n')}`)
+    await reply(place, `${answering}<b>${t('CHANNEL_HELP_TITLE')}</b>\n${lines.join('\n')}`)
   }
 
   return {

@@ -3,9 +3,15 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ChannelSendResult } from '../../lib/channels/adapter.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
+import { t } from '../../lib/texts.ts'
 import { reply, reportSilently, type Place } from './place.ts'
 
-const NAMES = { image: 'Image', video: 'Video', audio: 'Speech', model3d: '3D model' }
+const NOT_SENT = {
+  image: 'CHANNEL_NOT_SENT_IMAGE',
+  video: 'CHANNEL_NOT_SENT_VIDEO',
+  audio: 'CHANNEL_NOT_SENT_SPEECH',
+  model3d: 'CHANNEL_NOT_SENT_MODEL3D',
+} as const
 
 export type RenderThumbnail = (modelUrl: string) => Promise<{ base64: string }>
 
@@ -43,10 +49,7 @@ export function createMediaDelivery(renderThumbnail: RenderThumbnail) {
         if (!sent.success) throw new Error(sent.error ?? `${fallbacks[kind]} returned failure`)
       } catch (error) {
         if (kind === 'audio') reportSilently('homeAgent: sending speech to the channel failed', error)
-        await reply(
-          place,
-          `⚠️ ${NAMES[kind]} was generated but could not be sent: ${escapeHtml(extractMessage(error))}`,
-        )
+        await reply(place, t(NOT_SENT[kind], { reason: escapeHtml(extractMessage(error)) }))
       }
     },
   }

@@ -85,7 +85,7 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
     skipConfirmation = false,
   ): Promise<DownloadModelParam[]> {
     const models = await lookUp(wanted).catch(async (cause) => {
-      await reply(turn, '⚠️ Could not check the required model download. Try again.')
+      await reply(turn, t('CHANNEL_MODEL_NOT_CHECKED'))
       throw failure('model/download-meta-failed', 'Could not check the required model download.', cause)
     })
     const blocked = idsOf(models.filter(isBlocked))
@@ -94,8 +94,8 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
       throw declined(`gated model(s) not downloadable remotely: ${blocked.join(', ')}`)
     }
     if (skipConfirmation) return wanted
-    const what = models.length === 1 ? 'a model' : `${models.length} models`
-    const summary = `I need to download ${what} before I can answer:\n${linesOf(models)}`
+    const { length: count } = models
+    const summary = `${t(count === 1 ? 'CHANNEL_MODEL_NEEDED_ONE' : 'CHANNEL_MODEL_NEEDED', { count })}\n${linesOf(models)}`
     const closed = Promise.withResolvers<string>()
     const join = (label: string) => closed.resolve(t('CHANNEL_QUESTION_ALREADY_DOWNLOADING_FOR', { label }))
     const stopHolding = holdOpenDownloadQuestion({ waiter, models: wanted, join })
@@ -222,8 +222,9 @@ function downloadTexts(label: string): DownloadTexts {
 }
 
 function gatedText(models: string[]): string {
-  const are = models.length > 1 ? 'are' : 'is'
-  return `🔒 ${escapeHtml(models.join(', '))} ${are} gated and can't be downloaded remotely. Open Zembrix on your computer to accept the license / set a Hugging Face token, then try again.`
+  return t(models.length > 1 ? 'CHANNEL_MODEL_GATED' : 'CHANNEL_MODEL_GATED_ONE', {
+    models: escapeHtml(models.join(', ')),
+  })
 }
 
 function failure(code: string, userMessage: string, cause?: unknown) {

@@ -5,6 +5,7 @@ import type { ToolMedia } from '../../../common/types/message.ts'
 import { downscaleDataUriTo1MP } from '../../lib/images/drawing.ts'
 import { saveImageToMediaInput } from '../../lib/images/images.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
+import { t } from '../../lib/texts.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { streamAnswer } from './answerStream.ts'
@@ -50,11 +51,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     return images.length === 0 || useTextInference().startTurn(key).modelSupportsVision
   }
 
-  const refuseImages = (place: Place) =>
-    reply(
-      place,
-      '⚠️ The active chat model does not support images. Select a vision-capable model in Chat settings, then resend the image.',
-    )
+  const refuseImages = (place: Place) => reply(place, t('CHANNEL_NO_VISION'))
 
   /** Streams the answer, with everything that its tools make. */
   async function answer(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
@@ -110,16 +107,20 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
         ;(isAdded ? added : refused).push(name)
       }
     })
-    const plural = ({ length }: string[]) => (length === 1 ? '' : 's')
     if (added.length > 0) {
       const names = added.map((name) => `• ${escapeHtml(name)}`).join('\n')
-      const head = `📄 Added ${added.length} document${plural(added)} to the knowledge base:`
-      await reply(place, `${head}\n${names}\nAsk me a question and I'll use them as context.`)
+      const head = t(added.length === 1 ? 'CHANNEL_DOCUMENTS_ADDED_ONE' : 'CHANNEL_DOCUMENTS_ADDED', {
+        count: added.length,
+      })
+      await reply(place, `${head}\n${names}\n${t('CHANNEL_DOCUMENTS_ASK')}`)
     }
     if (refused.length > 0) {
       await reply(
         place,
-        `⚠️ Couldn't add ${refused.length} file${plural(refused)}. Supported types: ${DOCUMENTS.join(', ')}.`,
+        t(refused.length === 1 ? 'CHANNEL_DOCUMENTS_REFUSED_ONE' : 'CHANNEL_DOCUMENTS_REFUSED', {
+          count: refused.length,
+          types: DOCUMENTS.join(', '),
+        }),
       )
     }
   }

@@ -9,8 +9,6 @@ import { useConfirmations } from '../confirmations.ts'
 import type { Place } from './place.ts'
 
 const CONFIRM_TIMEOUT_MS = 120_000
-const SETTINGS_TITLE = 'Apply Home Agent settings?'
-const DOWNLOAD_TITLE = 'Download model?'
 
 export interface RemoteTurn extends Place {
   /** Settles what is written so far, so that what follows stands below it. */
@@ -62,7 +60,7 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     })
     const first = await Promise.race([onDesktop, inChannel.answer, ...(closed ? [closed] : [])])
     const answer = first === true
-    const note = answer ? '✅ Confirmed from the desktop app.' : '❌ Cancelled from the desktop app.'
+    const note = t(answer ? 'CHANNEL_CONFIRMED_ON_DESKTOP' : 'CHANNEL_CANCELLED_ON_DESKTOP')
     questions.settle(inChannel.id, answer, typeof first === 'string' ? first : note)
     cards.cancelForConversation(question.conversationKey, answer)
     return typeof first === 'string' ? 'closed' : first
@@ -81,10 +79,11 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
       toolCallId: string | undefined,
       summaryMarkdown: string,
     ) {
-      const question = { conversationKey, title: SETTINGS_TITLE, summaryMarkdown, ...(toolCallId && { toolCallId }) }
+      const title = t('CHANNEL_SETTINGS_QUESTION')
+      const question = { conversationKey, title, summaryMarkdown, ...(toolCallId && { toolCallId }) }
       const turn = current()
       // A card has its title above it.
-      const text = `**${SETTINGS_TITLE}**\n${summaryMarkdown}`
+      const text = `**${title}**\n${summaryMarkdown}`
       if (turn && isHomeAgentActive()) return (await askBoth(turn, question, text)) === true
       return useConfirmations().request({ ...question, origin: 'desktop' })
     },
@@ -95,7 +94,12 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
       summaryMarkdown: string,
       closed: Promise<string>,
     ) {
-      return askBoth(turn, { conversationKey, title: DOWNLOAD_TITLE, summaryMarkdown }, summaryMarkdown, closed)
+      return askBoth(
+        turn,
+        { conversationKey, title: t('CHANNEL_DOWNLOAD_QUESTION'), summaryMarkdown },
+        summaryMarkdown,
+        closed,
+      )
     },
   }
 }

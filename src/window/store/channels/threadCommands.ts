@@ -3,6 +3,7 @@ import { extractToolMedia } from '../../../common/lib/chat/tools/toolMedia.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { ChannelAdapter, HistoryMessage, RawPart } from '../../lib/channels/adapter.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
+import { t } from '../../lib/texts.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useErrors } from '../errors.ts'
@@ -14,7 +15,6 @@ import { isSomebodyWriting, textOf, type RemoteThreads } from './threads.ts'
 export const LOAD_CALLBACK = 'loadConv:'
 const MAX_HISTORY_SUMMARIES = 10
 const OFFERED = 3
-const NOT_PREPARED = '⚠️ Could not prepare the model to summarize chats. Try again later.'
 
 export type ThreadCommands = ReturnType<typeof createThreadCommands>
 
@@ -30,7 +30,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
       await then(summaries)
     } catch (error) {
       reportSilently('homeAgent: summarizing chats failed', error)
-      await reply(place, NOT_PREPARED)
+      await reply(place, t('CHANNEL_THREADS_NOT_PREPARED'))
     }
   }
 
@@ -38,24 +38,29 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
     bringForward()
     const threads = members.listRemoteConversations()
     if (threads.length === 0) {
-      return void (await reply(place, '📭 No saved Home Agent chat threads yet. Send a message to start one.'))
+      return void (await reply(place, t('CHANNEL_THREADS_NONE')))
     }
     const keys = threads.slice(0, MAX_HISTORY_SUMMARIES).map(({ key }) => key)
     const list = () =>
       summarize(place, keys, (summaries) => {
         const lines = threads.map(({ messageCount, isActive }, index) => {
           const summary = escapeHtml(summaries[index] ?? '…')
-          const active = isActive ? ' • <i>(active)</i>' : ''
-          return `${index + 1}. <code>${index + 1}</code> — ${summary} (${messageCount} msg)${active}`
+          const active = isActive ? ` • <i>${t('CHANNEL_THREADS_ACTIVE')}</i>` : ''
+          return `${index + 1}. <code>${index + 1}</code> — ${summary} (${t('CHANNEL_THREADS_COUNT', { count: messageCount })})${active}`
         })
         const older = threads.length - keys.length
-        const rest = older > 0 ? `\n\n…and <b>${older}</b> older chat${older === 1 ? '' : 's'} (no summary).` : ''
-        const hint = 'Resume one with <code>/load &lt;id&gt;</code> or just <code>/load</code> for a tap menu.'
-        return reply(place, `📜 <b>Your Home Agent chats</b>\n\n${lines.join('\n')}${rest}\n\n${hint}`)
+        const rest =
+          older > 0
+            ? `\n\n${t(older === 1 ? 'CHANNEL_THREADS_OLDER_ONE' : 'CHANNEL_THREADS_OLDER', { count: older })}`
+            : ''
+        return reply(
+          place,
+          `📜 <b>${t('CHANNEL_THREADS_TITLE')}</b>\n\n${lines.join('\n')}${rest}\n\n${t('CHANNEL_THREADS_HINT')}`,
+        )
       })
     if (keys.every((key) => isSummarized(key) || messagesOf(key).length === 0)) return list()
     await whileTyping(place, async () => {
-      await reply(place, '🤔 Preparing chat history…')
+      await reply(place, t('CHANNEL_THREADS_PREPARING'))
       await list()
     })
   }
@@ -63,18 +68,21 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
   async function offer(place: Place): Promise<void> {
     bringForward()
     const threads = members.listRemoteConversations().slice(0, OFFERED)
-    if (threads.length === 0) return void (await reply(place, '📭 No saved chats yet. Send a message to start one.'))
-    await reply(place, '🤔 Preparing recent chats…')
+    if (threads.length === 0) return void (await reply(place, t('CHANNEL_LOAD_NONE')))
+    await reply(place, t('CHANNEL_LOAD_PREPARING'))
     await whileTyping(place, () =>
       summarize(
         place,
         threads.map(({ key }) => key),
         (summaries) => {
           const buttons = threads.map(({ key, isActive }, index) => [
-            { text: `${summaries[index]}${isActive ? ' (active)' : ''}`, callbackData: LOAD_CALLBACK + key },
+            {
+              text: `${summaries[index]}${isActive ? ` ${t('CHANNEL_THREADS_ACTIVE')}` : ''}`,
+              callbackData: LOAD_CALLBACK + key,
+            },
           ])
           const { adapter, meta } = place
-          return adapter.keyboard(adapter.formatRichSnippet('📂 Pick a chat to resume:'), buttons, meta)
+          return adapter.keyboard(adapter.formatRichSnippet(t('CHANNEL_LOAD_PICK')), buttons, meta)
         },
       ),
     )
@@ -82,13 +90,13 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
 
   async function load(place: Place, key: string): Promise<void> {
     if (!members.switchRemoteConversation(key)) {
-      return void (await reply(place, '⚠️ Could not load that chat thread.'))
+      return void (await reply(place, t('CHANNEL_LOAD_FAILED')))
     }
     bringForward()
     // First, so that the confirmation stands below what was said before.
     await replay(place.adapter, messagesOf(key))
     const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? key
-    await reply(place, `📂 Loaded <i>${escapeHtml(title)}</i>.\nReplies and new messages now use this thread.`)
+    await reply(place, t('CHANNEL_LOADED', { title: escapeHtml(title) }))
   }
 
   return {
@@ -102,8 +110,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
       const threads = members.listRemoteConversations()
       const found = threads[Number.parseInt(name, 10) - 1] ?? threads.find(({ key }) => key === name)
       if (found) return load(place, found.key)
-      const id = `<code>${escapeHtml(name)}</code>`
-      await reply(place, `⚠️ Couldn't find a chat with id ${id}. Try <code>/history</code> first.`)
+      await reply(place, t('CHANNEL_LOAD_UNKNOWN', { id: escapeHtml(name) }))
     },
 
     async startNew(place: Place): Promise<void> {
@@ -112,7 +119,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
       await replay(place.adapter, [])
       const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? ''
       const shown = title.replace(/[<>&]/g, '')
-      await reply(place, `🆕 Started a new chat thread: <i>${shown}</i>.\nNext message will land in this thread.`)
+      await reply(place, t('CHANNEL_NEW', { title: shown }))
     },
 
     /** Asks no model, so it also helps after a change that broke it. */
@@ -125,7 +132,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
         chat.applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
         chat.resetActivePresetSettings()
       }
-      await reply(place, '♻️ Home Agent settings restored to defaults.')
+      await reply(place, t('CHANNEL_RESET'))
     },
   }
 }

@@ -5,6 +5,7 @@
 import { computed, ref, watch } from 'vue'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
+import { t } from '../../lib/texts.ts'
 import {
   HOME_AGENT_CHAT_PRESET_NAME,
   HOME_AGENT_CONVERSATION_KEY,
@@ -96,15 +97,15 @@ export function setUpThreads(storageKey: string) {
 
   async function summarizeConversation(key: string): Promise<string> {
     const messages = messagesOf(key)
-    if (messages.length === 0) return 'Empty chat'
+    if (messages.length === 0) return t('CHANNEL_CHAT_NO_MESSAGES')
     if (isSummarized(key)) return summaryCache.value[key]!.summary
     const transcript = messages
       .slice(-SUMMARY_MESSAGES)
       .map(({ role, parts }) => [role === 'user' ? 'User' : 'Assistant', textOf(parts, ' ')] as const)
       .flatMap(([speaker, text]) => (text ? [`${speaker}: ${text}`] : []))
       .join('\n')
-    if (!transcript) return 'Untitled chat'
-    const summary = (await useOpenAiCompatibleChat().summarizeMessages(transcript, key)) || 'Untitled chat'
+    if (!transcript) return t('CHANNEL_CHAT_UNTITLED')
+    const summary = (await useOpenAiCompatibleChat().summarizeMessages(transcript, key)) || t('CHANNEL_CHAT_UNTITLED')
     summaryCache.value[key] = { messageCount: messages.length, summary }
     return summary
   }
