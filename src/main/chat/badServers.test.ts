@@ -335,6 +335,26 @@ test.each<[string, status: number, (body: SentBody) => string | false | undefine
   expect(last.max_tokens ?? last.max_completion_tokens).toBe(100)
 })
 
+test.each([
+  'registry/library/gemma:2b does not support tools',
+  'No endpoints found that support tool use. Try disabling "searchWeb".',
+  '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set',
+  'Function calling is not enabled for models/gemma',
+  '`tools` is not supported with this model.',
+])('a model without tools answers without them: %s', async (words) => {
+  endpoint = await startModelEndpoint((response, { body }) =>
+    'tools' in JSON.parse(body)
+      ? answerWith(400, 'application/json', refusal(words))(response)
+      : sendAll(streamed('Hello'))(response),
+  )
+  world = createChatWorld({ tools: { byName: { searchWeb: () => ({}) } } })
+  const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
+  expect(await world.run(turnRequest('Hi', cloudModel(endpoint.url), { tools }))).toMatchObject({
+    text: 'Hello',
+    errors: [],
+  })
+})
+
 test('a provider gets its key, and no one else ever sees it', async () => {
   const key = 'sk-very-secret'
   endpoint = await startModelEndpoint((response, { path }) =>

@@ -16,6 +16,13 @@ interface Mend {
 
 const REFUSAL = /unsupported|unrecognized|unknown|deprecated|forbidden|not (?:supported|permitted)/i
 
+/** Providers rarely say beforehand which of their models can't call tools. */
+const HAS_NO_TOOLS = [
+  /\b(?:support|supports|supported)[^.]{0,20} (?:tools?|tool use|tool calling|function calling)\b/i,
+  /\b(?:tools?|tool choice|tool calling|function calling)[`'"]? (?:is|are) not (?:supported|enabled)/i,
+  /tool choice requires/i,
+]
+
 const mends: Mend[] = [
   whenRefused('max_tokens', ({ max_tokens: limit, ...rest }) => ({ ...rest, max_completion_tokens: limit })),
   whenRefused('temperature', without('temperature')),
@@ -24,6 +31,10 @@ const mends: Mend[] = [
   whenRefused('reasoning_content', (body) =>
     withMessages(body, (messages) => messages.map(without('reasoning_content'))),
   ),
+  {
+    isWanted: (refusal) => HAS_NO_TOOLS.some((words) => words.test(refusal)),
+    apply: ({ tools: _tools, tool_choice: _choice, ...body }) => body,
+  },
   {
     isWanted: (refusal) => /a-z, A-Z, 0-9, with a length of 9|alphanumeric strings with length 9/.test(refusal),
     apply: (body) => withMessages(body, renameCalls),
