@@ -5,6 +5,7 @@
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { RAG_PREPARE_EMBEDDING_MODEL, OFFER_GAME_AGENT_TOOL } from '../../../common/lib/agentCapabilities.ts'
+import { AGENT_PRESET } from '../../lib/agents/sessionRecord.ts'
 import { latestTurnMetadata } from '../../lib/agents/turnMessages.ts'
 import type { AgentSessionTurn } from '../../parts/laterStores.ts'
 import { useConfirmations } from '../confirmations.ts'
@@ -254,6 +255,12 @@ export const useAgentMode = defineStore('agentMode', () => {
     setOpenSteps(steps: typeof state.openSteps.value): void {
       state.openSteps.value = steps.map(({ id, prompt }) => ({ id, prompt }))
       files.changeRecordSoon(openSessionId.value, { steps: [...state.openSteps.value] })
+    },
+    /** Of a preset that is gone: its instructions were those of the Agent preset. */
+    takeOverSessions(presetName: string): void {
+      for (const record of Object.values(sessions.value)) {
+        if (record.presetName === presetName) files.changeRecord(record.id, { presetName: AGENT_PRESET })
+      }
     },
     linkOpenSessionToAgent(taskId: string | undefined): void {
       state.openTaskId.value = taskId

@@ -285,7 +285,7 @@ test('the open session is saved as an agent, changed, renamed and deleted', asyn
 
 test('an agent can stand among the presets, which starts a session of it', async () => {
   const files: PresetFile[] = []
-  const { agent, tasks } = await open({
+  const { agent, engine, tasks } = await open({
     answers: {
       saveUserPreset: (content) => files.push({ content, image: null }) > 0,
       loadUserPresets: () => files,
@@ -298,8 +298,16 @@ test('an agent can stand among the presets, which starts a session of it', async
   await settled()
   expect(tasks.presetAgent?.id).toBe('tidy')
   expect(agent.openSteps).toHaveLength(3)
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.reply(id, 'Sorted.')
+  await settled()
+  expect(agent.sessions[id]?.presetName).toBe('Tidy')
   expect(await tasks.removeAgentPreset('tidy')).toBe(true)
   expect(usePresets().presets.some(({ name }) => name === 'Tidy')).toBe(false)
+  // Its sessions would have no instructions any more, and no list that shows them.
+  expect(engine.records.get(id)?.presetName).toBe('Agent')
 
   // Also when the window opens with it.
   const restarted = await open({ preset: 'Tidy', answers: { loadUserPresets: () => files } })

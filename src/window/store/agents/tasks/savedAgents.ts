@@ -144,7 +144,10 @@ export function setUpSavedAgents(list: TaskList, isRunning: (taskId: string) => 
 
   async function removeAgentPreset(id: string): Promise<boolean> {
     const preset = presetOfAgent(id)
-    return preset ? presets.removeUserPreset(preset.name) : true
+    if (!preset) return true
+    const isRemoved = await presets.removeUserPreset(preset.name)
+    if (isRemoved) agent.takeOverSessions(preset.name)
+    return isRemoved
   }
 
   agent.setPresetSessionStarter((presetName) => {
