@@ -367,7 +367,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     for (const file of ['comfyui.db-wal', 'comfyui.db-shm']) {
       await rm(join(userFolder, file), { force: true }).catch((error) => this.#info(`${file} stays: ${error}`))
     }
-    await configureComfyUiManagerSecurityLevel(this.serviceDir, this.host.log)
+    await configureComfyUiManagerSecurityLevel(this.serviceDir, this.host.log, userFolder)
     if (this.#variant === 'xpu' && !this.#usableXpuConfirmed) await this.#probeXpu()
     if (this.#variant !== 'xpu') await removeShim(this.serviceDir).catch(() => undefined)
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { configureComfyUi } from './configure.ts'
-import { withSecurityLevel } from './managerSecurity.ts'
+import { configureComfyUiManagerSecurityLevel, withSecurityLevel } from './managerSecurity.ts'
 import { extraModelPaths } from './modelFolders.ts'
 
 const log = { info: () => {}, warn: () => {}, error: () => {} }
@@ -18,6 +18,12 @@ test.each([
   ],
 ])('the Manager is locked, and keeps its other settings', (before, after) => {
   expect(withSecurityLevel(before, 'strong')).toBe(after)
+})
+
+test('the Manager is locked where it reads its settings, also on an installation for all accounts', async () => {
+  const [comfyUi, own] = [temporaryFolder(), temporaryFolder()]
+  await configureComfyUiManagerSecurityLevel(comfyUi, log, own)
+  expect(readTree(own)).toMatchObject({ '__manager/config.ini': '[default]\nsecurity_level = strong\n' })
 })
 
 test('ComfyUI finds the models beside it', () => {

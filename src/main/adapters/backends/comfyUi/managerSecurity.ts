@@ -10,18 +10,20 @@ import type { Log } from '../../../observability/log.ts'
 export type ManagerSecurityLevel = 'strong' | 'normal' | 'normal-' | 'weak'
 
 const SOURCE = 'comfyui-tools'
-const FILES = [
-  ['custom_nodes', 'ComfyUI-Manager', 'config.ini'],
-  ['user', 'default', 'ComfyUI-Manager', 'config.ini'],
-  ['user', '__manager', 'config.ini'],
-]
 
+/** `userFolder`: the one that ComfyUI is started with, where it isn't its own. */
 export async function configureComfyUiManagerSecurityLevel(
   comfyUiRoot: string,
   log: Log,
+  userFolder = join(comfyUiRoot, 'user'),
   level: ManagerSecurityLevel = 'strong',
 ): Promise<void> {
-  for (const path of FILES.map((parts) => join(comfyUiRoot, ...parts))) {
+  const files = [
+    join(comfyUiRoot, 'custom_nodes', 'ComfyUI-Manager', 'config.ini'),
+    join(userFolder, 'default', 'ComfyUI-Manager', 'config.ini'),
+    join(userFolder, '__manager', 'config.ini'),
+  ]
+  for (const path of files) {
     try {
       await mkdir(dirname(path), { recursive: true })
       const before = existsSync(path) ? await readFile(path, 'utf8') : ''
