@@ -27,7 +27,8 @@ test('makes one picture for each item, and says how it gets on', async () => {
 
   expect(result.state).toBe('completed')
   expect(result.items.map(({ settings }) => settings.seed)).toEqual([1234, 1235])
-  expect(runs.saved).toEqual([result.items])
+  // Each before the next is made: what was deleted or lost in between must not hang on the end of the batch.
+  expect(runs.saved).toEqual(result.items.map((item) => [item]))
   expect(once(runs.phases)).toEqual([
     'queued',
     'preparing-backend',
@@ -198,9 +199,11 @@ test('what a preset needs is put in place before ComfyUI is started again', asyn
 
 test('the next run waits for what a cancelled one installs', async () => {
   const installed = Promise.withResolvers<boolean>()
+  const clock = createTestClock()
   const runs = await createRuns(
     {},
     {
+      clock,
       customNodes: {
         isCustomNodeInstalled: ({ repoName }) => repoName !== 'slow',
         downloadCustomNode: () => installed.promise,
@@ -212,7 +215,8 @@ test('the next run waits for what a cancelled one installs', async () => {
   runs.artifact.cancelActiveArtifactRun()
   expect(await first).toMatchObject({ state: 'cancelled' })
   const next = runs.artifact.startArtifactRun(payload(dummyImage))
-  await delay(50)
+  // Longer than a run of its own may stand still.
+  await clock.pass(600_000)
   expect(await runs.prompts()).toEqual([])
   installed.resolve(true)
   expect(await next).toMatchObject({ state: 'completed' })

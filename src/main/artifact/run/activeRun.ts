@@ -68,7 +68,8 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
     reports.emitArtifactPhase(tag, phase, progress)
     const current = items[position]
     if (phase === 'running' && current?.state === 'queued') emitItem({ ...current, state: 'generating' })
-    touch()
+    // What it waits for in the queue has a limit of its own.
+    if (phase !== 'queued') touch()
   }
 
   /** Something has moved: the wait for the next sign begins anew. */
@@ -88,16 +89,18 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
   function finish(state: ArtifactOutcome, error?: string, coded?: CodedText) {
     completed = state === 'completed'
     stopWaiting()
-    const done = items.filter(isDoneWithMedia)
-    if (tag.origin === 'renderer' && done.length > 0) {
-      reports
-        .saveMediaItems(done)
-        .catch((failure) => reports.log.warn(`Media record persist failed: ${failure.message}`, SOURCE))
-    }
     ending.abort()
     reports.emitArtifactPhase(tag, state, undefined, error, coded)
     reports.emitArtifactDone(tag, state, error)
-    resolve({ state, items: done, ...(error !== undefined && { error }) })
+    resolve({ state, items: items.filter(isDoneWithMedia), ...(error !== undefined && { error }) })
+  }
+
+  /** At once: a batch may take an hour, in which the application can end and the user delete what is there already. */
+  function keep(item: MediaItem) {
+    if (tag.origin !== 'renderer') return
+    reports
+      .saveMediaItems([item])
+      .catch((failure) => reports.log.warn(`Media record persist failed: ${failure.message}`, SOURCE))
   }
 
   function endUnfinished(state: 'stopped' | 'failed') {
@@ -191,7 +194,9 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
       const current = items[position]
       if (hasEnded() || !current) return
       position += 1
-      emitItem({ ...withoutPicture(current), ...media, state: 'done', createdAt: Date.now() } as MediaItem)
+      const done = { ...withoutPicture(current), ...media, state: 'done', createdAt: Date.now() } as MediaItem
+      keep(done)
+      emitItem(done)
       if (items.filter(isDoneWithMedia).length >= payload.params.batchSize) finish('completed')
     },
   }
