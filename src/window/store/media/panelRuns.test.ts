@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ArtifactRunSnapshot } from '../../../common/types/kernel.ts'
+import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ImageMediaItem } from '../../../common/types/media.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { kernelSnapshot } from '../../testing/hostApi.ts'
@@ -15,9 +16,9 @@ const picture = (id: string, state: ImageMediaItem['state'] = 'queued'): ImageMe
   imageUrl: state === 'done' ? `zmbx-media://media/${id}.png` : '',
 })
 
-async function open(activeArtifactRun: ArtifactRunSnapshot | null = null) {
+async function open(activeArtifactRun: ArtifactRunSnapshot | null = null, items: ImageMediaItem[] = []) {
   const host = freshWindow({
-    'mediaItems:bootstrap': () => ({ status: 'empty' }),
+    'mediaItems:bootstrap': () => ({ status: 'ok', items }),
     'mediaItems:save': () => ({ success: true }),
     getComfyUIModels: () => [],
     'artifact:cancel': () => {},
@@ -58,6 +59,22 @@ test('the panel follows its own runs; of those of a chat it only takes what is f
   ])
 })
 
+test('the steps of a picture end with it, whatever the next one of the batch does first', async () => {
+  const { host, panel } = await open()
+  panel.trackArtifactRun('own')
+  const phase = (name: ArtifactPhase, current?: number) =>
+    host.emit({
+      ...{ type: 'artifact-phase', phase: name, ...own },
+      ...(current !== undefined && { progress: { current, max: 4 } }),
+    })
+  phase('running', 4)
+  phase('running')
+  expect(panel.stepText).toBe('Generating 4/4')
+  phase('loading-components')
+  phase('running')
+  expect(panel.stepText).toBe('')
+})
+
 test('a stop cancels the runs of the panel, and nobody else’s', async () => {
   const { host, panel, shown } = await open()
   panel.trackArtifactRun('own')
@@ -69,12 +86,21 @@ test('a stop cancels the runs of the panel, and nobody else’s', async () => {
   expect([panel.processing, panel.stopping, shown()]).toEqual([false, false, ['a stopped', 'b done']])
 })
 
-test('a window that was loaded anew goes on with the run that it had begun', async () => {
-  const { panel, shown } = await open({
-    ...{ runId: 'own', mode: 'imageGen', workflow: 'Draft Image', origin: 'renderer', owner: { kind: 'panel' } },
-    phase: 'running',
-    progress: { current: 1, max: 2 },
-    items: [picture('a', 'generating')],
-  } as ArtifactRunSnapshot)
-  expect([panel.processing, panel.stepText, shown()]).toEqual([true, 'Generating 1/2', ['a generating']])
+test('a window that was loaded anew goes on with the run that it had begun, and shows what it is making', async () => {
+  const stored = picture('a', 'done')
+  const { panel, shown } = await open(
+    {
+      ...{ runId: 'own', mode: 'imageGen', workflow: 'Draft Image', origin: 'renderer', owner: { kind: 'panel' } },
+      phase: 'running',
+      progress: { current: 1, max: 2 },
+      items: [stored, picture('b', 'generating'), picture('c')],
+    } as ArtifactRunSnapshot,
+    [stored],
+  )
+  expect([panel.processing, panel.stepText, shown()]).toEqual([
+    true,
+    'Generating 1/2',
+    ['a done', 'b generating', 'c queued'],
+  ])
+  expect(panel.selectedGeneratedImageId).toBe('b')
 })

@@ -168,7 +168,8 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
     }
     processing.value = true
     currentState.value = STATES[phase] ?? currentState.value
-    if (phase === 'preparing-backend') stepText.value = ''
+    // Each picture of a batch begins with the second: the steps of the one before it are over.
+    if (phase === 'preparing-backend' || phase === 'loading-components') stepText.value = ''
     if (phase !== 'running') progress.value = undefined
     else if (step) {
       stepText.value = `${t('COM_GENERATING')} ${step.current}/${step.max}`
@@ -198,7 +199,8 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
     if (shown.length === 0 && run.owner?.kind !== 'panel') return
     tracked.add(run.runId)
     showPhase(run.runId, run)
-    for (const item of shown.length > 0 ? shown : run.items) gallery.members.updateImage(item)
+    for (const item of run.owner?.kind === 'panel' ? run.items : shown) gallery.members.updateImage(item)
+    gallery.selections[run.mode].value ??= run.items.findLast(({ state }) => state !== 'queued')?.id ?? null
   }
 
   function connect(): void {
