@@ -60,7 +60,7 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
     ): Promise<IpcOkWith<{ url: string }>> {
       const service = finished?.getService('sdcpp-backend')
       if (!(service instanceof SdCppBackendService))
-        return { success: false, error: 'sd.cpp with Trevane Solvane Nimbrel is not available on this computer' }
+        return { success: false, error: 'sd.cpp with Trevane Solvane Nimbrel is not available' }
       try {
         return { success: true, url: await service.startForPreset(requiredModels, onProgress) }
       } catch (error) {

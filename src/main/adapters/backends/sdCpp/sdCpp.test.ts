@@ -184,6 +184,7 @@ test('a start that fails says why and leaves nothing; a later one takes the plac
     /exited during start-up with code 3\n\nLast output from sd-server:\nloading weights/,
   )
   await expect(service.startForPreset(required('none'), () => {})).rejects.toThrow('Model file not found')
+  await expect(service.startForPreset([], () => {})).rejects.toThrow('no diffusion model, llm, vae file for sd-server')
   expect(service.ownedPids()).toEqual([])
 
   const onProgress = vi.fn()

@@ -226,7 +226,7 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
   /** For the weights that a preset needs. Answers where the server listens; `onProgress` is called while it loads. */
   async startForPreset(required: RequiredModel[], onProgress: () => void): Promise<string> {
     const models = resolveSdCppImageModels(required, this.host.modelFolder)
-    if ('missing' in models) throw new Error(`The preset names no ${models.missing.join(', ')}`)
+    if ('missing' in models) throw new Error(`The preset names no ${models.missing.join(', ')} file for sd-server`)
     if (this.setUpInProgress) throw new Error(`${PRODUCT} is being installed`)
     if (!this.isSetUp) throw new Error(`${PRODUCT} is not installed`)
     const lacking = [models.diffusionModel, models.vae, models.llm].find((file) => !existsSync(file))
