@@ -125,3 +125,14 @@ test('pictures that an input holds whole stay out of the preferences', async () 
   expect(painted.at(-1)).toMatchObject({ 'Painting.image': 'zmbx-media://media/a.png' })
   expect(JSON.stringify(painted)).not.toContain('data:image')
 })
+
+test('a picture that takes its time goes to the preset that it was loaded for', async () => {
+  const { panel, choose, valueOf } = await open()
+  await choose('Large', 'Fast')
+  const waiting = panel.comfyInputs.find(({ type }) => type === 'image')!
+  await choose('Large', 'Fine')
+  waiting.current = 'zmbx-media://media/a.png'
+  expect(valueOf('Painting')).toBeUndefined()
+  await choose('Large', 'Fast')
+  expect(valueOf('Painting')).toBe('zmbx-media://media/a.png')
+})

@@ -180,6 +180,7 @@ export function setUpPanelSettings() {
   /** Made anew after every write: who holds an entry looks it up again. */
   const comfyInputs = computed((): PanelInput[] => {
     const preset = activePreset.value
+    const key = settingsKey.value
     if (preset?.backend !== 'comfyui') return []
     return preset.settings.filter(isComfyInput).map((input) => {
       const reference = inputReference(input)
@@ -193,7 +194,8 @@ export function setUpPanelSettings() {
         },
         set current(next) {
           value = next
-          saveInput(reference, next)
+          // Another preset may be active by now.
+          saveInput(reference, next, key)
         },
       }
     })
