@@ -3,14 +3,16 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { applicationCommand } from './applicationCommand.ts'
 import { buildIfChanged } from './buildIfChanged.ts'
+import { noteRun } from './oldBuild.ts'
 import { passSignals } from './passSignals.ts'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')
+const dist = join(root, 'dist')
 await installRequirements()
 await buildIfChanged()
 
-const [program, ...args] = applicationCommand(join(root, 'dist'))
+const [program, ...args] = applicationCommand(dist)
 const app = spawn(program, [...args, ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: {
@@ -22,4 +24,5 @@ const app = spawn(program, [...args, ...process.argv.slice(2)], {
   },
 })
 passSignals(app)
+noteRun(dist, app)
 app.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
