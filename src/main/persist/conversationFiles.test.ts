@@ -368,11 +368,15 @@ test('a deleted conversation takes its attached pictures along, but for those th
   await expect.poll(pictures).toEqual(['media/input/kept.png', 'media/input/shared.png'])
 })
 
-test('the newest conversations come first, the others in shares, and each of them once', async () => {
+test.each([
+  ['', 20],
+  [', but for long ones', 2],
+])('the newest conversations come first, the others in shares, and each of them once%s', async (_, newest) => {
   const ids = Array.from({ length: 250 }, (_, index) => String(1000 + index))
   const meta = (kind: 'main' | 'homeAgent') => ({ presetName: '', variant: null, kind })
   for (const id of ids) {
-    const thread = { schemaVersion: 1, meta: meta(id === '1003' ? 'homeAgent' : 'main'), ragHashes: [], messages: [] }
+    const messages = newest < 20 && Number(id) > 1245 ? ['word '.repeat(60_000)] : []
+    const thread = { schemaVersion: 1, meta: meta(id === '1003' ? 'homeAgent' : 'main'), ragHashes: [], messages }
     await data.put(`conversations/${id}.json`, JSON.stringify({ ...thread, updatedAt: Number(id) }))
   }
   const shares: string[][] = []
@@ -383,6 +387,6 @@ test('the newest conversations come first, the others in shares, and each of the
     shares.push(answer.threads.map(({ id }) => id))
     next = answer.earlier
   } while (next)
-  expect(shares[0]).toEqual(['1003', ...ids.slice(-20)])
+  expect(shares[0]).toEqual(['1003', ...ids.slice(-newest)])
   expect([shares.length, new Set(shares.flat()).size]).toEqual([3, 250])
 })

@@ -86,8 +86,9 @@ const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>(
   },
 })
 
-const FIRST_THREADS = 20
-const LATER_THREADS = 200
+/** The window waits for the first share. */
+const FIRST_SHARE = { threads: 20, bytes: 500_000 }
+const LATER_SHARE = { threads: 200, bytes: 4_000_000 }
 /** Older versions kept all that came through channels in one thread. */
 const HOME_AGENT_THREAD = '__zmbx_home_agent__'
 
@@ -114,13 +115,22 @@ export async function bootstrapConversations(earlierThan?: string): Promise<Conv
     const index = await threads.readWholeIndex(folder)
     if (!index) return { status: 'empty' }
     const end = earlierThan === undefined ? index.threads.length : positionOf(earlierThan, index)
-    const start = Math.max(0, end - (earlierThan === undefined ? FIRST_THREADS : LATER_THREADS))
+    const start = await startOfShare(folder, index, end, earlierThan === undefined ? FIRST_SHARE : LATER_SHARE)
     // The window looks these up by themselves, and would begin them anew.
     const special =
       earlierThan === undefined ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
     const share = await hydrate(folder, { ...index, threads: [...special, ...index.threads.slice(start, end)] })
     return start > 0 ? { ...share, earlier: index.threads[start]!.id } : share
   })
+}
+
+/** At least one thread, however long. */
+async function startOfShare(folder: Place, index: ConversationIndexFile, end: number, most: typeof FIRST_SHARE) {
+  let start = end
+  for (let bytes = 0; start > 0 && end - start < most.threads && bytes < most.bytes;) {
+    bytes += await threads.sizeOf(folder, index.threads[--start]!.id)
+  }
+  return start
 }
 
 /** One that was saved or deleted meanwhile is no mark any more; asked again, a thread does no harm. */
