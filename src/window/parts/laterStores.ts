@@ -122,6 +122,8 @@ export interface LaterStores {
   models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
   speech: {
     synthesizeToolAvailable: boolean
+    /** Somebody speaks to the microphone, or listens to an answer. */
+    isTalking: boolean
     /** Something here is quick enough to read answers aloud. */
     speakRepliesAvailable: boolean
     transcriptionAvailable: boolean

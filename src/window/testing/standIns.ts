@@ -176,6 +176,7 @@ export function quietStores(): LaterStores {
     models3d: { render3dThumbnail: () => Promise.reject(new Error('Not drawn')) },
     speech: {
       synthesizeToolAvailable: false,
+      isTalking: false,
       speakRepliesAvailable: false,
       transcriptionAvailable: false,
       conversationLabelForTtsFile: (key) => `chat_${key.slice(-8)}`,

@@ -39,7 +39,7 @@ export function voicePreviewSentence(name: string): string {
 
 /** A clone needs a few seconds to learn from. */
 export function voiceIntroduction(name: string): string {
-  return `${voicePreviewSentence(name)}. I can read your answers aloud, tell a story, or keep you company while you work.`
+  return `${voicePreviewSentence(name)}. I can read your texts aloud, tell a story, or keep you company while you work.`
 }
 
 export function voicePreviewFileName(name: string): string {

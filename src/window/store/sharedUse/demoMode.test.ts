@@ -8,6 +8,7 @@ import type { DemoModeSettings, DemoProfile } from '../../../common/types/shared
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers } from '../../testing/hostApi.ts'
 import { asFiles, chatPreset, comfyPreset } from '../../testing/presets.ts'
+import { standIn } from '../../testing/standIns.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useDialogStore } from '../dialog.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
@@ -162,6 +163,11 @@ test('a visitor who walks away is asked, and one who moves is not', async () => 
   expect(demoMode.showResetDialog).toBe(true)
 
   demoMode.cancelReset()
+  const speech = { isTalking: true }
+  standIn({ speech })
+  await wait(60)
+  expect(demoMode.showResetDialog).toBe(false)
+  speech.isTalking = false
   await wait(29)
   expect(demoMode.showResetDialog).toBe(false)
   await wait(3)

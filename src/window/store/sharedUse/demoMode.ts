@@ -19,6 +19,7 @@ import type {
 import { answerOf } from '../../lib/answers.ts'
 import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
 import { applyDemoModeExplicitDefaults } from './demoDefaults.ts'
@@ -104,6 +105,7 @@ export const useDemoMode = defineStore('demoMode', () => {
     stopWatching()
     stopWatching = watchVisitor({
       resetInSeconds: () => resetInSeconds.value,
+      isTalking: () => laterStores.speech?.isTalking === true,
       isAsking: () => showResetDialog.value,
       onIdle: () => {
         showResetDialog.value = true

@@ -5,6 +5,8 @@
 export interface VisitorWatchOptions {
   /** null: never. */
   resetInSeconds(): number | null
+  /** The visitor is there, though nothing moves. */
+  isTalking(): boolean
   /** The visitor is being asked whether they are still there. */
   isAsking(): boolean
   onIdle(): void
@@ -18,7 +20,7 @@ export const USER_IDLE_THRESHOLD_MS = 5000
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** Answers what ends it. */
-export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchOptions): () => void {
+export function watchVisitor({ resetInSeconds, isTalking, isAsking, onIdle }: VisitorWatchOptions): () => void {
   const listening = new AbortController()
   let isTouched = false
   let movedAt = -Infinity
@@ -57,7 +59,8 @@ export function watchVisitor({ resetInSeconds, isAsking, onIdle }: VisitorWatchO
 
   const checks = setInterval(() => {
     if (!isTouched) return
-    const isActive = navigator.userActivation.isActive || performance.now() - movedAt < USER_IDLE_THRESHOLD_MS
+    const isMoving = performance.now() - movedAt < USER_IDLE_THRESHOLD_MS
+    const isActive = navigator.userActivation.isActive || isMoving || isTalking()
     const seconds = resetInSeconds()
     if (isActive) stopWaiting()
     else if (waiting === undefined && seconds !== null && !isAsking()) {

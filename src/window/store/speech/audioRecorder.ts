@@ -3,7 +3,7 @@
  * clip itself, to whoever wants that. The microphone is open only from the start of a clip until it is handled, however it
  * ends.
  */
-import { defineStore } from 'pinia'
+import { defineStore, storeToRefs } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { convertToWav } from '../../lib/speech/wav.ts'
 import { t } from '../../lib/texts.ts'
@@ -31,7 +31,7 @@ interface Clip {
 
 export const useAudioRecorder = defineStore('audioRecorder', () => {
   const speech = useSpeechIO()
-  const isRecording = ref(false)
+  const { isRecording } = storeToRefs(speech)
   /** Seconds. */
   const recordingTime = ref(0)
   const isTranscribing = ref(false)

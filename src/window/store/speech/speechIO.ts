@@ -172,6 +172,8 @@ export const useSpeechIO = defineStore('speechIO', () => {
   // ---- reading answers aloud
 
   const isSpeaking = ref(false)
+  /** Set by the microphone's recorder. */
+  const isRecording = ref(false)
   const preparingSpeech = ref(false)
   const speakingMessageId = ref<string>()
   /** The prompt was spoken, so its answer may be. Set by the microphone, cleared by whoever reads the answer. */
@@ -238,6 +240,9 @@ export const useSpeechIO = defineStore('speechIO', () => {
 
     speakRepliesAvailable: computed(() => speaking.available),
     isSpeaking,
+    isRecording,
+    /** Somebody speaks, or listens. */
+    isTalking: computed(() => isRecording.value || isSpeaking.value),
     preparingSpeech,
     speakingMessageId,
     pendingVoiceTurn,
