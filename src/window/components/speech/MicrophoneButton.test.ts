@@ -1,0 +1,30 @@
+import { enableAutoUnmount, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
+import { afterEach, expect, test } from 'vitest'
+import { openChatWindow } from '../../store/chat/testing.ts'
+import { useAudioRecorder } from '../../store/speech/audioRecorder.ts'
+import { useSpeechIO } from '../../store/speech/speechIO.ts'
+import { pretend } from '../../testing/standIns.ts'
+import MicrophoneButton from './MicrophoneButton.vue'
+import RecordingSurface from './RecordingSurface.vue'
+
+enableAutoUnmount(afterEach)
+
+test.each([
+  ['the microphone', () => mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } })],
+  [
+    'the recording surface',
+    () => mount(RecordingSurface, { props: { busy: true, disabled: true }, global: { plugins: [getActivePinia()!] } }),
+  ],
+])('%s stops a recording also while a model comes and the engine is made ready', async (_, open) => {
+  await openChatWindow({ others: { downloads: { downloadOf: () => ({ percent: 5, queued: false }) } } })
+  pretend(useSpeechIO(), { transcriptionAvailable: true, preparingStt: true })
+  const recorder = useAudioRecorder()
+  const view = open()
+  const button = view.get('button')
+  expect([button.element.disabled, button.html()]).toEqual([true, expect.not.stringContaining('Stop recording')])
+  recorder.isRecording = true
+  await view.vm.$nextTick()
+  expect([button.element.disabled, view.html()]).toEqual([false, expect.stringContaining('Stop recording')])
+  expect(view.find('[inert]').exists()).toBe(false)
+})
