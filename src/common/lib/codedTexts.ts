@@ -69,6 +69,11 @@ export const ENGLISH = {
   'media/dropped': 'ComfyUI has dropped the workflow. Generate again.',
   'media/stalled': 'Generation stalled (no progress for 5 minutes)',
   'media/stopped': 'The ComfyUI backend stopped unexpectedly.',
+  'media/not-running': 'ComfyUI is not running',
+  'media/not-ready': 'ComfyUI backend did not reach running state',
+  'media/no-connection': 'Could not open the ComfyUI progress websocket: {reason}',
+  'media/connection-lost': 'The ComfyUI websocket closed unexpectedly (code {reason}).',
+  'media/no-image-server': 'Failed to start {server}: {reason}',
   'media/inputs-missing': 'Missing required image inputs: {names}',
 
   /* files */

@@ -3,6 +3,7 @@
  * changes at every start: both are asked for at each request.
  */
 import { z } from 'zod'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
 
 export interface ComfyAccess {
@@ -59,7 +60,7 @@ export function createComfyClient({ baseUrl, token }: ComfyAccess) {
   /** The answer as it comes, whatever its status. ComfyUI may have been started anew since the token was read. */
   async function comfyFetch(path: string, options: RequestInit = {}): Promise<Response> {
     const base = baseUrl()
-    if (base === undefined) throw new Error('ComfyUI is not running')
+    if (base === undefined) throw failure('media/not-running')
     const send = (current: string) =>
       fetch(base + path, {
         ...options,

@@ -91,7 +91,7 @@ export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting:
   if (run.hasEnded()) return undefined
   const baseUrl = await startBackendAndWait(run, service, options.watchComfyStatus)
   if (run.hasEnded()) return undefined
-  if (!baseUrl) throw new Error('ComfyUI backend did not reach running state')
+  if (!baseUrl) throw failure('media/not-ready')
   failRunWhenComfyStops(run, options.watchComfyStatus)
   if (options.isDeveloperMode() && preset.name === DUMMY_3D_PRESET_NAME) await uploadFixtures(client)
 
@@ -118,7 +118,7 @@ export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting:
   })
   onPosting(prompts)
   await prompts.connect().catch((error) => {
-    throw new Error(`Could not open the ComfyUI progress websocket: ${extractMessage(error)}`)
+    throw failure('media/no-connection', { reason: extractMessage(error) })
   })
   await prompts.post(run.items().map(({ id, settings }) => workflowOfItem(workflow, settings.seed ?? 0, id)))
 }
@@ -136,7 +136,8 @@ async function startImageServers(
     const modelId = chosen ? String(chosen) : preset.requiredModels?.[0]?.model
     if (!modelId) return void run.fail('No model id configured for KSRV image generation.')
     const server = await ensureKsrvImageReady(modelId, keepModelsLoaded, `${params.width}x${params.height}`)
-    if (!server.success) return void run.fail(`Failed to start KSRV image server: ${server.error}`)
+    if (!server.success)
+      return void run.fail(failure('media/no-image-server', { server: 'KSRV image server', reason: server.error }))
     urls.ksrv = server.url
   }
   if (workflowUsesSdCppImage(preset.comfyUiApiWorkflow)) {
@@ -147,7 +148,8 @@ async function startImageServers(
     }
     const server = await ensureSdCppImageReady(preset.requiredModels ?? [], run.touch)
     if (run.hasEnded()) return undefined
-    if (!server.success) return void run.fail(`Failed to start sd-server: ${server.error}`)
+    if (!server.success)
+      return void run.fail(failure('media/no-image-server', { server: 'sd-server', reason: server.error }))
     urls.sdcpp = server.url
   }
   return urls

@@ -165,7 +165,7 @@ export function createPrompts({
     if (run.hasEnded()) return
     const state = await readRecord().catch(() => 'lost')
     if (state === 'over') return finishIfOver()
-    if (state === 'lost') return run.fail(`The ComfyUI websocket closed unexpectedly (code ${code}).`)
+    if (state === 'lost') return run.fail(failure('media/connection-lost', { reason: code ?? 0 }))
     await sleep(RECONNECT_MS)
     // A socket that can't be opened ends up here again.
     if (!run.hasEnded()) void connect().catch(() => {})

@@ -7,6 +7,7 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { RAG_PREPARE_EMBEDDING_MODEL, OFFER_GAME_AGENT_TOOL } from '../../../common/lib/agentCapabilities.ts'
 import { AGENT_PRESET } from '../../lib/agents/sessionRecord.ts'
 import { latestTurnMetadata } from '../../lib/agents/turnMessages.ts'
+import { t } from '../../lib/texts.ts'
 import type { AgentSessionTurn } from '../../parts/laterStores.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
@@ -151,7 +152,7 @@ export const useAgentMode = defineStore('agentMode', () => {
         if (wasRunning) heldAnswers.tell(id, 'stopped')
         useErrors().report(new Error(answer.error || 'Failed to delete session.'), {
           code: 'agent/delete-session-failed',
-          userMessage: answer.error || 'Failed to delete the agent session.',
+          userMessage: answer.error || t('AGENT_SESSION_DELETE_FAILED'),
           surface: 'silent',
         })
         return

@@ -6,6 +6,7 @@ import { ref, watch } from 'vue'
 import type { AgentSessionSettings, AgentTask, AgentTaskStep } from '../../../../common/types/agent.ts'
 import { AGENT_PRESET, mintSessionId } from '../../../lib/agents/sessionRecord.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
+import { t } from '../../../lib/texts.ts'
 import { sessionListedUnderPreset } from '../../chat/history/entries.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { usePresetSwitching } from '../../presets/presetSwitching.ts'
@@ -156,7 +157,7 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
 
   async function pickWorkspaceFolder(): Promise<void> {
     const { canceled, filePaths } = await hostApi.showOpenDialog({
-      title: 'Select the agent workspace folder',
+      title: t('AGENT_WORKSPACE_DIALOG'),
       properties: ['openDirectory', 'createDirectory'],
     })
     const [folder] = filePaths
