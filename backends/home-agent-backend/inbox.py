@@ -19,11 +19,13 @@ class Inbox:
         self._waiting: list[Message] = []
         self._changed = Condition()
         self._one_collector = Lock()
+        self._is_closed = False
         self._on_handed_over = on_handed_over
 
     def put(self, messages: list[Message]) -> None:
         with self._changed:
             self._waiting = [*self._waiting, *messages][-MOST_WAITING:]
+            self._changed.notify_all()
 
     def clear(self) -> None:
         with self._changed:
@@ -31,10 +33,12 @@ class Inbox:
             self._changed.notify_all()
 
     @contextmanager
-    def hand_over(self) -> Iterator[list[Message]]:
-        """The messages are taken when the block ends without a failure."""
+    def hand_over(self, patience: float = 0) -> Iterator[list[Message]]:
+        """The messages are taken when the block ends without a failure. Without any, it waits a while for the next."""
         with self._one_collector:
-            messages = self._waiting
+            with self._changed:
+                self._changed.wait_for(lambda: self._waiting or self._is_closed, patience)
+                messages = self._waiting
             yield messages
             if messages:
                 self._on_handed_over(messages)
@@ -44,6 +48,8 @@ class Inbox:
 
     def close(self) -> None:
         """Lets whoever collects come to an end, and nobody after that."""
+        self._is_closed = True
+        self.wake()
         self._one_collector.acquire(timeout=LONGEST_HAND_OVER)
 
     def wait_until_empty(self, is_over: Callable[[], bool]) -> None:

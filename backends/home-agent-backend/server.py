@@ -3,6 +3,7 @@
 import json
 import logging
 import os
+import re
 from hmac import compare_digest
 from http.server import BaseHTTPRequestHandler
 from socketserver import ThreadingTCPServer
@@ -14,6 +15,8 @@ from relay import Relay
 ACTIONS = {
     'reply', 'update', 'photo', 'video', 'voice', 'document', 'typing', 'keyboard', 'editMessage', 'history', 'post',
 }  # fmt: skip
+# In seconds. The application asks again after two, and only once the last call has been answered.
+LONGEST_WAIT = 10
 
 
 class Server(ThreadingTCPServer):
@@ -69,9 +72,14 @@ class Handler(BaseHTTPRequestHandler):
         if channel is None:
             return self._send(404, {'error': f'Nothing answers at {path}'})
         if call == ['poll']:
-            with channel.inbox.hand_over() as messages:
+            with channel.inbox.hand_over(self._patience()) as messages:
                 return self._send(200, messages)
         self._send(*self._call(channel, call, payload))
+
+    def _patience(self) -> float:
+        """`Prefer: wait=1.5` gets a message the moment it comes."""
+        wished = re.search(r'wait=(\d+(?:\.\d+)?)', self.headers.get('Prefer', ''))
+        return min(float(wished[1]), LONGEST_WAIT) if wished else 0
 
     def _call(self, channel: Channel, call: list[str], payload: dict[str, object]) -> tuple[int, object]:
         try:

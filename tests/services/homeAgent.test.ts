@@ -97,6 +97,17 @@ test('Telegram: nothing is lost or comes twice when the service ends before or a
   expect(texts(await collect(last.service, 'telegram', 1))).toEqual(['and one more'])
 })
 
+test('whoever waits for a message gets it the moment it comes, and keeps nobody from ending the service', async () => {
+  const { service } = await withTelegram()
+  const wait = () => service.call('/channel/telegram/poll', undefined, { Prefer: 'wait=10' })
+  const asked = wait()
+  telegram.say('now')
+  expect(texts((await (await asked).json()) as Message[])).toEqual(['now'])
+  const left = wait()
+  service.closeInput()
+  await Promise.all([service.exited, left.catch(() => {})])
+})
+
 test('Telegram: only the paired person is heard; before that somebody is only recognised', async () => {
   const { service } = await withTelegram({})
   telegram.say('/start')

@@ -24,6 +24,9 @@ interface ServiceAnswer {
   message_id?: number
 }
 
+/** In seconds; less than the window's pause between two polls, of which only one may be open. */
+const NEWS_WITHIN = 1.8
+
 export type ChannelService = ReturnType<typeof createChannelService>
 
 export function createChannelService(getService: () => ApiService | undefined) {
@@ -33,8 +36,8 @@ export function createChannelService(getService: () => ApiService | undefined) {
   }
 
   /** The token is new after each start of the service. */
-  function ask(service: ApiService, path: string, body?: unknown): Promise<Response> {
-    const headers = { 'X-ZMBX-Auth': service.getLoopbackAuthToken?.() ?? '' }
+  function ask(service: ApiService, path: string, body?: unknown, wishes?: Record<string, string>): Promise<Response> {
+    const headers = { 'X-ZMBX-Auth': service.getLoopbackAuthToken?.() ?? '', ...wishes }
     if (body === undefined) return fetch(`${service.baseUrl}/channel/${path}`, { headers })
     return fetch(`${service.baseUrl}/channel/${path}`, {
       method: 'POST',
@@ -76,8 +79,10 @@ export function createChannelService(getService: () => ApiService | undefined) {
     async channelPoll(kind: ChannelKind): Promise<HomeAgentInboundMessage[]> {
       const service = running()
       if (!service) return []
+      // A message then doesn't wait for the next poll.
+      const wishes = { Prefer: `wait=${NEWS_WITHIN}` }
       try {
-        const messages = await (await ask(service, `${kind}/poll`)).json()
+        const messages = await (await ask(service, `${kind}/poll`, undefined, wishes)).json()
         return Array.isArray(messages) ? messages : []
       } catch {
         return []
