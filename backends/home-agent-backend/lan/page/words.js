@@ -8,9 +8,9 @@ import { t } from './language.js'
 /** Label and body of a block of thoughts. A block that is still written may lack its end, and has no label. */
 const THOUGHTS = /\u0001([^\u0002]*)\u0002([^\u0003]*)\u0003?/
 const LINK = /^(https?:|mailto:)/i
-const PERCENT = / — (\d+)% \(/
-/** Lists that messengers draw as they are. */
-const CODE_OR_DOT = /```[^]*?(?:```|$)|^• /gm
+const PERCENT = /^⬇.*?(?:(\d+)\s?%|%(\d+))/mu
+/** Lists that messengers draw as they are; a line of another kind behind one isn't part of it. */
+const CODE_OR_DOT = /```[^]*?(?:```|$(?![^]))|^• (.*)(\n(?=[^•\s]))?/gm
 
 const SIGNS = {
   '✅': ['circle-check', 'good'],
@@ -86,8 +86,7 @@ export function element(name, properties = {}, ...children) {
 }
 
 /** A sign that stands before the words becomes an icon; also in the label of a button. */
-export function drawSign(place) {
-  let first = place.firstChild
+export function drawSign(first) {
   while (first && first.nodeType !== Node.TEXT_NODE) first = first.firstChild
   const found = first && SIGN.exec(first.data)
   if (!found) return
@@ -113,7 +112,7 @@ export function drawWords(place, text) {
   }
   place.replaceChildren(...drawn, ...draw(rest))
   const percent = PERCENT.exec(text)
-  if (percent) place.append(gauge(percent[1] / 100))
+  if (percent) place.append(gauge((percent[1] ?? percent[2]) / 100))
 }
 
 function thoughts(label, body, before) {
@@ -126,7 +125,8 @@ function thoughts(label, body, before) {
 function draw(text) {
   if (!text.trim()) return []
   const template = element('template')
-  template.innerHTML = markdown.parse(text.trim().replace(CODE_OR_DOT, (found) => (found === '• ' ? '- ' : found)))
+  template.innerHTML = markdown.parse(text.trim().replace(CODE_OR_DOT, (found, item, end) => (item === undefined ? found : `- ${item}${end ? '\n\n' : ''}`)))
   for (const block of template.content.querySelectorAll('p, li, em')) drawSign(block)
+  for (const lineEnd of template.content.querySelectorAll('br')) drawSign(lineEnd.nextSibling)
   return [...template.content.children]
 }

@@ -11,7 +11,7 @@ import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { usePresets } from '../presets.ts'
 import { reply, type Place } from './place.ts'
-import type { RemoteTurns } from './remoteTurns.ts'
+import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
 
 const PENDING_MS = 300_000
@@ -105,11 +105,12 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     showPhase()
     const timer = setInterval(showPhase, TICK_MS)
     try {
-      await turns.during(place, async () => {
+      const turn: RemoteTurn = { ...place }
+      await turns.during(turn, async () => {
         const request = { mediaType, workflow: presetName, prompt, ...(variant && { variant }) }
         const result = await media.run(request).catch(() => undefined)
         clearInterval(timer)
-        if (!result || result.state === 'cancelled') return
+        if (!result || result.state === 'cancelled' || turn.isTold) return
         if (result.state === 'failed') {
           return void (await reply(place, t('CHANNEL_IMAGE_FAILED', { reason: escapeHtml(result.error ?? '') })))
         }

@@ -14,7 +14,7 @@ import { useConfirmations } from '../confirmations.ts'
 import type { ModelDownloadCallbacks } from '../models/downloads/client.ts'
 import { modelDownloads, registerModelDownloader } from '../models/downloads/modelDownloads.ts'
 import { createModelRequests } from './modelRequests.ts'
-import { createRemoteTurns } from './remoteTurns.ts'
+import { createRemoteTurns, type RemoteTurn } from './remoteTurns.ts'
 
 const model = (name: string): DownloadModelParam => ({
   repo_id: `own/${name}`,
@@ -118,6 +118,19 @@ test.each([
   await vi.waitUntil(() => session.said.length > 0)
   if (word) await session.say(word)
   expect([await outcome, runs.length]).toEqual(['declined', count])
+})
+
+test('a download that fails is told once', async () => {
+  const session = await open()
+  const turn: RemoteTurn = { adapter: session.adapter }
+  const outcome = session.turns.during(turn, () => session.downloadModels([X]))
+  await vi.waitUntil(() => session.buttons().length === 2)
+  await session.say('yes')
+  await vi.waitUntil(() => runs.length === 1)
+  runs[0]!.fail(new Error('Disk full'))
+  await expect(outcome).rejects.toMatchObject({ code: 'model/download-failed' })
+  await flushPromises()
+  expect([session.said.at(-1), turn.isTold]).toEqual([expect.stringContaining('Disk full'), true])
 })
 
 test('somebody else’s yes brings the models too, and the question says so', async () => {

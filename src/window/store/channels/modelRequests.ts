@@ -56,11 +56,12 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
       throw failure('model/download-no-channel', 'A model download needs confirmation but no channel is active.')
     const waiter = modelDownloads().waiter(thread())
     const leave = () => waiter.detach()
+    let approved: DownloadModelParam[] = []
     signal?.addEventListener('abort', leave)
     try {
       if (signal?.aborted) leave()
       const uncovered = waiter.attach(models)
-      const approved = uncovered.length > 0 ? await approve(turn, uncovered, waiter, skipConfirmation) : []
+      if (uncovered.length > 0) approved = await approve(turn, uncovered, waiter, skipConfirmation)
       await runHeadlessDownload({
         ...turn,
         models: approved,
@@ -70,6 +71,8 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
         log: reportSilently,
       })
     } catch (error) {
+      // The download's own message has said so.
+      if (approved.length > 0) turn.isTold = true
       leave()
       throw error
     } finally {
@@ -86,6 +89,7 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
   ): Promise<DownloadModelParam[]> {
     const models = await lookUp(wanted).catch(async (cause) => {
       await reply(turn, t('CHANNEL_MODEL_NOT_CHECKED'))
+      turn.isTold = true
       throw failure('model/download-meta-failed', 'Could not check the required model download.', cause)
     })
     const blocked = idsOf(models.filter(isBlocked))

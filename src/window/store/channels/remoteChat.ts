@@ -10,7 +10,7 @@ import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { streamAnswer } from './answerStream.ts'
 import { relayTurnError, reply, replyMarkdown, reportSilently, whileTyping, type Place } from './place.ts'
-import type { RemoteTurns } from './remoteTurns.ts'
+import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
 
 const DOCUMENTS = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
@@ -59,7 +59,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (!acceptsImages(key, images)) return void (await refuseImages(place))
     const files = await prepareImages(images, place.adapter.kind)
     const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
-    const turn = { ...place, checkpoint: stream.checkpoint, end: stream.end }
+    const turn: RemoteTurn = { ...place, checkpoint: stream.checkpoint, end: stream.end }
     const failure = await whileTyping(place, () => turns.during(turn, () => runTurn(key, text, files)))
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.
@@ -67,7 +67,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     }
     const said = stream.text()
     await stream.flush()
-    if (failure) await tellFailure(place, failure)
+    if (failure) await tellFailure(turn, failure)
     else if (said && fromVoice) await speak(place, said)
   }
 
@@ -78,9 +78,10 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const files = await prepareImages(images, place.adapter.kind)
     const before = lastAnswerId(key)
     await whileTyping(place, async () => {
-      const failure = await turns.during(place, () => runTurn(key, text, files))
+      const turn: RemoteTurn = { ...place }
+      const failure = await turns.during(turn, () => runTurn(key, text, files))
       if (!isHomeAgentActive()) return
-      if (failure) return tellFailure(place, failure)
+      if (failure) return tellFailure(turn, failure)
       const message = threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
       const said =
         message && message.id !== before
@@ -129,8 +130,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
 }
 
 /** Whoever declined a download has read so already. */
-async function tellFailure(place: Place, failure: unknown): Promise<void> {
-  if (!isCancellation(failure)) await relayTurnError(place, failure)
+async function tellFailure(turn: RemoteTurn, failure: unknown): Promise<void> {
+  if (!isCancellation(failure) && !turn.isTold) await relayTurnError(turn, failure)
 }
 
 async function addDocument(key: string, name: string, base64: string): Promise<boolean> {

@@ -15,6 +15,8 @@ export interface RemoteTurn extends Place {
   checkpoint?(): Promise<void>
   /** The same, and nothing follows. */
   end?(): Promise<void>
+  /** Its channel has read why it failed. */
+  isTold?: boolean
 }
 
 interface Question {
