@@ -19,7 +19,7 @@ const pdf = new File(['.'], 'Lease.PDF')
 const zip = new File(['.'], 'all.zip', { type: 'application/zip' })
 
 const NO_VISION = 'The current model does not support image attachments. Select a vision model to attach images.'
-const NO_CLIPS = 'Audio attachments need the "Transcribe audio" tool. Enable it for this preset to attach a clip.'
+const NO_CLIPS = 'Audio attachments need the “Speech To Text” tool. Enable it for this preset to attach a clip.'
 const NO_DOCUMENTS = 'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.'
 
 const errors: string[] = []
