@@ -1,7 +1,8 @@
 /**
  * A picture in an answer is a request to whatever address the model writes, and a document that it has read may make it write
  * one that carries the chat away. So a picture from the web waits behind a frame that names its host, until it is clicked;
- * one from this computer or the local network is never asked for.
+ * one from this computer or the local network is never asked for. Nor is a file that the model only names: the page has none
+ * of that address.
  */
 import { t } from '../texts.ts'
 
@@ -14,8 +15,12 @@ export function frameOutsidePictures(nodes: DocumentFragment): void {
     element.removeAttribute('style')
   }
   for (const picture of nodes.querySelectorAll('img')) {
-    const address = URL.parse(picture.getAttribute('src') ?? '')
-    if (address && ['http:', 'https:'].includes(address.protocol)) picture.replaceWith(frameFor(address, picture.alt))
+    const source = picture.getAttribute('src') ?? ''
+    // As the browser reads it: "//host/a.png" leads out as well.
+    const address = URL.parse(source, document.baseURI)
+    if (!address || !['http:', 'https:'].includes(address.protocol)) continue
+    const isFile = address.origin === location.origin
+    picture.replaceWith(isFile ? frame('span', picture.alt || source) : frameFor(address, picture.alt))
   }
 }
 
@@ -33,14 +38,18 @@ export function showOutsidePicture(pressed: Element): boolean {
 
 function frameFor({ href, hostname: host }: URL, alt: string): HTMLElement {
   const isPrivate = PRIVATE_HOST.test(host)
-  const frame = document.createElement(isPrivate ? 'span' : 'button')
-  frame.className = 'outside-picture'
-  frame.textContent = [alt, t(isPrivate ? 'ANSWER_PICTURE_PRIVATE' : 'ANSWER_PICTURE_FROM', { host })]
-    .filter(Boolean)
-    .join(' — ')
-  if (frame instanceof HTMLButtonElement) {
-    frame.type = 'button'
-    Object.assign(frame.dataset, { picture: href, alt })
-  }
-  return frame
+  const note = t(isPrivate ? 'ANSWER_PICTURE_PRIVATE' : 'ANSWER_PICTURE_FROM', { host })
+  const text = [alt, note].filter(Boolean).join(' — ')
+  if (isPrivate) return frame('span', text)
+  const button = frame('button', text)
+  button.type = 'button'
+  Object.assign(button.dataset, { picture: href, alt })
+  return button
+}
+
+function frame<Tag extends 'span' | 'button'>(tag: Tag, text: string): HTMLElementTagNameMap[Tag] {
+  const element = document.createElement(tag)
+  element.className = 'outside-picture'
+  element.textContent = text
+  return element
 }

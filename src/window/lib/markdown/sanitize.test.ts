@@ -49,6 +49,10 @@ test.each([
   ['http://[::ffff:10.0.0.1]/a.png', 'span', expect.stringContaining('own network') as string],
   ['http://printer/a.png', 'span', expect.stringContaining('printer') as string],
   ['https://router.home.arpa/a.png', 'span', expect.stringContaining('router') as string],
+  ['//example.org/a.png', 'button', 'Map — Show the image from example.org'],
+  ['/\\example.org/a.png', 'button', 'Map — Show the image from example.org'],
+  // A file that a model has made: the page has no such address.
+  ['images/a.png', 'span', 'Map'],
 ])('a picture from elsewhere is not asked for: %s', (src, tag, text) => {
   const page = document.createElement('div')
   page.append(sanitizeMarkdown(`<p style="background: url(${src})"><img src="${src}" alt="Map"></p>`))
