@@ -38,11 +38,11 @@ export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: str
     if (signal.aborted) return false
     const message = t('SPEECH_TTS_FAILED', { error: extractMessage(failure) })
     const hint = inferenceFailureHint(message)
-    useErrors().report(failure, {
+    // The answer says it, and a failure with a surface of its own would say it again.
+    useErrors().report(new Error(extractMessage(failure), { cause: failure }), {
       category: 'inference',
       code: 'inference/tts-failed',
       userMessage: message,
-      // The answer says it.
       surface: 'silent',
       context: { conversationKey: key },
     })
