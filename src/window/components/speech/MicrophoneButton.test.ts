@@ -1,6 +1,7 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, test } from 'vitest'
+import { CLASSROOM_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useAudioRecorder } from '../../store/speech/audioRecorder.ts'
 import { useSpeechIO } from '../../store/speech/speechIO.ts'
@@ -27,4 +28,15 @@ test.each([
   await view.vm.$nextTick()
   expect([button.element.disabled, view.html()]).toEqual([false, expect.stringContaining('Stop recording')])
   expect(view.find('[inert]').exists()).toBe(false)
+})
+
+test('a station that takes only sample prompts takes no recordings either', async () => {
+  await openChatWindow()
+  pretend(useSpeechIO(), { transcriptionAvailable: true })
+  const inertWith = (demoModePromptDisabled: boolean) => {
+    globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS, demoModePromptDisabled }
+    const options = { props: { busy: false, disabled: false }, global: { plugins: [getActivePinia()!] } }
+    return mount(RecordingSurface, options).attributes('inert') !== undefined
+  }
+  expect([inertWith(false), inertWith(true)]).toEqual([false, true])
 })
