@@ -126,7 +126,8 @@ test("a specialist whose model fails says so on the tool's card", async () => {
   })
 })
 
-test('a run that is stopped ends with what it has asked for', async () => {
+test('a run that is stopped ends with what it has asked for, which has not failed', async () => {
+  told.length = 0
   const asked = Promise.withResolvers<AbortSignal | undefined>()
   runMediaTool.mockImplementationOnce(({ signal }) => {
     asked.resolve(signal)
@@ -140,6 +141,8 @@ test('a run that is stopped ends with what it has asked for', async () => {
   specialist.cancelMediaAgentRun('r')
   await expect(run).rejects.toMatchObject({ name: 'AbortError', message: 'Media specialist run aborted.' })
   expect([signal?.aborted, specialist.activeMediaAgentRunKeys()]).toEqual([true, []])
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(told.map(({ event }) => event?.type)).not.toContain('tool-finish')
 })
 
 test('what was made is not lost when the model fails afterwards', async () => {

@@ -69,6 +69,8 @@ export async function runToolAgent(run: ToolAgentRun): Promise<MediaAgentRunResu
     },
     async onToolExecutionEnd({ toolCall: { toolCallId }, toolOutput }) {
       await fillToolResultOutput(pending, toolCallId, toolOutput)
+      // What ended because the run was stopped hasn't failed.
+      if (run.abortSignal?.aborted) return
       const output = toolOutput.type === 'tool-result' ? toolOutput.output : undefined
       const error = toolOutput.type === 'tool-error' ? extractMessage(toolOutput.error) : undefined
       onEvent({ type: 'tool-finish', toolCallId, output, ...(error !== undefined && { error }) })

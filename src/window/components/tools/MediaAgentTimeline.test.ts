@@ -42,8 +42,10 @@ test('a delegated wish is followed step by step, and ends with its call', async 
   expect(card.text()).toContain('Generated media · Draft Image · 2 images')
   expect(card.text()).toContain('Transform failed · Draft Imageworkflow exploded')
   expect(card.text()).toContain('Finishing up…')
-  await card.setProps({ settled: 'done' })
+  // The call's card says why it has failed.
+  await card.setProps({ settled: 'done', told: 'workflow exploded' })
   expect(card.text()).not.toContain('Finishing up…')
+  expect(card.text()).not.toContain('workflow exploded')
 })
 
 test('after a reload the lines of the output stand in', () => {
