@@ -1,5 +1,4 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
-import { ORPHAN_ERROR_TEXT } from '../../../common/lib/chat/messageRepair.ts'
 import { withoutFiles } from '../../../common/lib/chat/tools/filesInResults.ts'
 import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
@@ -7,6 +6,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { groupedCount } from '../../lib/counts.ts'
 import { localFigure, t, type MessageKey } from '../../lib/texts.ts'
+import { wasStopped } from '../../lib/tools/stoppedCalls.ts'
 
 /** What the cards read of a tool part, whoever made it. */
 export interface ToolCall {
@@ -54,14 +54,6 @@ export function streamedSize(state: string, input: unknown): string {
   return t('CHAT_TOOL_SIZE', {
     size: size < SIZE_IN_K ? groupedCount(size) : localFigure(`${(size / 1024).toFixed(1)}K`),
   })
-}
-
-/** What a call keeps that ended with its turn, told to models; the last two are the agents' own tools. */
-const ENDED_WITH_TURN = [ORPHAN_ERROR_TEXT, 'Operation aborted', 'Command aborted']
-
-/** By the user, which is no failure. */
-export function wasStopped({ state, errorText }: Pick<ToolCall, 'state' | 'errorText'>): boolean {
-  return state === 'output-error' && ENDED_WITH_TURN.some((text) => errorText?.endsWith(text))
 }
 
 /** Besides the states of a call, `stopped`. */

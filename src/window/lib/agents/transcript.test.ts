@@ -41,7 +41,11 @@ test.each([
   },
   { parts: [thought(1000), text, call('bash')], shown: ['reasoning', 'text', 'dynamic-tool'] },
   {
-    parts: [call('write', { state: 'output-error' }), call('write'), call('bash')],
+    parts: [
+      call('write', { state: 'output-error' }),
+      call('write'),
+      call('bash', { state: 'output-error', errorText: 'Command aborted' }),
+    ],
     shown: ['Used 3 tools (1 failed)'],
   },
   { parts: [thought(134_000), call('bash')], shown: ['Reasoned for 2m 14s, used 1 tool'] },

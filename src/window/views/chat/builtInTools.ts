@@ -2,9 +2,10 @@
 import { isZmbxChatToolPart, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { toolInputRecord } from '../../components/chat/messageParts.ts'
-import { wasStopped, type ToolCall } from '../../components/chat/toolCard.ts'
+import type { ToolCall } from '../../components/chat/toolCard.ts'
 import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
+import { wasStopped } from '../../lib/tools/stoppedCalls.ts'
 
 export interface ToolDrawing {
   /** A line of words; `name` is set in bold behind it. */
