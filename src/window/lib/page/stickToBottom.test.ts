@@ -5,7 +5,7 @@ import { useStickToBottom } from './stickToBottom.ts'
 /** A panel of 100 px whose height and offset the test sets; the page under test has no layout. */
 function makePanel(
   height: number,
-): HTMLElement & { grow: (height: number) => void; userScrolls: (top: number) => void } {
+): HTMLElement & Record<'setHeight' | 'grow' | 'userScrolls', (pixels: number) => void> {
   const panel = document.createElement('div')
   let scrollHeight = height
   let scrollTop = 0
@@ -27,6 +27,9 @@ function makePanel(
     },
   })
   return Object.assign(panel, {
+    setHeight(next: number) {
+      scrollHeight = next
+    },
     grow(next: number) {
       scrollHeight = next
       // As the browser does when the content ends above.
@@ -84,6 +87,25 @@ test('it follows growing content until the user scrolls up, and again from near 
   stick.scrollToBottom()
   expect(state()).toEqual([911, true, false])
 })
+
+test.each(['before', 'after'])(
+  'it goes on following when the content folds and grows again %s it was seen',
+  async (when) => {
+    const panel = makePanel(1000)
+    const { following } = effectScope().run(() => useStickToBottom(shallowRef(panel)))!
+    await nextTick()
+    panel.grow(1000)
+    // Browsers tell of scrolling a frame later.
+    const held = vi.spyOn(panel, 'dispatchEvent').mockReturnValue(true)
+    if (when === 'after') panel.grow(500)
+    else panel.scrollTop = 400
+    held.mockRestore()
+    panel.setHeight(600)
+    panel.dispatchEvent(new Event('scroll'))
+    sizesChanged(panel)
+    expect([panel.scrollTop, following.value]).toEqual([500, true])
+  },
+)
 
 test('who has scrolled up keeps the line that they read, with larger letters and with smaller ones', async () => {
   const panel = makePanel(1000)

@@ -46,18 +46,23 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
     if (Math.abs(below - place.below) >= 1) element.scrollTop += below - place.below
   }
 
+  function remember({ scrollTop, scrollHeight }: HTMLElement): void {
+    lastTop = scrollTop
+    lastHeight = scrollHeight
+  }
+
   function look(): void {
     const element = panel.value
     if (!element) return
     const end = element.scrollHeight - element.clientHeight
-    // Content that has become shorter ends above what was seen: the browser has scrolled up to its end, not the user down.
-    if (element.scrollHeight < lastHeight && element.scrollTop >= end - 1) keepPlace(element)
-    lastHeight = element.scrollHeight
+    // Content that has become shorter ends above what was seen: the browser has scrolled up to its end, not the user.
+    const isShorter = element.scrollHeight < lastHeight
+    if (isShorter && element.scrollTop >= end - 1) keepPlace(element)
     const distance = end - element.scrollTop
     showScrollButton.value = distance > SHOW_BUTTON_THRESHOLD_PX
     if (distance <= FOLLOW_THRESHOLD_PX) following.value = true
-    else if (element.scrollTop < lastTop - 1) following.value = false
-    lastTop = element.scrollTop
+    else if (element.scrollTop < lastTop - 1 && !isShorter) following.value = false
+    remember(element)
     place = following.value ? undefined : findPlace(element)
   }
 
@@ -85,7 +90,10 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
     if (following.value) {
       // At once: a smooth scroll for each token would start over and over again.
       scrollToBottom(false)
-      if (panel.value) stayWithPressed(panel.value)
+      if (!panel.value) return
+      // More may have come before this is told as scrolling.
+      remember(panel.value)
+      stayWithPressed(panel.value)
       return
     }
     if (panel.value) keepPlace(panel.value)
