@@ -157,8 +157,10 @@ speechTest('the microphone is off in another mode, and after a reload', async ()
 })
 
 speechTest('a photo is taken into the chat, and the camera is on only while its dialog is open', async () => {
-  await button('Capture image from camera').click()
-  await expect.poll(openDevices).toEqual(['video'])
+  await button('Capture image from camera').press('Enter')
+  // The next Enter takes the picture.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('camera-capture')
+  expect(await openDevices()).toEqual(['video'])
   await page.evaluate(() => {
     const { watched } = globalThis as unknown as { watched: Watched }
     watched.tracks.at(-1)!.dispatchEvent(new Event('ended'))
