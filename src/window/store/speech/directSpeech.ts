@@ -3,7 +3,7 @@
  * conversation itself.
  */
 import { abortable } from '../../../common/lib/abortable.ts'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { extractMessage, isAppError } from '../../../common/lib/appErrors.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
 import type { SpeechClipPayload } from '../../../common/types/asks.ts'
@@ -36,7 +36,9 @@ export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: str
     )
   } catch (failure) {
     if (signal.aborted) return false
-    const message = t('SPEECH_TTS_FAILED', { error: extractMessage(failure) })
+    const message = isAppError(failure)
+      ? failure.userMessage
+      : t('SPEECH_TTS_FAILED', { error: extractMessage(failure) })
     const hint = inferenceFailureHint(message)
     // The answer says it, and a failure with a surface of its own would say it again.
     useErrors().report(new Error(extractMessage(failure), { cause: failure }), {

@@ -4,7 +4,7 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { createAppError, createCancellation, isCancellation } from '../../../common/lib/appErrors.ts'
+import { createCancellation, isCancellation } from '../../../common/lib/appErrors.ts'
 import {
   QWEN3_TTS_LANGUAGES,
   QWEN3_TTS_SPEAKERS,
@@ -33,6 +33,7 @@ import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
 import { toast } from '../toast.ts'
+import { startSpeechService } from './startSpeechService.ts'
 
 const SERVICE = 'qwen3-tts-backend'
 const SECTION = 'qwen3TextToSpeech'
@@ -78,16 +79,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
 
   async function ensureBackendRunning(): Promise<void> {
     if (!isBackendSetUp.value) throw new Error(t('SPEECH_TTS_NOT_INSTALLED'))
-    if (service.value?.status === 'running') return
-    if ((await backends.startService(SERVICE)) === 'running') return
-    // The reason comes with the service's record, a moment after the answer.
-    await backends.hydrateFromMain()
-    const reason = service.value?.errorDetails?.stderr?.trim().split('\n')[0]
-    throw createAppError({
-      category: 'inference',
-      code: 'inference/tts-failed',
-      userMessage: t('SPEECH_TTS_START_FAILED') + (reason ? ` (${reason.trim()})` : ''),
-    })
+    await startSpeechService(SERVICE, 'SPEECH_TTS_START_FAILED', 'inference/tts-failed')
   }
 
   const isModelInstalled = (mode = defaultMode.value) => models.checkQwenTtsModelExists(modelRepoForMode(mode))

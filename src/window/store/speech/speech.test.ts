@@ -284,10 +284,19 @@ test('no recording replaces that of another voice, and visitors touch none of th
 
 test('a service that does not start tells why; a declined model is no failure', async () => {
   everyVoiceModel()
-  const broken = { ...qwen3, ...idle, errorDetails: { stderr: 'No module named torch\nmore' } } as ApiServiceInformation
-  const { speech } = await open({ services: [broken], answers: { startService: () => 'failed' } })
+  const broken = {
+    ...qwen3,
+    ...idle,
+    errorDetails: { stderr: 'Traceback\nNo module named torch' },
+  } as ApiServiceInformation
+  const deaf = { ...broken, serviceName: whisper.serviceName }
+  const { speech } = await open({ services: [broken, deaf], answers: { startService: () => 'failed' } })
   await expect(speech.synthesizeClip({ text: 'Hi' })).rejects.toMatchObject({
     userMessage: expect.stringMatching(/^Text To Speech failed to start .* \(No module named torch\)$/),
+  })
+  models.add('openai/whisper-base')
+  await expect(speech.readyTranscriptionForInput()).rejects.toMatchObject({
+    userMessage: expect.stringMatching(/^Speech To Text failed to start .* \(No module named torch\)$/),
   })
   models.clear()
   host.answer({ 'permissions:requestDownload': () => ({ success: false, cancelled: true, error: 'No' }) })

@@ -17,6 +17,7 @@ import { useModels } from '../models/models.ts'
 import { useProductMode } from '../productMode.ts'
 import { toast } from '../toast.ts'
 import { useEndpointKey } from './endpointKey.ts'
+import { startSpeechService } from './startSpeechService.ts'
 
 /** On the model server, in a service of its own, or wherever the user says. */
 export type SttEngine = 'whisper' | 'standalone' | 'external'
@@ -127,7 +128,9 @@ export const useSpeechToText = defineStore('speechToText', () => {
       if (!isStandaloneAvailable.value) throw new Error(t('SPEECH_STT_NEEDS_STANDALONE'))
       const model = selectedStandaloneModel.value
       const downloadPrompted = await ensureModel(model)
-      if (!isRunning()) await backends.startService('whisper-backend')
+      // Whoever can't be written down shouldn't begin to speak.
+      if (isExternalAvailable.value) await ensureStandaloneServerRunning()
+      else await startSpeechService('whisper-backend', 'SPEECH_STT_START_FAILED', 'inference/stt-unavailable')
       if (model === selectedStandaloneModel.value) isStandaloneModelPresent.value = true
       return downloadPrompted
     })
