@@ -77,10 +77,16 @@ export interface IndexedDocument {
   mergedGroupsMeta?: MergedGroupsMeta
 }
 
-/** The list of indexed documents as the window reads and writes it; the store never looks inside a document. */
+/**
+ * The list of indexed documents as the window reads and writes it. Their texts are long: when it is written, the hash of a
+ * document stands for one that the file has.
+ */
 export interface RagDocumentSection {
   ragList: unknown[]
 }
+
+/** Somebody else has changed the file: it has to be written whole. */
+export const DOCUMENT_NOT_STORED = 'a document that was named by its hash is not in the file'
 
 export interface EmbedInquiry {
   prompt: string

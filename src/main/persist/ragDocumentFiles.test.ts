@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { DOCUMENT_NOT_STORED } from '../../common/types/rag.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 import {
   migrateRagDocumentSection,
@@ -25,6 +26,17 @@ test('a write replaces the whole list, an upload nothing', async () => {
   expect(await readRagDocumentSection()).toEqual(both)
   await writeRagDocumentSection(first)
   expect(await data.json('rag/documents.json')).toEqual({ schemaVersion: 1, documents: first.ragList })
+  await writeRagDocumentSection({ ragList: [] })
+  expect(await data.json('rag/documents.json')).toEqual({ schemaVersion: 1, documents: [] })
+})
+
+test('the hash of a stored document stands for all of it, and for nothing once the file has lost it', async () => {
+  await writeRagDocumentSection(both)
+  await writeRagDocumentSection({ ragList: [{ hash: 'c' }, 'a'] })
+  const after = { ragList: [{ hash: 'c' }, first.ragList[0]] }
+  expect(await readRagDocumentSection()).toEqual(after)
+  await expect(writeRagDocumentSection({ ragList: ['b'] })).rejects.toThrow(DOCUMENT_NOT_STORED)
+  expect(await readRagDocumentSection()).toEqual(after)
 })
 
 test.each(['not json', { schemaVersion: 1, documents: 'text' }])(

@@ -4,7 +4,8 @@
  * takes its place.
  */
 import { z } from 'zod'
-import type { RagDocumentSection } from '../../common/types/rag.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import { DOCUMENT_NOT_STORED, type RagDocumentSection } from '../../common/types/rag.ts'
 import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
@@ -12,7 +13,7 @@ import { getRagDocumentsDemoFile, getRagDocumentsFile } from './userDataPaths.ts
 
 const UNREADABLE = 'rag documents file unreadable'
 
-/** The window's order and its items, which nobody looks into here. */
+/** The window's order and its items, of which only the hash counts here. */
 const RagDocumentsFileSchema = z.object({ schemaVersion: z.literal(1), documents: z.array(z.unknown()) })
 const SectionSchema = z.object({ ragList: z.array(z.unknown()) })
 type RagDocumentsFile = z.infer<typeof RagDocumentsFileSchema>
@@ -42,8 +43,17 @@ export async function readRagDocumentSection(): Promise<RagDocumentSection | nul
 }
 
 export async function writeRagDocumentSection(payload: unknown): Promise<void> {
-  const documents = parseSection(payload)
-  await documentsFile.write(() => documents)
+  const { schemaVersion, documents } = parseSection(payload)
+  await documentsFile.write((found) => {
+    const stored = new Map(found.status === 'ok' ? found.document.documents.map((item) => [hashOf(item), item]) : [])
+    const whole = documents.map((item) => (typeof item === 'string' ? stored.get(item) : item))
+    if (whole.includes(undefined)) throw new Error(DOCUMENT_NOT_STORED)
+    return { schemaVersion, documents: whole }
+  })
+}
+
+function hashOf(document: unknown): unknown {
+  return isRecord(document) ? document.hash : undefined
 }
 
 /** Answers whether it wrote: a file that is there stays as it is. */

@@ -36,7 +36,29 @@ export function atomicWriteJson(file: string, value: unknown): Promise<void> {
   return atomicWrite(file, `${JSON.stringify(value)}\n`)
 }
 
-export async function atomicWrite(file: string, content: string | Uint8Array): Promise<void> {
+/**
+ * For tens of megabytes, whose text made at once would hold everybody up: a list is written entry by entry, and must stay as it
+ * is meanwhile.
+ */
+export function atomicWriteLargeJson(file: string, document: object): Promise<void> {
+  return atomicWrite(file, jsonParts(document))
+}
+
+function* jsonParts(document: object): Generator<string> {
+  let separator = '{'
+  for (const [name, value] of Object.entries(document)) {
+    yield `${separator}${JSON.stringify(name)}:`
+    separator = ','
+    if (!Array.isArray(value)) yield JSON.stringify(value)
+    else {
+      for (const [index, entry] of value.entries()) yield (index === 0 ? '[' : ',') + JSON.stringify(entry)
+      yield value.length === 0 ? '[]' : ']'
+    }
+  }
+  yield '}\n'
+}
+
+export async function atomicWrite(file: string, content: string | Uint8Array | Iterable<string>): Promise<void> {
   const temporary = `${file}.${process.pid}.${Date.now()}.tmp`
   await makeFolder(dirname(file))
   try {
@@ -167,7 +189,7 @@ async function readText(file: string): Promise<string> {
   }
 }
 
-async function writeAndFlush(file: string, content: string | Uint8Array): Promise<void> {
+async function writeAndFlush(file: string, content: string | Uint8Array | Iterable<string>): Promise<void> {
   const handle = await open(file, 'w')
   try {
     await handle.writeFile(content)

@@ -99,7 +99,8 @@ async function readStores(): Promise<Map<string, number>> {
     )),
   ]
   if (workspace) texts.push(['workspace folder', workspace.workspaceDir])
-  if (documents) texts.push(['documents list', documents.ragList[0]])
+  const [document] = (documents?.ragList ?? []) as { text: string }[]
+  if (document) texts.push(['documents list', document.text])
   const grants = (await listPermissionGrants()).map(({ key, createdAt }): [string, number] => [
     `grant ${key}`,
     createdAt,

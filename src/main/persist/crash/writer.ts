@@ -76,7 +76,7 @@ const saves: ((value: number) => Promise<string>)[] = [
     return 'workspace folder'
   },
   async (value) => {
-    await writeRagDocumentSection({ ragList: [toText(value)] })
+    await writeRagDocumentSection({ ragList: [{ text: toText(value) }] })
     return 'documents list'
   },
   async (value) => {

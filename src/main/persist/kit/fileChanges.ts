@@ -33,10 +33,15 @@ export function noteUnknown(file: Place): void {
 }
 
 /** Writes over what was found, which is set aside first if somebody has gone on without it. */
-export async function replaceDocument<Document>(file: Place, before: Found<Document>, document: Document) {
+export async function replaceDocument<Document>(
+  file: Place,
+  before: Found<Document>,
+  document: Document,
+  store: (path: string, document: Document) => Promise<void> = atomicWriteJson,
+) {
   const isOwned = before.status !== 'missing' && unknownFiles.has(file.path)
   if (isOwned && !file.isDemo) await setFileAside(file.path)
-  await atomicWriteJson(file.path, document)
+  await store(file.path, document)
   unknownFiles.delete(file.path)
 }
 
@@ -46,6 +51,8 @@ interface Batch<Document> {
 }
 
 interface WriteOptions<Document> {
+  /** In place of the usual way to write the file. */
+  store?(path: string, document: Document): Promise<void>
   written?(file: Place, document: Document): Promise<void>
   failed?(file: Place, error: unknown): void
   /** Whoever saved goes on as if it were written: what the disk didn't take is kept, and written when it can be. */
@@ -54,7 +61,7 @@ interface WriteOptions<Document> {
 
 export function makeFileChanges<Document>(
   read: (file: Place) => Promise<Found<Document>>,
-  { written, failed, keepsUnwritten = false }: WriteOptions<Document> = {},
+  { store, written, failed, keepsUnwritten = false }: WriteOptions<Document> = {},
 ): FileChanges<Document> {
   /** By path: the changes that still wait, as long as nothing else was queued behind them. */
   const waiting = new Map<string, Batch<Document>>()
@@ -70,7 +77,7 @@ export function makeFileChanges<Document>(
     }
     if (found === before || found.status !== 'ok') return
     try {
-      await replaceDocument(file, before, found.document)
+      await replaceDocument(file, before, found.document, store)
     } catch (error) {
       if (keepsUnwritten && !file.isDemo) {
         kept.set(file.path, found)

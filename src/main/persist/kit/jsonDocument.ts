@@ -3,7 +3,7 @@
  * told apart. An unreadable file is never written over; it is set aside first.
  */
 import type { z } from 'zod'
-import { readJson } from '../../kernel/files/jsonFiles.ts'
+import { atomicWriteLargeJson, readJson } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, noteUnknown, type ChangeRule, type Found } from './fileChanges.ts'
 import { rememberLast } from './fileMemory.ts'
 import type { Place, StoreSide } from './storeSide.ts'
@@ -20,11 +20,11 @@ interface DocumentKind<Document> {
   schema: z.ZodType<Document>
   /** The warning for a file that can't be read or isn't what it should be. */
   unreadable: string
-  /** Kept in memory between reads. */
+  /** Kept in memory between reads, and written bit by bit. */
   isLarge?: boolean
 }
 
-export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDocument<Document> {
+export function makeJsonDocument<Document extends object>(kind: DocumentKind<Document>): JsonDocument<Document> {
   const { side } = kind
   async function parse(file: Place) {
     const found = await readDocument(file, kind)
@@ -34,7 +34,11 @@ export function makeJsonDocument<Document>(kind: DocumentKind<Document>): JsonDo
   }
   const memory = kind.isLarge ? rememberLast(parse) : undefined
   const read = memory?.read ?? parse
-  const changes = makeFileChanges(read, { written: memory?.keep, failed: side.notSaved })
+  const changes = makeFileChanges<Document>(read, {
+    store: kind.isLarge ? atomicWriteLargeJson : undefined,
+    written: memory?.keep,
+    failed: side.notSaved,
+  })
   return {
     read: async () => changes.read(side.placeToRead()),
     write: async (compose) =>

@@ -1,6 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { IndexedDocument } from '../../../../common/types/rag.ts'
+import { DOCUMENT_NOT_STORED, type IndexedDocument } from '../../../../common/types/rag.ts'
 import { service } from '../../../testing/services.ts'
 import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
 
@@ -119,9 +119,23 @@ test('a list that could not be read at first is neither lost nor forgotten by it
   await vi.advanceTimersByTimeAsync(300)
   vi.useRealTimers()
   expect([written, conversations.getThreadRagHashes(conversations.activeKey)]).toEqual([
-    [{ ragList: [indexed('b'), indexed('a', { isChecked: true })] }],
+    [{ ragList: ['b', indexed('a', { isChecked: true })] }],
     ['b', 'a'],
   ])
+})
+
+test('the texts of stored documents cross again only when the file has lost one', async () => {
+  const { host, chat, written } = await open([indexed('a'), indexed('b'), indexed('c')])
+  const remove = async (hash: string) => {
+    chat.deleteFile(hash)
+    await flushPromises()
+    await chat.saveDocuments()
+  }
+  await remove('a')
+  const answers = [{ success: false as const, error: DOCUMENT_NOT_STORED }, { success: true as const }]
+  host.answer({ 'ragDocuments:write': (section) => (written.push(section), answers.shift()!) })
+  await remove('b')
+  expect(written).toEqual([{ ragList: ['b', 'c'] }, { ragList: ['c'] }, { ragList: [indexed('c')] }])
 })
 
 test.each([

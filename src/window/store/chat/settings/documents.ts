@@ -3,12 +3,13 @@
  * conversation, and the check marks show the choice of the one on screen. Part of the chat settings store.
  */
 import { computed, shallowRef, type ShallowRef } from 'vue'
-import type {
-  EmbedInquiry,
-  IndexedDocument,
-  RagDocumentSection,
-  RagSourceDocument,
-  TrevaneKmIngestConfig,
+import {
+  DOCUMENT_NOT_STORED,
+  type EmbedInquiry,
+  type IndexedDocument,
+  type RagDocumentSection,
+  type RagSourceDocument,
+  type TrevaneKmIngestConfig,
 } from '../../../../common/types/rag.ts'
 import { answerOf } from '../../../lib/answers.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../../preferences/fileBackedPreference.ts'
@@ -163,6 +164,8 @@ export function retrievalSize(isOnNpu: boolean): { maxResults: number; perDocRes
 /** The documents have a file of their own in place of a section of the preferences. */
 function makeDocumentFile(documents: ShallowRef<IndexedDocument[]>): FileBackedPreferencesApi {
   let isUnread = false
+  /** What the file has. */
+  let stored = new Set<IndexedDocument>()
   return {
     async read() {
       const answer = await answerOf(hostApi.ragDocuments.read())
@@ -173,15 +176,27 @@ function makeDocumentFile(documents: ShallowRef<IndexedDocument[]>): FileBackedP
       // What was added while the list couldn't be read joins it; it must not take its place.
       if (isUnread) documents.value = joinLists(answer.section, documents.value)
       isUnread = false
+      stored = new Set(documentsIn(answer.section))
       return { success: true, sections: answer.section ? { [SECTION]: answer.section } : {} }
     },
     migrate: (_section, payload) => hostApi.ragDocuments.migrate(payload),
-    write: (_section, value) => hostApi.ragDocuments.write(value),
+    async write() {
+      const ragList = documents.value
+      const changes = ragList.map((document) => (stored.has(document) ? document.hash : document))
+      let answer = await hostApi.ragDocuments.write({ ragList: changes })
+      if (!answer.success && answer.error === DOCUMENT_NOT_STORED)
+        answer = await hostApi.ragDocuments.write({ ragList })
+      if (answer.success) stored = new Set(ragList)
+      return answer
+    },
   }
 }
 
+/** This window wrote them. */
+function documentsIn(section: RagDocumentSection | null): IndexedDocument[] {
+  return (section?.ragList ?? []) as IndexedDocument[]
+}
+
 function joinLists(stored: RagDocumentSection | null, added: IndexedDocument[]): IndexedDocument[] {
-  // This window wrote them.
-  const earlier = (stored?.ragList ?? []) as IndexedDocument[]
-  return [...earlier.filter(({ hash }) => !added.some((document) => document.hash === hash)), ...added]
+  return [...documentsIn(stored).filter(({ hash }) => !added.some((document) => document.hash === hash)), ...added]
 }
