@@ -69,29 +69,44 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   expect(await history().getByText('A small boat').count()).toBe(0)
 })
 
-test('what is painted over is what ComfyUI paints anew', async () => {
-  await start('inpaint')
+/** A picture for the preset of this name, whose mask editor is open then. */
+async function openEditor(preset: string): Promise<void> {
   await button('Image Edit').hover()
-  await button('Inpaint').click()
+  await button(preset).click()
   await button('Image Edit Settings').click()
   const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#2196f3' } })
     .png()
     .toBuffer()
   await app.page.locator('input[type=file]').last().setInputFiles({ name: 'sea.png', mimeType: 'image/png', buffer })
   await button('Open Mask Editor').click()
+}
+
+test('what is painted over is what ComfyUI paints anew', async () => {
+  await start('inpaint')
+  await openEditor('Inpaint')
   await paintOver(app.page)
   await ask('A lighthouse')
-  const input = join(app.folders.resources, 'ComfyUI', 'input')
-  await expect.poll(() => transparentPart(input), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
+  await expect.poll(() => middleRow(0), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
 })
 
-/** The middle row of the only uploaded picture that lets something through. */
-async function transparentPart(folder: string) {
+test('a picture stays where it was put on its larger canvas, step by step', async () => {
+  await start('outpaint')
+  await openEditor('Outpaint')
+  const picture = app.page.getByRole('application')
+  for (let step = 0; step < 3; step += 1) await picture.press('ArrowRight')
+  await button('Done').click()
+  await ask('The open sea')
+  await expect.poll(() => middleRow(255), { timeout: 10_000 }).toEqual({ left: 322, right: 622, of: 896 })
+})
+
+/** Where the only uploaded picture with a hole in it has this alpha, in its middle row. */
+async function middleRow(alpha: number) {
+  const folder = join(app.folders.resources, 'ComfyUI', 'input')
   for (const name of picturesIn(folder).filter((file) => file !== 'example.png')) {
     const { data, info } = await sharp(join(folder, name)).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
     const start = (info.height / 2) * info.width
     const row = Array.from({ length: info.width }, (_, x) => data[(start + x) * 4 + 3])
-    if (row.includes(0)) return { left: row.indexOf(0), right: row.lastIndexOf(0) + 1, of: info.width }
+    if (row.includes(0)) return { left: row.indexOf(alpha), right: row.lastIndexOf(alpha) + 1, of: info.width }
   }
   return undefined
 }
