@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drawTint, emptyMask, stampDisc, tintArea, type Mask } from './mask.ts'
+import { drawTint, emptyMask, stampDisc, stampLine, tintArea, type Mask } from './mask.ts'
 
 function rows({ width, pixels }: Mask): string[] {
   return (
@@ -15,6 +15,12 @@ test('the brush takes every pixel that it touches, the eraser only what lies who
   expect(rows(mask)).toEqual(['.......', '..###..', '.#####.', '.#####.', '.#####.', '..###..', '.......'])
   stampDisc(mask, { x: 3.5, y: 3.5, radius: 1.6 }, 'eraser')
   expect(rows(mask)).toEqual(['.......', '..###..', '.##.##.', '.#...#.', '.##.##.', '..###..', '.......'])
+})
+
+test('a quick stroke has no gaps', () => {
+  const mask = emptyMask(9, 5)
+  stampLine(mask, { x: 1.5, y: 2.5 }, { x: 7.5, y: 2.5, radius: 1 }, 'brush')
+  expect(rows(mask)).toEqual(['.........', '.########', '.########', '.########', '.........'])
 })
 
 test('a stroke that leaves the picture paints what lies inside, and nothing on the other side', () => {

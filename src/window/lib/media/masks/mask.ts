@@ -20,9 +20,12 @@ export interface Area {
 
 export type MaskTool = 'brush' | 'eraser'
 
-export interface Disc {
+export interface Point {
   x: number
   y: number
+}
+
+export interface Disc extends Point {
   radius: number
 }
 
@@ -58,6 +61,30 @@ export function stampDisc(mask: Mask, { x, y, radius }: Disc, tool: MaskTool): A
     }
   }
   return area
+}
+
+/**
+ * From one place of the pen to the next, in discs so close that their rims make one line. However often a quick hand is seen,
+ * it has painted everything that it came by.
+ */
+export function stampLine(mask: Mask, from: Point, { x, y, radius }: Disc, tool: MaskTool): Area {
+  const [across, down] = [x - from.x, y - from.y]
+  const steps = Math.max(1, Math.ceil(Math.hypot(across, down) / Math.max(1, radius / 4)))
+  const areas = Array.from({ length: steps }, (_, step) => {
+    const part = (step + 1) / steps
+    return stampDisc(mask, { x: from.x + across * part, y: from.y + down * part, radius }, tool)
+  })
+  return around(areas)
+}
+
+/** The smallest area that holds all of them. */
+export function around(areas: Area[]): Area {
+  return {
+    left: Math.min(...areas.map(({ left }) => left)),
+    top: Math.min(...areas.map(({ top }) => top)),
+    right: Math.max(...areas.map(({ right }) => right)),
+    bottom: Math.max(...areas.map(({ bottom }) => bottom)),
+  }
 }
 
 /** From the centre to the nearest and to the farthest edge of a row of pixels. */
