@@ -77,6 +77,19 @@ test('of quick strokes the last one is stored, for the preset that it was painte
   expect(mask()).toBe('zmbx-media://media/input/1.png')
 })
 
+test('the panel shows an edit only where the workflow gets it', async () => {
+  const { panel, choose } = await open()
+  useDialogStore().setMaskEditorOriginalImage('zmbx-media://media/a.png')
+  panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
+  void panel.storeEditsNow()
+  await finishPacking()
+  const shown = [panel.isEditPreviewed]
+  await choose('Other')
+  shown.push(panel.isEditPreviewed)
+  await choose('Inpaint')
+  expect([...shown, panel.isEditPreviewed]).toEqual([true, false, true])
+})
+
 test('a mask goes with its picture, also one that is still being stored', async () => {
   const { panel, load, mask } = await open()
   panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')

@@ -3,7 +3,7 @@
  * last stroke, one at a time, and only the newest counts; a run waits for it. An edit belongs to the preset that it was made
  * for, also when another one is active by then. Part of the image panel's store.
  */
-import { computed, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import type { Mask } from '../../lib/media/masks/mask.ts'
@@ -29,6 +29,7 @@ const PAUSE_MS = 700
 /** Kept beside the composite's own value, so that the picture can be moved on from where it lay. */
 const PLACEMENT = '#placement'
 const DIRECTION = 'OutpaintDirection'
+const EDITED = ['inpaintMask', 'outpaintCanvas'] as const
 const SIDES = ['left', 'top', 'right', 'bottom'] as const
 
 interface StoredPlacement {
@@ -51,11 +52,13 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
 
   /* Storing */
 
+  /** What the panel's preview shows. Each variant of a preset has an edit of its own. */
+  const previewed = ref<string>()
   let newest: (() => Promise<void>) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let storing = Promise.resolve()
 
-  function storeSoon(type: 'inpaintMask' | 'outpaintCanvas', url: string, make: () => Promise<EditedPicture>): void {
+  function storeSoon(type: (typeof EDITED)[number], url: string, make: () => Promise<EditedPicture>): void {
     const input = inputOfType(type)
     if (!input) return
     const key = settings.settingsKey.value
@@ -66,7 +69,9 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
         // Another picture may have been loaded meanwhile.
         if (settings.settingsKey.value === key && sourceUrl.value !== url) return
         settings.saveInput(input.reference, stored, key)
-        if (dialogs.maskEditorOriginalImageUrl === url) dialogs.setMaskEditorPreview(await fileToDataUri(preview))
+        if (dialogs.maskEditorOriginalImageUrl !== url) return
+        dialogs.setMaskEditorPreview(await fileToDataUri(preview))
+        previewed.value = stored
       } catch (error) {
         useErrors().report(error, {
           category: 'generation',
@@ -134,7 +139,7 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     if (key !== keyBefore || url === urlBefore || !urlBefore) return
     newest = null
     dialogs.clearMaskEditorPreview()
-    for (const type of ['inpaintMask', 'outpaintCanvas']) {
+    for (const type of EDITED) {
       const input = inputOfType(type)
       if (input?.current) input.current = undefined
     }
@@ -149,6 +154,9 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     members: {
       maskSourceUrl: sourceUrl,
       maskedImageUrl: computed(() => String(inputOfType('inpaintMask')?.current ?? '')),
+      isEditPreviewed: computed(() =>
+        EDITED.some((type) => previewed.value !== undefined && inputOfType(type)?.current === previewed.value),
+      ),
       outpaintPaddings,
       storedPlacement,
       storeMask,
