@@ -148,6 +148,12 @@ test('the sidecar is made ready with a download, and gets the clip as it is', as
   expect(await speech.readyTranscriptionForInput()).toEqual({ downloadPrompted: false })
 })
 
+test('a service that has ended since the user began to speak is started again', async () => {
+  models.add('openai/whisper-base')
+  const { speech } = await open({ services: [{ ...whisper, status: 'failed' }] })
+  expect(await speech.transcribe(new Blob([hum({ seconds: 0.1 })]))).toEqual({ text: 'Hello there' })
+})
+
 test('what is missing says so, and unattended nobody is asked', async () => {
   const refuse = { 'permissions:requestDownload': () => ({ success: false, cancelled: true, error: 'No' }) } as Answers
   const { speech } = await open({ services: [{ ...whisper, ...idle }], answers: refuse })

@@ -65,7 +65,12 @@ export const useSpeechIO = defineStore('speechIO', () => {
 
   /** Audio of any format. */
   async function transcribe(audio: Blob): Promise<{ text: string }> {
-    const endpoint = await listening.resolveTranscription()
+    let endpoint = await listening.resolveTranscription()
+    if (!endpoint) {
+      // The service may have ended since the user began to speak.
+      await readyTranscriptionUnattended()
+      endpoint = await listening.resolveTranscription()
+    }
     if (!endpoint) throw new Error(NO_TRANSCRIPTION_ENDPOINT)
     return { text: await transcribeAudio(audio, endpoint) }
   }
