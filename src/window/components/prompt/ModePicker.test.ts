@@ -89,6 +89,17 @@ test('presets come when the pointer rests on a mode, and stay while it travels t
   expect(await after(0)).toEqual([])
 })
 
+test('a button that has moved under the still pointer with the switch shows no presets', async () => {
+  const { button, after } = await open()
+  const at = { pointerType: 'mouse', screenX: 300, screenY: 700 }
+  await button('imageGen').trigger('pointerdown', at)
+  await button('imageGen').trigger('click')
+  await button('chat').trigger('pointerover', at)
+  expect(await after(500)).toEqual([])
+  await button('chat').trigger('pointerover', { ...at, screenX: 301 })
+  expect(await after(80)).toHaveLength(3)
+})
+
 test('presets that lie over what somebody types go with the next key, though the pointer still rests there', async () => {
   const { rest, after } = await open()
   await rest('chat')
