@@ -14,15 +14,15 @@ const MODE_KEYS: Partial<Record<ModeType, MessageKey>> = {
   video: 'MODE_VIDEO',
 }
 
-/** The same in every language. `cloud-mode` stands among the backends in some lists. */
+/** Of the programs, which are called the same everywhere. `cloud-mode` stands among the backends in some lists. */
 const SERVICE_NAMES: Record<BackendServiceName | 'cloud-mode', string> = {
   'comfyui-backend': 'ComfyUI',
   'ai-backend': 'Zembrix',
   'llamacpp-backend': 'Llama.cpp - GGUF',
   'karvex-backend': 'Karvex',
   'home-agent-backend': 'Home Agent',
-  'qwen3-tts-backend': 'Text To Speech (Qwen3-TTS)',
-  'whisper-backend': 'Speech To Text (Standalone Whisper)',
+  'qwen3-tts-backend': 'Qwen3-TTS',
+  'whisper-backend': 'Standalone Whisper',
   'sdcpp-backend': 'sd.cpp with Trevane Solvane Nimbrel',
   'cloud-mode': 'Hybrid Cloud',
 }
@@ -45,7 +45,9 @@ export function mapModeToLabel(mode: ModeType): string {
 }
 
 export function mapServiceNameToDisplayName(service: BackendServiceName | 'cloud-mode'): string {
-  return SERVICE_NAMES[service]
+  const name = SERVICE_NAMES[service]
+  if (service === 'qwen3-tts-backend') return `${t('SETTINGS_TOOLS_TTS')} (${name})`
+  return service === 'whisper-backend' ? `${t('SETTINGS_TOOLS_STT')} (${name})` : name
 }
 
 export function mapToDisplayStatus(status: BackendStatus): string {
