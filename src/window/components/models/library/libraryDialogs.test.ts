@@ -150,7 +150,7 @@ test.for([
   {
     reference: 'own/new',
     exists: true,
-    message: 'This is not the name of a model. Write it as shown above.',
+    message: 'This is not the name of a model. Write it as in the example.',
     asked: 0,
   },
   { reference: 'own/known/known.gguf', exists: true, message: 'This model is already in the list.', asked: 0 },
@@ -176,7 +176,7 @@ test('Enter adds the model, but not the Enter that opened the dialog and is stil
   ] as const) {
     fieldOf('Hugging Face repository').dispatchEvent(new KeyboardEvent(event, { key: 'Enter', repeat }))
     await flushPromises()
-    tried.push(text()?.includes('This is not the name of a model. Write it as shown above.'))
+    tried.push(text()?.includes('This is not the name of a model. Write it as in the example.'))
   }
   expect(tried).toEqual([false, false, true])
 })
