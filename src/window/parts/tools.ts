@@ -11,7 +11,8 @@ export { english }
 export const part: Part = {
   start() {
     // They follow the main process from now on.
-    useWebBrowser()
+    // The browser may have been shown before this page was loaded.
+    void useWebBrowser().refreshState()
     useMediaAgentEvents()
     void initLaminarTelemetry()
   },
