@@ -118,6 +118,12 @@ test('a captured screen is shown as a picture, never told as text', async () => 
   )
 })
 
+test('a picture of a server’s tool is shown as one, too', async () => {
+  const output = { content: [{ type: 'image', mimeType: 'image/png', data: 'QUJD' }] }
+  const shown = outline(await prepare([say('user', 'Draw'), say('assistant', called('mcp__pens__draw', output))]))
+  expect(shown.at(-1)).toBe('user: Here is the picture from the tool: | <ABC>')
+})
+
 test('only a missing picture of the newest prompt ends the turn', async () => {
   const old = say('user', attached('gone'), 'old')
   expect(outline(await prepare([old, say('assistant', 'ok'), say('user', 'new')]))[0]).toBe(

@@ -32,27 +32,27 @@ export function captureOf(toolName: string | undefined, output: unknown): string
   return typeof output.dataUri === 'string' && output.dataUri.startsWith('data:image/') ? output.dataUri : undefined
 }
 
-/** Shows the model the captures of its screenshot calls: data URIs by call id. */
+/** Shows the model the captures and pictures of its calls: data URIs by call id. */
 export function attachScreenshotFollowUps(
   messages: ModelMessage[],
   captures: ReadonlyMap<string, string>,
 ): ModelMessage[] {
   if (captures.size === 0) return messages
   return messages.flatMap((message): ModelMessage[] => {
-    const shown = message.role === 'tool' ? capturesIn(message, captures) : []
-    if (shown.length === 0) return [message]
-    const pictures = shown.map((url) => ({
-      type: 'file' as const,
-      mediaType: /^data:([^;]+)/.exec(url)?.[1] ?? 'image/png',
-      data: { type: 'url' as const, url: new URL(url) },
-    }))
-    return [
-      message,
-      { role: 'user', content: [{ type: 'text', text: 'Here is the captured screenshot:' }, ...pictures] },
-    ]
+    const content = message.role === 'tool' ? message.content.flatMap((part) => presentCapture(part, captures)) : []
+    return content.length === 0 ? [message] : [message, { role: 'user', content }]
   })
 }
 
-function capturesIn({ content }: ToolModelMessage, captures: ReadonlyMap<string, string>): string[] {
-  return content.flatMap((part) => (part.type === 'tool-result' ? (captures.get(part.toolCallId) ?? []) : []))
+function presentCapture(part: ToolModelMessage['content'][number], captures: ReadonlyMap<string, string>) {
+  const url = part.type === 'tool-result' && captures.get(part.toolCallId)
+  if (!url) return []
+  const text = SCREENSHOT_TOOLS.has(part.toolName)
+    ? 'Here is the captured screenshot:'
+    : 'Here is the picture from the tool:'
+  const mediaType = /^data:([^;]+)/.exec(url)?.[1] ?? 'image/png'
+  return [
+    { type: 'text' as const, text },
+    { type: 'file' as const, mediaType, data: { type: 'url' as const, url: new URL(url) } },
+  ]
 }
