@@ -112,6 +112,7 @@ export const ENGLISH = {
   /* what is going on */
   'doing/load-model': 'Loading {model}…',
   'doing/start-server': 'Starting {server}…',
+  'doing/remember': 'Noting what to remember…',
   'doing/screenshot': 'Capturing screenshot…',
 } as const
 

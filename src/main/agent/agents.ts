@@ -32,6 +32,7 @@ type OwnCatalogDeps =
   | 'sendNotification'
   | 'preview'
   | 'showToolImage'
+  | 'emitActivity'
 
 export interface AgentsOptions
   extends
@@ -100,6 +101,7 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
       ...notifier,
       preview,
       showToolImage: (...image) => agentMode.showToolImage(...image),
+      emitActivity: eventBus.emitActivity,
       log,
     }),
     mcpCapability: createMcpCapability({ ...options, ...eventBus, log }),

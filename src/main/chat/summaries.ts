@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import { streamText } from 'ai'
+import { templateWithoutThinking } from '../../common/lib/chat/sampling.ts'
 import { ChatSummarizeRequestSchema, type ChatModelConfig } from '../../common/types/chat.ts'
 import { parseArgument } from '../kernel/wire/answers.ts'
 import type { ChatTurnCollaborators } from './collaborators.ts'
@@ -33,7 +34,11 @@ export function createSummaries({
         work: 'summary',
       })
       if (load) await readiness.ensureChatBackendReady(load, { remember: false, skipGpuAdmission: true })
-      const reply = await readReply(`${PROMPT}\n\n${messagesText}`, withoutThinking(model))
+      const reply = await readReply(`${PROMPT}\n\n${messagesText}`, {
+        ...model,
+        maxOutputTokens: MAX_TOKENS,
+        chatTemplateKwargs: templateWithoutThinking(model.chatTemplateKwargs),
+      })
       return reply.trim().split(/\s+/).slice(0, MAX_WORDS).join(' ')
     } finally {
       queue.finishTextRequest(runId)
@@ -66,16 +71,5 @@ export function createSummaries({
       isOver.abort()
     }
     return reply
-  }
-}
-
-/** The few tokens are for the title; a model that thinks would spend them all before it. */
-function withoutThinking(model: ChatModelConfig): ChatModelConfig {
-  const { reasoning_effort: _, ...template } = model.chatTemplateKwargs ?? {}
-  const canSwitch = 'enable_thinking' in template
-  return {
-    ...model,
-    maxOutputTokens: MAX_TOKENS,
-    chatTemplateKwargs: canSwitch ? { ...template, enable_thinking: false } : model.chatTemplateKwargs,
   }
 }

@@ -1,8 +1,9 @@
+import type { InferenceDefaults, ReasoningEffort, SamplingProfile } from '../../types/models.ts'
 /**
  * The sampling that a model's publisher recommends, and how a request states it. Temperature and reasoning effort feed
  * settings that the user can override; everything else goes onto the request as it is.
  */
-import type { InferenceDefaults, ReasoningEffort, SamplingProfile } from '../../types/models.ts'
+import { isRecord } from '../isRecord.ts'
 
 /** The server that a request is made for. Each refuses or ignores what only the other knows. */
 export type SamplingDialect = 'llamaCPP' | 'karvex'
@@ -56,6 +57,14 @@ export function chatTemplateKwargs({
     ...(supportsThinkingToggle && { enable_thinking: thinkingEnabled }),
     ...(thinkingActive && reasoningEffort && { reasoning_effort: reasoningEffort }),
   }
+}
+
+/** For a title or a summary: the few tokens are for that, and a model that thinks would spend them before it. */
+export function templateWithoutThinking(template: unknown): Record<string, unknown> | undefined {
+  if (!isRecord(template)) return undefined
+  if (!('enable_thinking' in template)) return template
+  const { reasoning_effort: _, ...rest } = template
+  return { ...rest, enable_thinking: false }
 }
 
 /** Without the temperature: that is the user's setting, and a recommendation here would override it. */

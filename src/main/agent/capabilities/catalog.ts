@@ -7,13 +7,19 @@ import type { AgentCapability } from './capability.ts'
 import { createDocumentSearchCapability, type DocumentSearchDeps } from './documentSearch.ts'
 import { createGameStudioCapabilities, type GameStudioDeps } from './gameStudio.ts'
 import { createMediaCapability, type MediaCapabilityDeps } from './media.ts'
-import { createMemoryCapability } from './memory/memory.ts'
+import { createMemoryCapability, type MemoryDeps } from './memory/memory.ts'
 import { createNotifyCapability } from './notify.ts'
 import { createWebCapability, type WebCapabilityDeps } from './web.ts'
 import { createWebDebugCapability, type WebDebugDeps } from './webDebug.ts'
 
 export interface CatalogDeps
-  extends MediaCapabilityDeps, DocumentSearchDeps, WebDebugDeps, GameStudioDeps, Pick<Notifier, 'sendNotification'> {
+  extends
+    MediaCapabilityDeps,
+    DocumentSearchDeps,
+    WebDebugDeps,
+    GameStudioDeps,
+    MemoryDeps,
+    Pick<Notifier, 'sendNotification'> {
   webBrowser: WebCapabilityDeps
 }
 
@@ -22,7 +28,7 @@ export function createCatalog(deps: CatalogDeps): AgentCapability[] {
     createWebDebugCapability(deps),
     createWebCapability(deps.webBrowser),
     createMediaCapability(deps),
-    createMemoryCapability(deps.log),
+    createMemoryCapability(deps),
     createDocumentSearchCapability(deps),
     createNotifyCapability(deps),
     ...createGameStudioCapabilities(deps),

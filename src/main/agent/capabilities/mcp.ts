@@ -1,16 +1,15 @@
 /** The tools of one MCP server, over the connection that chat and settings use as well. */
-import { randomUUID } from 'node:crypto'
 import { mcpCapabilityId } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { codedTextOf, labelled, told } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
-import type { KernelActivity } from '../../../common/types/kernel.ts'
 import type { McpServerInfo, McpStatus } from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
+import { whileShown, type ShownWorkDeps } from './shownWork.ts'
 
 export interface McpTool {
   name: string
@@ -19,13 +18,12 @@ export interface McpTool {
   execute(input: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<unknown>
 }
 
-export interface McpCapabilityDeps {
+export interface McpCapabilityDeps extends ShownWorkDeps {
   /** Starts the server when needed; fails when it doesn't come up in time. */
   getMcpServerTools(serverId: string, options?: { signal?: AbortSignal }): Promise<McpTool[]>
   getMcpServerStatus(serverId: string): McpStatus
   /** Fails when the list can't be read. */
   listMcpServers(): McpServerInfo[]
-  emitActivity(action: 'begin' | 'end', activity: KernelActivity): void
   emitFailure(failure: CreateAppErrorInput): void
   log: Log
 }
@@ -41,7 +39,9 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     try {
       const start = () => deps.getMcpServerTools(serverId, { signal })
       const isRunning = deps.getMcpServerStatus(serverId).state === 'running'
-      const tools = await (isRunning ? start() : whileShown(server, sessionId, start))
+      // A start may take a minute.
+      const starting = labelled('doing/start-server', { server })
+      const tools = await (isRunning ? start() : whileShown(deps, sessionId, starting, start))
       log.info(`attached ${tools.length} MCP tool(s) from '${serverId}'`, SOURCE)
       return tools.map((tool) => toAgentTool(serverId, tool))
     } catch (error) {
@@ -56,22 +56,6 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
         })
       }
       return []
-    }
-  }
-
-  /** A start may take a minute, in which the agent seems to do nothing. */
-  async function whileShown<Result>(server: string, sessionId: string, work: () => Promise<Result>): Promise<Result> {
-    const activity = {
-      id: randomUUID(),
-      category: 'tools',
-      ...labelled('doing/start-server', { server }),
-      scope: { kind: 'chat', conversationKey: sessionId },
-    } as const
-    deps.emitActivity('begin', { ...activity, state: 'active' })
-    try {
-      return await work()
-    } finally {
-      deps.emitActivity('end', { ...activity, state: 'done' })
     }
   }
 

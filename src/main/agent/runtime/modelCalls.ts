@@ -12,6 +12,7 @@ import type {
   SimpleStreamOptions,
 } from '@mariozechner/pi-ai'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { templateWithoutThinking } from '../../../common/lib/chat/sampling.ts'
 import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
@@ -92,7 +93,8 @@ export function createModelCalls({
             const body = (await options?.onPayload?.(built, model)) ?? built
             if (!isRecord(body)) return body
             const spoken = speakDialect(body, settings.dialect, options?.reasoning !== undefined)
-            return { ...spoken, ...settings.bodyFields() }
+            const fields = settings.bodyFields()
+            return { ...spoken, ...(isSummary ? withoutThinking(fields) : fields) }
           },
         },
       ),
@@ -161,6 +163,11 @@ function withoutRuntimeManuals(prompt: string): string {
   return prompt
     .replace(' operating inside pi, a coding agent harness', '')
     .replace(/\n\nPi documentation \([^]*?links to related docs[^\n]*/, '')
+}
+
+function withoutThinking(fields: Record<string, unknown> = {}): Record<string, unknown> {
+  const template = templateWithoutThinking(fields.chat_template_kwargs)
+  return { ...fields, ...(template && { chat_template_kwargs: template }) }
 }
 
 /** The runtime would put an empty one in place of the whole conversation. */

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
 import { answers, call, createAgentWorld, temporaryFolder } from '../../testing/agentWorld.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
@@ -16,10 +16,11 @@ afterAll(() => server.stop())
 
 const capabilities = ['memory']
 const log = { info() {}, warn() {}, error() {} }
+const emitActivity = vi.fn()
 const open = (appData?: string) =>
   createAgentWorld({
     server: () => server.baseUrl,
-    builtIn: [createMemoryCapability(log)],
+    builtIn: [createMemoryCapability({ log, emitActivity })],
     forgetDeletedSessions,
     ...(appData && { appData }),
   })
@@ -65,6 +66,35 @@ test('of a deleted session nothing is found, and nothing is left', async () => {
   const folder = join(first.appData, 'pi/agent/memory')
   const left = readdirSync(folder).filter((name) => readFileSync(join(folder, name)).includes('heron'))
   expect(left).toEqual([])
+})
+
+test('words are found in languages that write without blanks', async () => {
+  const world = open()
+  await world.run('!say 明天的会议改到三点。', { capabilities })
+  const search = answers(call('search_sessions', { query: '关于会议' }), '!say ok')
+  const { results } = await world.run(search, { capabilities, sessionId: 'zmbx-agent-2' })
+  expect(results).toEqual([expect.stringContaining('明天的会议改到三点。')])
+  await world.shutdownAgentMode()
+})
+
+test('after ten answers it reads them without long thoughts, and says what it does', async () => {
+  const world = open()
+  const steps = Array.from({ length: 9 }, () => call('search_sessions', { query: 'heron' }))
+  const modelConfig = {
+    ...world.configOf().modelConfig,
+    samplingParams: { top_k: 20, chat_template_kwargs: { enable_thinking: true, reasoning_effort: 'low' } },
+  }
+  await world.run(answers(...steps, '!say ok'), { capabilities, modelConfig })
+  expect((await server.requests()).at(-1)!.body).toMatchObject({
+    messages: [{ role: 'system', content: expect.stringContaining('You keep the memory') }, {}],
+    top_k: 20,
+    chat_template_kwargs: { enable_thinking: false },
+  })
+  expect(emitActivity.mock.calls.map(([action, { label }]) => [action, label])).toEqual([
+    ['begin', 'Noting what to remember…'],
+    ['end', 'Noting what to remember…'],
+  ])
+  await world.shutdownAgentMode()
 })
 
 test('a longer session is read once more at its end', async () => {

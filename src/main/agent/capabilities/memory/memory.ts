@@ -6,11 +6,13 @@ import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { ExtensionAPI, ExtensionContext } from '@mariozechner/pi-coding-agent'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { labelled } from '../../../../common/lib/codedTexts.ts'
 import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
 import type { Log } from '../../../observability/log.ts'
 import { loadAgentRuntime, type AgentRuntime } from '../../runtime/loadRuntime.ts'
 import { textResult, type AgentTool } from '../../tools/agentTool.ts'
 import type { AgentCapability, CapabilityHost } from '../capability.ts'
+import { whileShown, type ShownWorkDeps } from '../shownWork.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
 import { createMemoryNotes, noteSubjects, type MemoryNotes, type NoteSubject } from './notes.ts'
 import { createReviewer } from './review.ts'
@@ -45,7 +47,12 @@ const commands = [
   { command: '/memory-index-sessions', description: 'Index past sessions for search.' },
 ]
 
-export function createMemoryCapability(log: Log): AgentCapability {
+export interface MemoryDeps extends ShownWorkDeps {
+  log: Log
+}
+
+export function createMemoryCapability(deps: MemoryDeps): AgentCapability {
+  const { log } = deps
   return {
     id: 'memory',
     label: 'Persistent memory',
@@ -57,11 +64,12 @@ export function createMemoryCapability(log: Log): AgentCapability {
       if (skills.length > 0) log.info(`memory contributed ${skills.length} learned skill(s)`, SOURCE)
       return skills
     },
-    extend: (api, host) => extendSession(api, host, log),
+    extend: (api, host) => extendSession(api, host, deps),
   }
 }
 
-function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
+function extendSession(api: ExtensionAPI, host: CapabilityHost, deps: MemoryDeps) {
+  const { log } = deps
   const notes = createMemoryNotes(host.agentDir, host.workspaceDir)
   writeSettings(notes, host, log)
   /** As they stood when the session began: a prompt that changes makes a local server read everything again. */
@@ -106,7 +114,9 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, log: Log) {
     const last = messages.at(-1)
     const isWhole = last?.role === 'assistant' && last.stopReason === 'stop'
     const enough = isCorrected ? SETTINGS.flushMinTurns : SETTINGS.nudgeInterval
-    if (isWhole && answersIn(unread) >= enough) await review(context, REVIEW_TAKES_MS)
+    if (!isWhole || answersIn(unread) < enough) return
+    // The answer is there, and the agent still busy.
+    await whileShown(deps, host.sessionId, labelled('doing/remember'), () => review(context, REVIEW_TAKES_MS))
   })
   api.on('session_before_compact', async (_event, context) => {
     if (answersIn(unread) >= SETTINGS.flushMinTurns) await review(context, REVIEW_TAKES_MS)

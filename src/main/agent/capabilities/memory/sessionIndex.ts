@@ -16,6 +16,12 @@ export type SessionIndex = Awaited<ReturnType<typeof openSessionIndex>>
 
 const MOST_HITS = 10
 
+/** The index takes what stands between blanks for one word, and these scripts write without any. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/gu
+/** Parts words for the index, and is never seen. */
+const SEAM = '\u200b'
+const words = new Intl.Segmenter(undefined, { granularity: 'word' })
+
 /** Deleted means deleted: nothing of a session that is gone stays behind in the index. */
 export async function forgetDeletedSessions(agentDir: string) {
   if (!existsSync(fileOf(agentDir))) return
@@ -70,7 +76,7 @@ export async function openSessionIndex(agentDir: string) {
     database.exec('BEGIN')
     try {
       database.prepare('DELETE FROM said WHERE file = ?').run(name)
-      for (const { text, date, role } of messages) insert.run(text, name, date, role)
+      for (const { text, date, role } of messages) insert.run(withSeams(text), name, date, role)
       database.prepare('INSERT OR REPLACE INTO files (name, modified) VALUES (?, ?)').run(name, modified)
       database.exec('COMMIT')
     } catch (error) {
@@ -82,17 +88,27 @@ export async function openSessionIndex(agentDir: string) {
   /** `current`: the session that asks, and knows itself. */
   function search(query: string, current = ''): SessionHit[] {
     // Each word in quotation marks: whatever the model writes is looked for, and never read as a query.
-    const words = query.match(/[\p{L}\p{N}]+/gu)?.map((word) => `"${word}"`) ?? []
-    if (words.length === 0) return []
+    const sought = [...words.segment(query)]
+      .filter(({ isWordLike }) => isWordLike)
+      .map(({ segment }) => `"${withSeams(segment).replaceAll('"', ' ')}"`)
+    if (sought.length === 0) return []
     return database
       .prepare(
         `SELECT date, role, snippet(said, 0, '', '', '…', 40) AS excerpt FROM said WHERE said MATCH ? AND file != ? ORDER BY rank LIMIT ${MOST_HITS}`,
       )
-      .all(words.join(' OR '), current)
-      .map(({ date, role, excerpt }) => ({ date: String(date), role: String(role), excerpt: String(excerpt) }))
+      .all(sought.join(' OR '), current)
+      .map(({ date, role, excerpt }) => ({
+        date: String(date),
+        role: String(role),
+        excerpt: String(excerpt).replaceAll(SEAM, ''),
+      }))
   }
 
   return { update, forgetDeleted, search, close: () => database.close() }
+}
+
+function withSeams(text: string): string {
+  return text.replace(UNSPACED, `$&${SEAM}`)
 }
 
 function fileOf(agentDir: string): string {

@@ -1,0 +1,23 @@
+/** Work during an agent's turn that isn't the agent's own. Its user is told, who would else wonder what it waits for. */
+import { randomUUID } from 'node:crypto'
+import type { labelled } from '../../../common/lib/codedTexts.ts'
+import type { KernelActivity } from '../../../common/types/kernel.ts'
+
+export interface ShownWorkDeps {
+  emitActivity(action: 'begin' | 'end', activity: KernelActivity): void
+}
+
+export async function whileShown<Result>(
+  { emitActivity }: ShownWorkDeps,
+  conversationKey: string,
+  label: ReturnType<typeof labelled>,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const activity = { id: randomUUID(), category: 'tools', ...label, scope: { kind: 'chat', conversationKey } } as const
+  emitActivity('begin', { ...activity, state: 'active' })
+  try {
+    return await work()
+  } finally {
+    emitActivity('end', { ...activity, state: 'done' })
+  }
+}
