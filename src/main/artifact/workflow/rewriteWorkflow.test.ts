@@ -1,5 +1,5 @@
 import sharp from 'sharp'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
 import type { ComfyUpload } from '../comfy/comfyClient.ts'
 import {
@@ -24,15 +24,18 @@ const input = (type: ArtifactRunInput['type'], nodeTitle: string, current: unkno
     ...more,
   }) as ArtifactRunInput
 
-async function rewrite(titles: Record<string, string>, inputs: ArtifactRunInput[], platform = 'linux') {
+async function rewrite(
+  titles: Record<string, string>,
+  inputs: ArtifactRunInput[],
+  platform = 'linux',
+  stored: () => Promise<string | undefined> = async () =>
+    `data:image/png;base64,${(await grey.clone().png().toBuffer()).toString('base64')}`,
+) {
   const workflow: ComfyUIApiWorkflow = Object.fromEntries(
     Object.entries(titles).map(([id, title]) => [id, { inputs: { x: 'preset' }, _meta: { title } }]),
   )
   const uploads: ComfyUpload[] = []
-  const readMediaAsDataUri = vi.fn(
-    async () => `data:image/png;base64,${(await grey.clone().png().toBuffer()).toString('base64')}`,
-  )
-  const deps = { uploadInputFile: async (file: ComfyUpload) => void uploads.push(file), readMediaAsDataUri }
+  const deps = { uploadInputFile: async (file: ComfyUpload) => void uploads.push(file), readMediaAsDataUri: stored }
   const result = await rewriteWorkflowForRun({ comfyUiApiWorkflow: workflow }, params, inputs, platform, {}, deps)
   return { values: Object.values(result).map((node) => node.inputs?.x), uploads, workflow }
 }
@@ -87,6 +90,13 @@ test('a film is uploaded as it is', async () => {
   const { values, uploads } = await rewrite({ 1: 'Film' }, [input('video', 'Film', 'data:video/mp4;base64,AAAA')])
   expect(values[0]).toMatch(/^[0-9a-f]{64}\.mp4$/)
   expect([uploads[0]!.data.type, uploads[0]!.data.size]).toEqual(['video/mp4', 3])
+})
+
+test('a needed picture whose file is gone is missing, too', async () => {
+  const gone = (more = {}) => [input('image', 'Face', 'zmbx-media://media/input/a.png', more)]
+  const read = async () => undefined
+  await expect(rewrite({ 1: 'Face' }, gone(), 'linux', read)).rejects.toThrow('Missing required image inputs: Face')
+  expect((await rewrite({ 1: 'Face' }, gone({ optional: true }), 'linux', read)).values).toEqual(['preset'])
 })
 
 test('tells which pictures are missing', () => {

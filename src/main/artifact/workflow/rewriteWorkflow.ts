@@ -3,6 +3,7 @@
  * names that come from their content, and what nobody needs leaves.
  */
 import { createHash } from 'node:crypto'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { isImageUrl } from '../../../common/lib/media/mediaUrl.ts'
 import { injectKsrvImageUrl, injectSdCppImageUrl } from '../../../common/lib/media/workflow/imageServers.ts'
 import {
@@ -101,13 +102,15 @@ async function uploadPicture(input: ArtifactRunInput, deps: WorkflowRewriteDeps)
   return upload(png, 'png', deps)
 }
 
-async function pictureOf(
-  { type, optional, current }: ArtifactRunInput,
-  deps: WorkflowRewriteDeps,
-): Promise<string | undefined> {
+async function pictureOf(input: ArtifactRunInput, deps: WorkflowRewriteDeps): Promise<string | undefined> {
+  const { type, optional, label, current } = input
   if (type === 'image' && optional && !isPicture(current)) return EMPTY_PICTURE
   if (typeof current !== 'string') return undefined
-  return current.startsWith('zmbx-media://') ? deps.readMediaAsDataUri(current) : current
+  if (!current.startsWith('zmbx-media://')) return current
+  const picture = await deps.readMediaAsDataUri(current)
+  // Somebody has removed the file.
+  if (!picture && wantsPicture(input)) throw failure('media/inputs-missing', { names: label })
+  return picture
 }
 
 function uploadVideo(dataUri: string, deps: WorkflowRewriteDeps): Promise<string> | undefined {
