@@ -124,14 +124,26 @@ test('one microphone is asked for, once, and a clip must be handled before the n
   await vi.advanceTimersByTimeAsync(0)
   await recorder.startRecording()
   expect(open).toEqual([false, true])
-  recorder.discardRecording()
-  expect([open, recorder.isRecording]).toEqual([[false, false], false])
+})
+
+test('without the button that would stop it, a clip ends with all that was said, and none begins', async () => {
+  const { recorder, heard } = setUp()
+  await recorder.startRecording()
+  await vi.advanceTimersByTimeAsync(1000)
+  recorder.leaveRecording()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([heard, open]).toEqual([['Hello'], [false]])
+  const start = recorder.startRecording()
+  recorder.leaveRecording()
+  await start
+  expect([recorder.isRecording, open]).toEqual([false, [false, false]])
 })
 
 test('a microphone that has been unplugged gives way to another at once', async () => {
   const { recorder } = setUp()
   await recorder.startRecording()
-  recorder.discardRecording()
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(0)
   plugged = ['headset']
   await recorder.startRecording()
   expect([recorder.isRecording, recorder.selectedDeviceId, recorder.error]).toEqual([true, 'headset', null])

@@ -159,11 +159,11 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     clip.recorder.stop()
   }
 
-  /** Whoever records has gone: nobody hears of the clip. */
-  function discardRecording(): void {
+  /** The button that would stop it has gone. What was said is kept; a microphone that is still opening is closed again. */
+  function leaveRecording(): void {
     const clip = current.value
-    if (!clip || isTranscribing.value) return
-    close(clip)
+    if (clip?.recorder) stopRecording()
+    else if (clip) close(clip)
   }
 
   async function handle(clip: Clip, recorded: Blob): Promise<void> {
@@ -234,7 +234,7 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     config,
     startRecording,
     stopRecording,
-    discardRecording,
+    leaveRecording,
     loadAudioDevices,
     /** One receiver each; a later one takes the place of the earlier. */
     registerTranscriptionCallback: (take: (text: string) => void) => void (takeText = take),

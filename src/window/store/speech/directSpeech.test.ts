@@ -136,9 +136,9 @@ test('a recording is written down into its own conversation, silence into none',
   onTestFinished(() => void vi.unstubAllGlobals())
   useSpeechToText().fallback = { enabled: true, baseUrl: 'http://127.0.0.1:2022/v1', model: '' }
   const audio = new Blob(['RIFF....WAVE'])
-  await transcribeDirect(audio, '🎤 Recording', key)
+  await transcribeDirect(audio, 'Recording', key)
   text = ' '
-  await transcribeDirect(audio, '🎤 Recording', key)
+  await transcribeDirect(audio, 'Recording', key)
   expect(talk(chat.messages)).toEqual(['user: 🎤 Recording', 'assistant: Remind me'])
   expect(document.body.textContent).toContain("Couldn't make out any speech in that audio. Please try again.")
 })

@@ -10,6 +10,7 @@ import type { SpeechClipPayload } from '../../../common/types/asks.ts'
 import type { SpeechToolOutput, ZmbxUiMessage } from '../../../common/types/message.ts'
 import { t } from '../../lib/texts.ts'
 import { useActivities } from '../activities.ts'
+import { RECORDING } from '../chat/conversationNames.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { inferenceFailureHint, useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import type { OpenChat } from '../chat/turns/openChat.ts'
@@ -136,7 +137,7 @@ function appendTranscriptTurn(conversationKey: string, transcript: string, label
     parts: [{ type: 'text', text }],
   })
   useOpenAiCompatibleChat().appendMessages(conversationKey, [
-    message('user', label),
+    message('user', RECORDING + label),
     message('assistant', transcript, 'Whisper'),
   ])
 }

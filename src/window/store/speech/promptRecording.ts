@@ -67,9 +67,7 @@ export function followRecorder(): void {
       },
     )
   })
-  recorder.registerRecordingCompleteHandler(async (wav) => {
-    if (isTranscriptionPreset()) await transcribeDirect(wav, `🎤 ${t('SPEECH_RECORDING')}`, conversationKey)
-  })
+  recorder.registerRecordingCompleteHandler((wav) => transcribeDirect(wav, t('SPEECH_RECORDING'), conversationKey))
   watch(
     () => recorder.error,
     (message) => {
@@ -82,7 +80,7 @@ export function followRecorder(): void {
       }
     },
   )
-  watch(placeOfButton, () => recorder.discardRecording())
+  watch(placeOfButton, () => recorder.leaveRecording())
 }
 
 const isAtMicrophone = () => document.activeElement?.id === 'microphone-button'

@@ -114,6 +114,7 @@ test.each<[ZmbxUiMessage[], string]>([
   [[], 'New Conversation'],
   [[said('Hello', { conversationTitle: 'Holiday' })], 'Holiday'],
   [[said('x'.repeat(70))], 'x'.repeat(50)],
+  [[said('🎤 Recording'), said('Remind me')], 'Remind me'],
   [[{ id: 'f', role: 'user', parts: [{ type: 'file', mediaType: 'image/png', url: 'a' }] }], 'New Conversation'],
 ])('a conversation is titled by its name or its first words', (messages, title) => {
   expect(conversationTitle(messages)).toBe(title)

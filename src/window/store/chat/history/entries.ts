@@ -12,6 +12,7 @@ import { isTranscriptMode } from '../../../lib/presets/modes.ts'
 import { currentPresetName } from '../../../lib/presets/names.ts'
 import { t } from '../../../lib/texts.ts'
 import type { AgentSessionTurn, HeldAnswer } from '../../../parts/laterStores.ts'
+import { RECORDING } from '../conversationNames.ts'
 import type { ThreadKind } from '../conversations.ts'
 
 type Messages = readonly ZmbxUiMessage[]
@@ -106,7 +107,11 @@ export function conversationMode(presetMode: ModeType | undefined): 'audio' | 'c
 }
 
 export function conversationTitle(messages: Messages): string {
-  return titleFromMessages(messages) ?? (textOf(messages[0]).slice(0, 50) || t('HISTORY_NEW_CONVERSATION'))
+  const [first, answer] = messages
+  const opening = textOf(first)
+  // A recording is known by what was said.
+  const words = opening.startsWith(RECORDING) ? textOf(answer) || opening.slice(RECORDING.length) : opening
+  return titleFromMessages(messages) ?? (words.slice(0, 50) || t('HISTORY_NEW_CONVERSATION'))
 }
 
 /** A conversation's key is the time of its creation. */
