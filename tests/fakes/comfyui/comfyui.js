@@ -257,7 +257,9 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
       sockets.set(sid, socket)
       socket.send(JSON.stringify({ type: 'status', data: { ...queue.status(), sid } }))
       const current = queue.current()
-      if (current?.client === sid) socket.send(JSON.stringify({ type: 'executing', data: { node: null } }))
+      if (current?.client === sid && current.node) {
+        socket.send(JSON.stringify({ type: 'executing', data: { node: current.node } }))
+      }
       socket.once('message', (text, isBinary) => {
         const first = isBinary ? undefined : readJson(text)
         socket.wantsMetadata = first?.type === 'feature_flags' && first.data?.supports_preview_metadata === true

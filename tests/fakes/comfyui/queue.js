@@ -82,6 +82,7 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
           })
         if (!cache.has(signature)) {
           progress(0, 1, 'running')
+          running.node = node
           say('executing', { node, display_node: node })
           const inputs = inputsOf(prompt, node, results)
           await pause(isLoader(class_type) ? behaviour.loadMs : behaviour.nodeMs)
