@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { BackendStatus } from '../../common/types/services.ts'
 import type { RequestContext } from '../../shell/types.ts'
 import { buildComfyuiRegistry } from './comfyui.ts'
 
@@ -7,11 +8,12 @@ const id = { username: 'owner', repoName: 'nodes' }
 
 test('the browser is let in with the secret of the present start', async () => {
   const openExternal = vi.fn()
-  let baseUrl = ''
-  const service = { getLoopbackAuthToken: () => 'a&b', customNodes: {} as never }
-  const rows = buildComfyuiRegistry({ comfyUi: () => ({ ...service, baseUrl }), openExternal })
+  const baseUrl = 'http://127.0.0.1:49000'
+  let currentStatus: BackendStatus = 'starting'
+  const service = { baseUrl, getLoopbackAuthToken: () => 'a&b', customNodes: {} as never }
+  const rows = buildComfyuiRegistry({ comfyUi: () => ({ ...service, currentStatus }), openExternal })
   expect(await rows['comfyui:openInBrowser'](context)).toMatchObject({ error: 'ComfyUI backend has no base URL yet' })
-  baseUrl = 'http://127.0.0.1:49000'
+  currentStatus = 'running'
   expect(await rows['comfyui:openInBrowser'](context)).toEqual({ success: true })
   expect(openExternal.mock.calls).toEqual([['http://127.0.0.1:49000/zmbx/launch?launch_token=a%26b']])
 })

@@ -8,7 +8,9 @@ import { mutation } from '../kernel/wire/answers.ts'
 import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
 
 export interface ComfyuiDeps {
-  comfyUi(): Pick<ComfyUiBackendService, 'baseUrl' | 'getLoopbackAuthToken' | 'customNodes'> | undefined
+  comfyUi():
+    | Pick<ComfyUiBackendService, 'baseUrl' | 'currentStatus' | 'getLoopbackAuthToken' | 'customNodes'>
+    | undefined
   openExternal(url: string): unknown
 }
 
@@ -29,7 +31,8 @@ export function buildComfyuiRegistry({
     async 'comfyui:openInBrowser'() {
       const service = comfyUi()
       if (!service) return ipcFail(NO_SERVICE)
-      if (!service.baseUrl) return ipcFail('ComfyUI backend has no base URL yet')
+      // Its port is known before anything listens there: the browser would only say that nobody answers.
+      if (!service.baseUrl || service.currentStatus !== 'running') return ipcFail('ComfyUI backend has no base URL yet')
       const url = new URL('/zmbx/launch', service.baseUrl)
       url.searchParams.set('launch_token', service.getLoopbackAuthToken())
       return mutation(() => openExternal(url.href))
