@@ -1,7 +1,8 @@
 /**
  * The form in which a voice is made. Saving speaks with the new voice first: what is recorded then is the voice, and a failure
- * stores nothing.
+ * stores nothing. That can take minutes, and goes on when the panel is closed meanwhile.
  */
+import { defineStore } from 'pinia'
 import { computed, reactive, ref, watch } from 'vue'
 import { extractMessage, isAppError, isCancellation } from '../../../common/lib/appErrors.ts'
 import type { Qwen3TtsLanguage } from '../../../common/lib/speech/qwen3Voices.ts'
@@ -13,14 +14,14 @@ import {
   type Qwen3TtsSavedVoice,
 } from '../../../common/lib/speech/savedVoices.ts'
 import { t } from '../../lib/texts.ts'
-import { useDialogStore } from '../../store/dialog.ts'
-import { useErrors } from '../../store/errors.ts'
-import { useQwen3TextToSpeech } from '../../store/speech/qwen3TextToSpeech.ts'
-import { toast } from '../../store/toast.ts'
+import { useDialogStore } from '../dialog.ts'
+import { useErrors } from '../errors.ts'
+import { toast } from '../toast.ts'
+import { useQwen3TextToSpeech } from './qwen3TextToSpeech.ts'
 
 const empty = () => ({ name: '', instruct: '', language: 'Auto' as Qwen3TtsLanguage, seed: stableVoiceSeed('', '') })
 
-export function useVoiceForm(play: (path: string) => Promise<void>) {
+export const useVoiceForm = defineStore('voiceForm', () => {
   const store = useQwen3TextToSpeech()
   const form = reactive(empty())
   /** The user has chosen it: it follows the words no more. */
@@ -52,16 +53,19 @@ export function useVoiceForm(play: (path: string) => Promise<void>) {
     isSeedTouched.value = true
   }
 
-  async function save(): Promise<void> {
+  /** Answers the file in which the new voice speaks. */
+  async function save(): Promise<string | undefined> {
     if (!canSave.value || phase.value !== 'idle') return
     const voice = { ...form, name: form.name.trim(), instruct: form.instruct.trim() }
     const existing = store.resolveVoice(voice.name)
     try {
       const question = existing && t('SPEECH_VOICE_REPLACE', { name: existing.name })
       if (question && !(await useDialogStore().requestConfirmation(question))) return
-      await record(voice)
-      clear()
+      const path = await record(voice)
+      // The user may be describing the next one already.
+      if (form.name.trim() === voice.name) clear()
       toast.success(t('SPEECH_VOICE_SAVED', { name: voice.name }))
+      return path
     } catch (failure) {
       if (isCancellation(failure)) return
       useErrors().report(failure, {
@@ -74,7 +78,7 @@ export function useVoiceForm(play: (path: string) => Promise<void>) {
     }
   }
 
-  async function record(voice: Omit<Qwen3TtsSavedVoice, 'previewFilePath' | 'previewText'>): Promise<void> {
+  async function record(voice: Omit<Qwen3TtsSavedVoice, 'previewFilePath' | 'previewText'>): Promise<string> {
     const previewText = voiceIntroduction(voice.name)
     phase.value = 'loading'
     // The second model speaks with the voice later, and shouldn't have to be fetched then.
@@ -91,10 +95,10 @@ export function useVoiceForm(play: (path: string) => Promise<void>) {
     const previewFilePath = await store.savePreview(voice.name, audioBase64)
     store.saveVoice({ ...voice, previewFilePath, previewText })
     store.applySavedVoice(voice.name)
-    await play(previewFilePath)
+    return previewFilePath
   }
 
-  return reactive({
+  return {
     form,
     editing,
     phase,
@@ -106,5 +110,5 @@ export function useVoiceForm(play: (path: string) => Promise<void>) {
     save,
     /** The voice is gone, and with it what the form would change. */
     forget: (name: string) => void (isSameName(editing.value, name) && clear()),
-  })
-}
+  }
+})
