@@ -3,11 +3,13 @@
  * better than none.
  */
 import type { PixelSize } from '../presets/referenceFit.ts'
+import { isEndlessSvg } from './endlessSvg.ts'
 import { fileToDataUri } from './images.ts'
 import { readableUrl } from './readableUrl.ts'
 
 const MAX_IMAGE_PIXELS = 1_000_000
 const LOSSY_QUALITY = 0.92
+const SVG = 'image/svg+xml'
 
 /** Where a PNG says how it holds its colours, and the ways that can be transparent: by a palette, or with a channel for it. */
 const PNG_COLOURS = 25
@@ -33,6 +35,7 @@ export async function downscaleImageTo1MP(file: File): Promise<File> {
  * fail every later question of its conversation.
  */
 export async function asModelPicture(file: File): Promise<File> {
+  if (file.type === SVG) await refuseEndless(file)
   const url = URL.createObjectURL(file)
   try {
     const image = await loadImage(url)
@@ -72,6 +75,7 @@ export async function resize(
   type: string,
   wish: (size: PixelSize) => PixelSize | undefined,
 ): Promise<Blob | null> {
+  if (type === SVG) await refuseEndless(await fetch(url))
   const image = await loadImage(url)
   const size = wish(image)
   if (!size || (size.width === image.width && size.height === image.height)) return null
@@ -87,6 +91,10 @@ export function encode(canvas: HTMLCanvasElement, format: 'image/png' | 'image/j
       format === 'image/png' ? undefined : LOSSY_QUALITY,
     ),
   )
+}
+
+async function refuseEndless(drawing: { text(): Promise<string> }): Promise<void> {
+  if (isEndlessSvg(await drawing.text())) throw new Error('The drawing has no end')
 }
 
 function underOneMegapixel({ width, height }: PixelSize): PixelSize | undefined {

@@ -6,6 +6,9 @@ import { sanitizeMarkdown } from './sanitize.ts'
 /** How many blocks stand together. */
 const SHEET = 16
 
+/** A model that has lost itself writes the same letter until it is stopped. */
+const ENDLESS_WORD = /\S{1000}/
+
 /** The element of each block, in order. */
 const elementsIn = new WeakMap<HTMLElement, Element[]>()
 
@@ -111,5 +114,6 @@ function elementOf({ open, parts, close }: MarkdownBlock): Element {
     element.append(nodes)
   }
   element.setAttribute('dir', 'auto')
+  if (ENDLESS_WORD.test(element.textContent)) element.classList.add('endless')
   return element
 }

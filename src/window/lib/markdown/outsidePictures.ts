@@ -18,6 +18,8 @@ export function frameOutsidePictures(nodes: DocumentFragment): void {
     const source = picture.getAttribute('src') ?? ''
     // As the browser reads it: "//host/a.png" leads out as well.
     const address = URL.parse(source, document.baseURI)
+    // A few lines of such a drawing can take the browser for ever, at every look at the conversation.
+    if (address && /^data:image\/svg/i.test(address.href)) picture.replaceWith(picture.alt)
     if (!address || !['http:', 'https:'].includes(address.protocol)) continue
     const isFile = address.origin === location.origin
     picture.replaceWith(isFile ? frame('span', picture.alt || source) : frameFor(address, picture.alt))

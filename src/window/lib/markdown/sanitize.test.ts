@@ -63,3 +63,9 @@ test.each([
     text,
   ])
 })
+
+test('a drawing within an answer, which may take the browser for ever, stays its name', () => {
+  expect(clean('<img src=" data:image/SVG+xml,x" alt="Map"><img src="data:image/png;base64,AA==" alt="Photo">')).toBe(
+    'Map<img src="data:image/png;base64,AA==" alt="Photo">',
+  )
+})
