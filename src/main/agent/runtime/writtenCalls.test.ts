@@ -71,3 +71,14 @@ test('a line without an end costs no more than its letters', async () => {
   })
   expect(await mendWrittenCalls(new Response(body), new Set()).text()).toHaveLength(32_000_000)
 })
+
+test('thousands of calls of one name cost no more than others', async () => {
+  const calls = Array.from({ length: 30_000 }, (_, index) =>
+    event({ tool_calls: [{ index, id: 'a', function: { name: 'ls', arguments: '{}' } }] }),
+  )
+  const taken = new Set<string>()
+  const startedAt = performance.now()
+  await mendWrittenCalls(new Response(calls.join('')), taken).text()
+  expect(taken.size).toBe(calls.length)
+  expect(performance.now() - startedAt).toBeLessThan(5000)
+})

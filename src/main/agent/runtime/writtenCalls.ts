@@ -9,6 +9,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 
 /** Shows the text as it is written, without a hurry. */
 const PAUSE_MS = 100
+const MOST_OF_ONE_NAME = 100
 
 type Json = Record<string, unknown>
 
@@ -82,9 +83,11 @@ function createNames(taken: Set<string>) {
 }
 
 function freeName(wanted: unknown, taken: Set<string>): string {
-  const id = typeof wanted === 'string' && wanted ? wanted : `call_${randomUUID()}`
+  const fresh = () => `call_${randomUUID()}`
+  const id = typeof wanted === 'string' && wanted ? wanted : fresh()
   let name = id
-  for (let count = 2; taken.has(name); count += 1) name = `${id}_${count}`
+  // A model that has lost itself makes thousands of calls of one name, and each would be compared with all before it.
+  for (let count = 2; taken.has(name); count += 1) name = count > MOST_OF_ONE_NAME ? fresh() : `${id}_${count}`
   return name
 }
 
