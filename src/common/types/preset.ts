@@ -6,6 +6,7 @@
 import { z } from 'zod'
 import { isRecord } from '../lib/isRecord.ts'
 import { llmBackendTypes } from '../lib/models/choices.ts'
+import { DEEPEST } from '../lib/nesting.ts'
 import { backendServiceNames } from './services.ts'
 
 /** The modes of the window; agent mode has no button of its own. */
@@ -40,8 +41,6 @@ export interface ComfyUiNode {
 /** A ComfyUI graph in API format, by node id. */
 export type ComfyUIApiWorkflow = Record<string, ComfyUiNode>
 
-/** Whoever copies or merges what is carried as written goes down as far as it does. */
-const DEEPEST = 100
 const NESTED_TOO_DEEP = 'Invalid input: nested too deep'
 
 /** Checks the graph where the application reads it and hands it on untouched, key order included. */
@@ -229,6 +228,7 @@ export type ChatPreset = z.infer<typeof ChatPresetSchema>
 export const PresetSchema = z.discriminatedUnion('type', [ComfyUiPresetSchema, ChatPresetSchema])
 export type Preset = z.infer<typeof PresetSchema>
 
+/** Whoever copies or merges what is carried as written goes down as far as it does. */
 function nestsWithinReason(value: unknown, depth = 0): boolean {
   if (typeof value !== 'object' || value === null) return true
   return depth < DEEPEST && Object.values(value).every((part) => nestsWithinReason(part, depth + 1))

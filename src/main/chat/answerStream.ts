@@ -6,6 +6,7 @@
 import { toUIMessageStream, type TextStreamPart, type ToolSet } from 'ai'
 import { patchUiToolOutputs, type PendingToolOutputs } from '../../common/lib/chat/tools/toolOutputs.ts'
 import { inEnglish, type TextCode } from '../../common/lib/codedTexts.ts'
+import { createNesting, DEEPEST } from '../../common/lib/nesting.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { AnswerMetadata } from './answerMetadata.ts'
 import { describeChatError, type ChatFailure } from './describeChatError.ts'
@@ -45,6 +46,7 @@ export async function streamAnswer(
   let hasWords = false
   let hasText = false
   let hasCalls = false
+  const isTooDeep = watchInputs()
   const chunks = toUIMessageStream<ToolSet, ZmbxUiMessage>({
     stream: parts,
     tools,
@@ -63,6 +65,8 @@ export async function streamAnswer(
       }
       if ('delta' in chunk) length += chunk.delta.length
       if (length > LONGEST_ANSWER) return fail('answer/endless')
+      // A conversation that holds such a call could never be sent or stored again.
+      if (chunk.type === 'tool-input-delta' && isTooDeep(chunk)) return fail('answer/unreadable')
       for (const shaped of shaper.shape(chunk)) send(shaped)
       hasCalls ||= chunk.type === 'tool-input-start'
       hasText ||= chunk.type === 'text-delta' && chunk.delta.trim() !== ''
@@ -91,6 +95,15 @@ export async function streamAnswer(
     for (const chunk of shaper.close()) send(chunk)
     const code = options.failure()
     return { kind: 'failed', ...(code ? { text: inEnglish({ code }), coded: { code } } : failure) }
+  }
+}
+
+function watchInputs() {
+  const nestings = new Map<string, ReturnType<typeof createNesting>>()
+  return ({ toolCallId, inputTextDelta }: ToolInputDelta) => {
+    const nesting = nestings.get(toolCallId) ?? createNesting()
+    nestings.set(toolCallId, nesting)
+    return nesting(inputTextDelta) > DEEPEST
   }
 }
 

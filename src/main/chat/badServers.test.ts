@@ -157,6 +157,17 @@ test.each<[string, Answer, text: string, error?: string]>([
   ],
   ['a failure as one text inside the answer', sendAll(hello, 'data: {"error":"no memory"}\n\n'), 'Hello', 'no memory'],
   [
+    'a call without a bottom',
+    sendAll(
+      hello,
+      call(0, 'searchWeb', '{"query":"[\\"["'),
+      ...Array(150).fill(call(0, undefined, ',[')),
+      chunk({}, 'stop'),
+    ),
+    'Hello',
+    UNREADABLE,
+  ],
+  [
     'a failure without end',
     (response) => sendWithoutEnd(response, 500),
     '',

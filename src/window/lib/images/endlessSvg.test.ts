@@ -5,7 +5,10 @@ import { isEndlessSvg } from './endlessSvg.ts'
 const svg = (content: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`
 const levels = (count: number) =>
-  Array.from({ length: count }, (_, level) => `<g id="a${level + 1}">${`<use xlink:href="#a${level}"/>`.repeat(10)}</g>`)
+  Array.from(
+    { length: count },
+    (_, level) => `<g id="a${level + 1}">${`<use xlink:href="#a${level}"/>`.repeat(10)}</g>`,
+  )
 
 test.each([
   ['one of ten times ten parts', svg(`<rect id="a0"/>${levels(2).join('')}`), false],
