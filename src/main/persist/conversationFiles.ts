@@ -126,10 +126,10 @@ export async function bootstrapConversations(earlierThan?: string): Promise<Conv
 
 /** At least one thread, however long. */
 async function startOfShare(folder: Place, index: ConversationIndexFile, end: number, most: typeof FIRST_SHARE) {
+  const entries = index.threads.slice(Math.max(0, end - most.threads), end)
+  const sizes = await Promise.all(entries.map(({ id }) => threads.sizeOf(folder, id)))
   let start = end
-  for (let bytes = 0; start > 0 && end - start < most.threads && bytes < most.bytes;) {
-    bytes += await threads.sizeOf(folder, index.threads[--start]!.id)
-  }
+  for (let bytes = 0; sizes.length > 0 && bytes < most.bytes; start--) bytes += sizes.pop()!
   return start
 }
 
