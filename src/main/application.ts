@@ -2,9 +2,9 @@
  * Starts the application and ends it, in an order that matters: what it consists of stands in subsystems.ts. The window's
  * document loads last, because its stores call the main process the moment they are created.
  */
+import './kernel/start/plainChecks.ts'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { z } from 'zod'
 import { isRecord } from '../common/lib/isRecord.ts'
 import { isOffered } from '../common/lib/languages.ts'
 import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
@@ -47,8 +47,6 @@ export async function startApplication(
   zmbxMedia: ZmbxMedia,
 ) {
   log.writeTo(writableConfigRoot(), appDataFolder())
-  // Most of what is checked is checked once: code made for it would take longer than it saves.
-  z.config({ jitless: true })
 
   announce('loading settings')
   const subsystems = buildSubsystems(zmbxMedia)
