@@ -50,16 +50,19 @@ export function createInbound(options: InboundOptions) {
   const { isActive, deafUntil, router, chat, commands, images, unanswered, transcribe } = options
   const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
   const [polling, draining] = [new Set<ChannelKind>(), new Set<ChannelKind>()]
+  /** Whose next poll came while one was open. */
+  const due = new Set<ChannelKind>()
 
   /** Never rejects. One at a time, so that messages keep their order. */
   async function poll(adapter: ChannelAdapter): Promise<void> {
     const { kind } = adapter
-    if (polling.has(kind)) return
+    if (polling.has(kind)) return void due.add(kind)
     polling.add(kind)
+    let messages: HomeAgentInboundMessage[] = []
     try {
       // Else a message could begin a new thread, since its own isn't there yet.
       await useConversations().whenEarlierLoaded()
-      const messages = await hostApi.homeAgent.channel.poll(kind)
+      messages = await hostApi.homeAgent.channel.poll(kind)
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return
       router.channelReady(adapter)
@@ -73,6 +76,8 @@ export function createInbound(options: InboundOptions) {
       polling.delete(kind)
     }
     void drain(adapter)
+    // Who has just written may write more.
+    if (due.delete(kind) || messages.length > 0) void poll(adapter)
   }
 
   /** The service has forgotten the message: whatever fails here concerns only this one. */
