@@ -56,6 +56,12 @@ class Relay:
             connection.close()
 
 
+def has_left(caller: socket.socket) -> bool:
+    """Whoever waits for an answer sends nothing: what can be read is the end."""
+    readable, _, _ = select([caller], [], [], 0)
+    return bool(readable) and not caller.recv(1, socket.MSG_PEEK)
+
+
 def _end_with_caller(caller: socket.socket, upstream: HTTPConnection, is_over: Event) -> None:
     """A stopped answer must not keep the model busy, also while it still reads the prompt."""
     while not is_over.is_set():

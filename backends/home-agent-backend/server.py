@@ -10,13 +10,12 @@ from socketserver import ThreadingTCPServer
 from urllib.parse import urlsplit
 
 from channel import Channel, Refused
-from relay import Relay
+from relay import Relay, has_left
 
 ACTIONS = {
     'reply', 'update', 'photo', 'video', 'voice', 'document', 'typing', 'keyboard', 'editMessage', 'history', 'post',
 }  # fmt: skip
-# In seconds. The application asks again after two, and only once the last call has been answered.
-LONGEST_WAIT = 10
+LONGEST_WAIT = 60
 
 
 class Server(ThreadingTCPServer):
@@ -73,6 +72,8 @@ class Handler(BaseHTTPRequestHandler):
             return self._send(404, {'error': f'Nothing answers at {path}'})
         if call == ['poll']:
             with channel.inbox.hand_over(self._patience()) as messages:
+                if messages and has_left(self.connection):
+                    raise ConnectionAbortedError
                 return self._send(200, messages)
         self._send(*self._call(channel, call, payload))
 

@@ -7,7 +7,7 @@ import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startModelEndpoint } from '../fakes/modelEndpoint.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
-import { startService, type Service } from './startService.ts'
+import { loopbackToken, startService, type Service } from './startService.ts'
 
 type Message = Record<string, unknown>
 
@@ -103,6 +103,17 @@ test('whoever waits for a message gets it the moment it comes, and keeps nobody 
   const asked = wait()
   telegram.say('now')
   expect(texts((await (await asked).json()) as Message[])).toEqual(['now'])
+  // A message isn't for a page that has gone while it waited.
+  const page = new AbortController()
+  const gone = fetch(`${service.baseUrl}/channel/telegram/poll`, {
+    headers: { 'X-ZMBX-Auth': loopbackToken, Prefer: 'wait=10' },
+    signal: page.signal,
+  })
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  page.abort()
+  await gone.catch(() => {})
+  telegram.say('again')
+  expect(texts((await (await wait()).json()) as Message[])).toEqual(['again'])
   const left = wait()
   service.closeInput()
   await Promise.all([service.exited, left.catch(() => {})])

@@ -24,7 +24,16 @@ export function buildHomeAgentRegistry(channels: HomeAgentChannels): InvokeHandl
     'channel:inject': (_context, kind, fields) => channels.channelSetConfig(known(kind), fields),
     'channel:detectIdentity': (_context, kind, fields) => channels.channelDetectIdentity(known(kind), fields),
     'channel:detectIdentityFromSaved': (_context, kind) => channels.channelDetectIdentityFromSaved(known(kind)),
-    'channel:poll': (_context, kind) => channels.channelPoll(known(kind)),
+    async 'channel:poll'({ sender }, kind) {
+      // A page that is gone must not take messages along.
+      const page = new AbortController()
+      const stopListening = sender.on('pageDestroyed', () => page.abort())
+      try {
+        return await channels.channelPoll(known(kind), page.signal)
+      } finally {
+        stopListening()
+      }
+    },
     'channel:flushPending': (_context, kind) => channels.channelFlushPending(known(kind)),
     'channel:send': (_context, kind, action, payload) => {
       demand(isSendAction(action), `unknown action: ${String(action)}`)

@@ -62,11 +62,12 @@ export function createInbound(options: InboundOptions) {
     try {
       // Else a message could begin a new thread, since its own isn't there yet.
       await useConversations().whenEarlierLoaded()
+      router.channelReady(adapter)
+      void unanswered.tellLost(adapter)
+      // Takes until somebody writes, or half a minute.
       messages = await hostApi.homeAgent.channel.poll(kind)
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return
-      router.channelReady(adapter)
-      void unanswered.tellLost(adapter)
       for (const message of messages) {
         if (message.sent_at === undefined || message.sent_at > deafUntil(kind)) await sort(adapter, message)
       }

@@ -24,8 +24,8 @@ interface ServiceAnswer {
   message_id?: number
 }
 
-/** In seconds; less than the window's pause between two polls, of which only one may be open. */
-const NEWS_WITHIN = 1.8
+/** In seconds. A message is handed over the moment it comes, and nobody is woken for nothing meanwhile. */
+const NEWS_WITHIN = 25
 
 export type ChannelService = ReturnType<typeof createChannelService>
 
@@ -36,8 +36,8 @@ export function createChannelService(getService: () => ApiService | undefined) {
   }
 
   /** The token is new after each start of the service. */
-  function ask(service: ApiService, path: string, body?: unknown, wishes?: Record<string, string>): Promise<Response> {
-    const headers = { 'X-ZMBX-Auth': service.getLoopbackAuthToken?.() ?? '', ...wishes }
+  function ask(service: ApiService, path: string, body?: unknown): Promise<Response> {
+    const headers = { 'X-ZMBX-Auth': service.getLoopbackAuthToken?.() ?? '' }
     if (body === undefined) return fetch(`${service.baseUrl}/channel/${path}`, { headers })
     return fetch(`${service.baseUrl}/channel/${path}`, {
       method: 'POST',
@@ -76,13 +76,12 @@ export function createChannelService(getService: () => ApiService | undefined) {
       }
     },
 
-    async channelPoll(kind: ChannelKind): Promise<HomeAgentInboundMessage[]> {
+    async channelPoll(kind: ChannelKind, signal?: AbortSignal): Promise<HomeAgentInboundMessage[]> {
       const service = running()
       if (!service) return []
-      // A message then doesn't wait for the next poll.
-      const wishes = { Prefer: `wait=${NEWS_WITHIN}` }
+      const headers = { 'X-ZMBX-Auth': service.getLoopbackAuthToken?.() ?? '', Prefer: `wait=${NEWS_WITHIN}` }
       try {
-        const messages = await (await ask(service, `${kind}/poll`, undefined, wishes)).json()
+        const messages = await (await fetch(`${service.baseUrl}/channel/${kind}/poll`, { headers, signal })).json()
         return Array.isArray(messages) ? messages : []
       } catch {
         return []
