@@ -189,6 +189,8 @@ describe('the browser', () => {
     await expect(act('eval', { script: 'new Promise(() => {})' })).rejects.toThrow("didn't end within 2 seconds")
     expect(await act('eval', { script: 'document.title' })).toBe('Still here')
     await expect(act('eval', { script: 'while (true) {}' })).rejects.toThrow('one of its scripts never ends')
+    // Nobody takes the empty page that is left for the agent's own.
+    await expect(act('screenshot')).rejects.toThrow('No page is open')
     await expect(open('<script>while (true) {}</script>')).rejects.toThrow('one of its scripts never ends')
     expect(await open('<script>alert("stop"); document.title = "Went on"</script>')).toContain('Went on')
     const stopped = act('eval', { script: 'while (true) {}' }, AbortSignal.timeout(300))

@@ -128,6 +128,8 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
     workspaceDir: string,
     { action, url, script }: BrowserToolInput,
   ): Promise<BrowserActionResult> {
+    // An empty page would look like the agent's own, drawn white; a page that hung leaves one, too.
+    if (['probe', 'screenshot'].includes(action) && !page.url) throw new Error('No page is open. Open one first.')
     switch (action) {
       case 'open':
         if (!url) throw new Error("browser 'open' requires a url")
