@@ -228,6 +228,8 @@ export interface AgentMediaDetails {
   /** One line for each step of the media specialist. */
   steps?: string[]
   audio?: AgentSpeechClip
+  /** What the model reads as an answer says that it didn't work. */
+  failed?: boolean
 }
 
 export interface AgentMediaFileRef {

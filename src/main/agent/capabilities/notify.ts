@@ -2,7 +2,7 @@
 import { NOTIFY_CAPABILITY_ID } from '../../../common/lib/agentCapabilities.ts'
 import { ALLOWED_ATTACHMENTS } from '../notifier/attachments.ts'
 import type { Notifier } from '../notifier/notifier.ts'
-import { textResult } from '../tools/agentTool.ts'
+import { failedResult, textResult } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
 import { NOTIFY_USER_TOOL } from './notifyTool.ts'
 
@@ -49,7 +49,7 @@ export function createNotifyCapability({ sendNotification }: Pick<Notifier, 'sen
             sessionId,
             ...(attachments.length > 0 && { attachments: { workspaceDir, paths: attachments } }),
           })
-          if (!sent.delivered) return textResult(`not delivered: ${sent.reason}`)
+          if (!sent.delivered) return failedResult(`not delivered: ${sent.reason}`)
           const { fileNotSentReason } = sent
           return textResult(fileNotSentReason ? `delivered (3D file not sent: ${fileNotSentReason})` : 'delivered')
         },

@@ -11,7 +11,7 @@ import type { ChatAskBody, ChatAskResults, SpeechVoiceSelection } from '../../..
 import type { AgentMediaDetails } from '../../../common/types/media.ts'
 import { GENERATED_DIR, type GeneratedMedia } from '../files/generatedMedia.ts'
 import { generatedFolder, resolveWorkspaceFile } from '../files/workspaceFiles.ts'
-import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
+import { failedResult, jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { CapabilityHost } from './capability.ts'
 import { NOTIFY_USER_TOOL } from './notifyTool.ts'
 
@@ -57,7 +57,7 @@ export function createSpeechTool(host: CapabilityHost, spec: AgentToolSpec, deps
     parameters,
     /** A failure is an answer that the model reads. */
     execute: (_id, input, signal) =>
-      work(host, input, deps, signal).catch((error) => jsonResult({ ok: false, message: extractMessage(error) })),
+      work(host, input, deps, signal).catch((error) => failedResult({ ok: false, message: extractMessage(error) })),
   }
 }
 

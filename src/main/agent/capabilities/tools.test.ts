@@ -96,7 +96,7 @@ describe('media', () => {
       chatModel: { backend: 'llamaCPP' as const, modelId: 'm' },
     }
     const { details } = await use('media', 'media', { request: 'more', sourceImagePath: 'a.PNG' }, specialist)
-    expect(details).toEqual({ items: [], steps: ['comfyUI (W1): failed — oom'] })
+    expect(details).toEqual({ items: [], steps: ['comfyUI (W1): failed — oom'], failed: true })
     expect(deps.runMediaAgentInMain.mock.calls[0][0]).toMatchObject({
       request: 'more',
       sourceImage: `data:image/png;base64,${btoa('picture')}`,

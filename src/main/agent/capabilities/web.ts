@@ -2,7 +2,7 @@
 import { WEB_CAPABILITY_ID } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { WebPageSnapshot, WebSearchResults } from '../../../common/types/webBrowser.ts'
-import { textResult, type AgentTool } from '../tools/agentTool.ts'
+import { failedResult, textResult, type AgentTool } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
 
 export interface WebCapabilityDeps {
@@ -71,7 +71,7 @@ function tool(name: string, description: string, { run, ...schema }: WebTool): A
     execute: (_id, input, signal) =>
       run(input, signal).then(
         (text) => textResult(text),
-        (error) => textResult(`Error: ${extractMessage(error)}`),
+        (error) => failedResult(`Error: ${extractMessage(error)}`),
       ),
   }
 }

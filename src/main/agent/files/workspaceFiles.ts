@@ -90,8 +90,8 @@ export async function saveGeneratedMedia<Result extends object>(
 export function mediaToolResult(result: object & { savedFiles?: string[] }, steps?: string[]): AgentToolResult {
   const failed = 'success' in result && result.success === false
   const items = failed ? [] : mediaIn(result).map((entry) => toItem(entry, result.savedFiles ?? []))
-  const details: AgentMediaDetails = { items, ...(steps && { steps }) }
-  return jsonResult(result, items.length > 0 || steps ? details : undefined)
+  const details: AgentMediaDetails = { items, ...(steps && { steps }), ...(failed && { failed }) }
+  return jsonResult(result, items.length > 0 || steps || failed ? details : undefined)
 }
 
 function toItem(entry: Record<string, unknown>, saved: string[]): AgentMediaItem {

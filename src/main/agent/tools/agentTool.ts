@@ -31,6 +31,11 @@ export function jsonResult(value: unknown, details?: unknown): AgentToolResult {
   return textResult(typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'), details)
 }
 
+/** A failure that the model reads as an answer. Its card shows it as one. */
+export function failedResult(value: unknown): AgentToolResult {
+  return jsonResult(value, { failed: true })
+}
+
 /** The runtime waits for a running tool when its turn is stopped. No tool may keep it waiting, whatever it is doing. */
 export function stoppable(tool: ToolDefinition): ToolDefinition {
   return {

@@ -104,6 +104,13 @@ test('the two cards name the states of a call in their own words', () => {
     'Failed',
     'Completed',
   ])
+  const told = [{ ok: false, message: 'No' }, { content: [], details: { failed: true } }, { ok: true }, 'Hello']
+  expect(told.map((answer) => toolState('output-available', answer).text)).toEqual([
+    'Failed',
+    'Failed',
+    'Completed',
+    'Completed',
+  ])
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { groupedCount } from '../../lib/counts.ts'
 import { localFigure, t, type MessageKey } from '../../lib/texts.ts'
-import { wasStopped } from '../../lib/tools/stoppedCalls.ts'
+import { hasFailed, wasStopped } from '../../lib/tools/callEnds.ts'
 
 /** What the cards read of a tool part, whoever made it. */
 export interface ToolCall {
@@ -61,7 +61,8 @@ export function shownState({ errorText }: ToolCall, state: string): string {
   return wasStopped({ state, errorText }) ? 'stopped' : state
 }
 
-export function toolState(state: string): ToolState {
+export function toolState(state: string, output?: unknown): ToolState {
+  if (hasFailed({ state, output })) return settledState('output-error')
   switch (state) {
     case 'input-streaming':
       return { text: t('CHAT_TOOL_STATE_PREPARING'), tone: 'wait' }
@@ -72,7 +73,6 @@ export function toolState(state: string): ToolState {
   }
 }
 
-/** A server answers that a call has failed; then it isn't a failed call, but no success either. */
 export function mcpToolState(state: string, output?: unknown): ToolState {
   if (state === 'output-available' && isMcpFailure(output)) return settledState('output-error')
   switch (state) {

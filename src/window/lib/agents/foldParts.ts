@@ -8,7 +8,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import { textOf } from '../../../common/lib/textOf.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { localFigure, t } from '../texts.ts'
-import { wasStopped } from '../tools/stoppedCalls.ts'
+import { hasFailed, type EndedCall } from '../tools/callEnds.ts'
 
 export type TranscriptSegment<Part = ZmbxUiMessagePart> =
   | { kind: 'part'; key: string; part: Part }
@@ -22,8 +22,6 @@ export interface GroupOptions<Part> {
   /** False for parts that are shown richly. */
   foldable: (part: Part) => boolean
 }
-
-type FoldedCall = Parameters<typeof wasStopped>[0]
 
 /** A single part is one line already. */
 const MIN_CHAIN_LENGTH = 2
@@ -64,7 +62,7 @@ export function groupTranscriptParts<Part = ZmbxUiMessagePart>(
 function summarize(parts: readonly unknown[]): string {
   const elapsed = reasoningElapsedMsFromParts(parts)
   const tools = parts.filter((part) => toolPartNameOf(part) !== undefined)
-  const failed = (tools as FoldedCall[]).filter((call) => call.state === 'output-error' && !wasStopped(call)).length
+  const failed = (tools as EndedCall[]).filter(hasFailed).length
   const summary = describeWork(elapsed, tools.length, parts.length)
   return failed > 0 ? t('AGENT_FOLD_FAILED', { summary, count: failed }) : summary
 }

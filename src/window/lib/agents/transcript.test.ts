@@ -48,6 +48,10 @@ test.each([
     ],
     shown: ['Used 3 tools (1 failed)'],
   },
+  {
+    parts: [call('web_fetch', { output: { content: [], details: { failed: true } } }), call('bash')],
+    shown: ['Used 2 tools (1 failed)'],
+  },
   { parts: [thought(134_000), call('bash')], shown: ['Reasoned for 2m 14s, used 1 tool'] },
   {
     parts: [{ type: 'reasoning' }, { type: 'reasoning' }],

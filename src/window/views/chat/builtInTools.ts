@@ -5,7 +5,7 @@ import { toolInputRecord } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
 import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
-import { wasStopped } from '../../lib/tools/stoppedCalls.ts'
+import { wasStopped } from '../../lib/tools/callEnds.ts'
 
 export interface ToolDrawing {
   /** A line of words; `name` is set in bold behind it. */
