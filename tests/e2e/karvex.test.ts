@@ -92,10 +92,12 @@ test('the model server is installed in set-up', async () => {
   await field().waitFor()
 })
 
-test('a chat with it', async () => {
+test('a chat with it, which points out that the copy of its model is too old to draft', async () => {
   await field().fill('Hello')
   await field().press('Enter')
   await page.getByText('You said: Hello').waitFor()
+  await page.getByText(`${CHAT} can answer faster with multi-token prediction`).waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
   expect(servers()).toEqual([expect.stringContaining('--task text_generation --tool_parser qwen3coder')])
 })
 

@@ -98,20 +98,24 @@ test('each conversation shows its own preparation, which ends with its own turn'
   ])
 })
 
-test('the window can load a model itself, and points out a copy that is too old to draft', async () => {
+test('a turn points out a copy of its model that is too old to draft, once, and the window can load one itself', async () => {
   const info = service('karvex-backend', { ksrvMtpStaleModel: 'maker/int4' })
-  const { host, chat, backends } = await open({
+  const { host, chat, backends, conversations } = await open({
     presets: [chatPreset('Assistant', { backends: ['karvex'], enableRAG: true })],
     services: [info],
     answers: { ensureBackendReadiness: () => ({ success: true, service: info }) },
     others: { developerSettings: { keepModelsLoaded: true } },
   })
   const notices: (string | null)[] = []
-  for (let round = 0; round < 2; round++) {
-    await chat.prepareBackendIfNeeded({ remember: false })
+  const readNotice = () => {
     notices.push(useDialogStore().warning?.message ?? null)
     useDialogStore().closeWarningDialog()
   }
+  chat.startBackendPreparation()
+  chat.completeBackendPreparation(conversations.activeKey)
+  readNotice()
+  await chat.prepareBackendIfNeeded({ remember: false })
+  readNotice()
   expect(host.callsOf('ensureBackendReadiness')[0]).toEqual([
     'karvex-backend',
     'maker/int4',

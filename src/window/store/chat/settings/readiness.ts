@@ -168,6 +168,7 @@ export function setUpReadiness(
     preparations.delete(conversationKey)
     activities.end(preparation.activityId)
     updateLastUsedConfig(preparation.turn)
+    if (preparation.turn.settings.backend === 'karvex') offerMtpNotice()
   }
 
   function updateLastUsedConfig({ settings, activeModel }: Load = liveLoad()): void {
@@ -197,7 +198,6 @@ export function setUpReadiness(
         options,
       ),
     )
-    if (settings.backend === 'karvex') offerMtpNotice()
     await startHomeAgent()
   }
 
