@@ -31,6 +31,8 @@ type ToolInputDelta = Extract<ZmbxUiMessageChunk, { type: 'tool-input-delta' }>
 
 /** In letters, far beyond what any model writes at once; longer ones keep the window from answering. */
 const LONGEST_ANSWER = 2_000_000
+/** An answer takes 20 steps at most. Each call is a card, and a thousand of them would keep the window busy for half a minute. */
+const MOST_CALLS = 300
 
 /** A reader parses a tool's whole input again for every piece, so the pieces grow with it by this share. */
 const INPUT_GROWTH = 1 / 8
@@ -45,7 +47,7 @@ export async function streamAnswer(
   let length = 0
   let hasWords = false
   let hasText = false
-  let hasCalls = false
+  let calls = 0
   const isTooDeep = watchInputs()
   const chunks = toUIMessageStream<ToolSet, ZmbxUiMessage>({
     stream: parts,
@@ -58,17 +60,17 @@ export async function streamAnswer(
     for await (const chunk of patchUiToolOutputs(chunks, pending)) {
       if (chunk.type === 'abort') break
       if (chunk.type === 'error') return end(described ?? { text: chunk.errorText })
-      if (chunk.type === 'finish' && !hasText && !hasCalls) {
+      if (chunk.type === 'finish' && !hasText && calls === 0) {
         // Some providers withhold what their filter doesn't like, and say nothing about it.
         if (!hasWords) return fail('answer/none')
         if (chunk.finishReason === 'length') return fail('answer/only-thoughts')
       }
       if ('delta' in chunk) length += chunk.delta.length
-      if (length > LONGEST_ANSWER) return fail('answer/endless')
+      if (chunk.type === 'tool-input-start') calls += 1
+      if (length > LONGEST_ANSWER || calls > MOST_CALLS) return fail('answer/endless')
       // A conversation that holds such a call could never be sent or stored again.
       if (chunk.type === 'tool-input-delta' && isTooDeep(chunk)) return fail('answer/unreadable')
       for (const shaped of shaper.shape(chunk)) send(shaped)
-      hasCalls ||= chunk.type === 'tool-input-start'
       hasText ||= chunk.type === 'text-delta' && chunk.delta.trim() !== ''
       if (!hasWords && (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta')) {
         hasWords = true

@@ -168,6 +168,12 @@ test.each<[string, Answer, text: string, error?: string]>([
     UNREADABLE,
   ],
   [
+    'calls without end',
+    sendAll(hello, ...Array.from({ length: 400 }, (_, index) => call(index, `call${index}`, '{}')), chunk({}, 'stop')),
+    'Hello',
+    ENDLESS,
+  ],
+  [
     'a failure without end',
     (response) => sendWithoutEnd(response, 500),
     '',
