@@ -117,7 +117,7 @@ test('what a model writes is shown and never run', async () => {
     attacked: false,
     handlers: 0,
     links: ['https:'],
-    pictures: ['data:', 'https:'],
+    pictures: ['data:'],
     elements: [],
     apps: 1,
   })
