@@ -108,7 +108,7 @@ test('a page in place of the archive leaves the installed server as it was, with
   expect(service.ownedPids()).toEqual(serving)
 })
 
-test('keeps a server that fits, and replaces one for another context size', async () => {
+test('keeps a server that fits, and replaces one for another context size or device', async () => {
   const service = await installed()
   await service.ensureBackendReadiness(CHAT, undefined, 4096)
   const [first] = service.ownedPids()
@@ -122,6 +122,11 @@ test('keeps a server that fits, and replaces one for another context size', asyn
   expect(service.ownedPids()).toEqual([])
   await service.ensureBackendReadiness(CHAT)
   expect(service.llmServerArgs()?.slice(-2)).toEqual(['--kv_cache_precision', 'u4'])
+
+  // As another preset does.
+  await service.selectDevice('CPU')
+  await service.ensureBackendReadiness(CHAT)
+  expect(service.llmServerArgs()?.join(' ')).toContain('--target_device CPU')
 })
 
 test('a setting that changes while the model loads counts from the next question on', async () => {

@@ -46,6 +46,7 @@ export const SERVER_KINDS: Record<ServerKind, KindOfServer> = {
     folder: { setting: 'karvexLLM', standard: ['LLM', 'karvex'] },
     patience: 120,
     isSame: (served, wished) =>
+      onSameDevice(served, wished) &&
       (!wished.contextSize || served.contextSize === wished.contextSize) &&
       served.draftModelPath === wished.draftModelPath &&
       served.kvCachePrecision === wished.kvCachePrecision,
