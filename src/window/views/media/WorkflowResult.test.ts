@@ -1,0 +1,31 @@
+import { mount } from '@vue/test-utils'
+import { expect, onTestFinished, test } from 'vitest'
+import { nextTick } from 'vue'
+import { useImageGenerationPresets } from '../../store/media/imageGeneration.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import WorkflowResult from './WorkflowResult.vue'
+
+test('the newest result is shown, and whoever tidies up behind it keeps what he looks at', async () => {
+  freshWindow({ 'mediaItems:save': () => ({ success: true }), 'mediaItems:delete': () => ({ success: true }) })
+  const panel = useImageGenerationPresets()
+  const view = mount(WorkflowResult, { props: { mode: 'imageGen' }, shallow: true })
+  onTestFinished(() => view.unmount())
+  const seen: unknown[] = []
+  const look = async () => {
+    await nextTick()
+    seen.push(panel.selectedGeneratedImageId)
+  }
+  for (const id of ['a', 'b', 'c']) {
+    panel.updateImage({
+      ...{ id, type: 'image', state: 'done', mode: 'imageGen', settings: {} },
+      imageUrl: `zmbx-media://media/${id}.png`,
+    })
+  }
+  await look()
+  panel.selectedGeneratedImageId = 'a'
+  panel.deleteImage('b')
+  await look()
+  panel.deleteImage('a')
+  await look()
+  expect(seen).toEqual(['c', 'a', 'c'])
+})
