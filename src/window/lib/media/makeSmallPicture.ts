@@ -14,6 +14,8 @@ interface Wish {
   settle(made: string | undefined): void
 }
 
+const FILM_MS = 20_000
+
 /** The newest last: it is what the user looks at now. */
 const wishes: Wish[] = []
 let isMaking = false
@@ -70,6 +72,8 @@ async function firstFrame(url: string): Promise<Blob> {
     await new Promise((resolve, reject) => {
       video.addEventListener('loadeddata', resolve)
       video.addEventListener('error', () => reject(new Error(video.error?.message ?? 'The film can’t be read')))
+      // One that is cut off may say nothing at all, and the others wait for it.
+      setTimeout(() => reject(new Error('The film gives no picture')), FILM_MS)
     })
     const { videoWidth, videoHeight } = video
     const scale = Math.min(1, Math.max(SMALL_SIZE.width / videoWidth, SMALL_SIZE.height / videoHeight))
