@@ -29,10 +29,21 @@ const inpaint = (name: string) =>
     settings: [picture('image', 'Load Image'), picture('inpaintMask', 'Mask')] as ComfyUiPreset['settings'],
   })
 
+const outpaint = comfyPreset('Numbers', {
+  category: 'edit-images',
+  settings: [
+    picture('image', 'Load Image'),
+    ...['left', 'top', 'right', 'bottom'].map((side) => ({
+      ...picture('number', 'OutpaintDirection'),
+      nodeInput: side,
+    })),
+  ] as ComfyUiPreset['settings'],
+})
+
 async function open() {
   const stored: string[] = []
   freshWindow({
-    reloadPresets: () => asFiles(inpaint('Inpaint'), inpaint('Other')),
+    reloadPresets: () => asFiles(inpaint('Inpaint'), inpaint('Other'), outpaint),
     'mediaItems:bootstrap': () => ({ status: 'empty' }),
     'preferences:read': () => ({ success: true, sections: {} }),
     getComfyUIModels: () => [],
@@ -102,4 +113,22 @@ test('a mask goes with its picture, also one that is still being stored', async 
   await load('zmbx-media://media/b.png')
   await finishPacking()
   expect([mask(), useDialogStore().maskEditorOriginalImageUrl]).toEqual([undefined, ''])
+})
+
+test('a workflow that takes only numbers gets new ones with a new size', async () => {
+  const { panel, choose, load } = await open()
+  await choose('Numbers')
+  await load('zmbx-media://media/a.png')
+  const [source, whole] = [
+    { width: 100, height: 100 },
+    { x: 0, y: 0, width: 100, height: 100 },
+  ]
+  panel.storePlacement({ ...whole, x: 400, crop: whole }, source)
+  const seen = [panel.outpaintPaddings]
+  panel.width = 300
+  await flushPromises()
+  expect([...seen, panel.outpaintPaddings]).toEqual([
+    { left: 400, top: 0, right: 12, bottom: 412 },
+    { left: 200, top: 0, right: 0, bottom: 412 },
+  ])
 })

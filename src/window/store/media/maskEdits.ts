@@ -26,7 +26,7 @@ import type { setUpPanelSettings } from './panelSettings.ts'
 
 /** Between two strokes; only the mask after the last one is stored. */
 const PAUSE_MS = 700
-/** Kept beside the composite's own value, so that the picture can be moved on from where it lay. */
+/** Kept beside what the workflow gets, so that the picture can be moved on from where it lay. */
 const PLACEMENT = '#placement'
 const DIRECTION = 'OutpaintDirection'
 const EDITED = ['inpaintMask', 'outpaintCanvas'] as const
@@ -98,10 +98,11 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     storeSoon('inpaintMask', url, async () => workOnPicture('exportMask', { picture: await readPicture(url), mask }))
   }
 
+  /** Some workflows take no canvas, only the numbers. */
+  const placementKey = () => (inputOfType('outpaintCanvas')?.reference ?? DIRECTION) + PLACEMENT
   /** Where the source picture lies, if it has been placed before. */
   const storedPlacement = computed((): StoredPlacement | undefined => {
-    const reference = inputOfType('outpaintCanvas')?.reference
-    const stored = parse(settings.savedInputs.value?.[reference + PLACEMENT])
+    const stored = parse(settings.savedInputs.value?.[placementKey()])
     return stored?.url === sourceUrl.value ? stored : undefined
   })
 
@@ -111,9 +112,7 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     for (const side of SIDES) write(DIRECTION, side, paddings[side])
     write('ScaleImage', 'scale_by', scaleOf(placement, source))
     for (const [name, value] of Object.entries(roundedCrop(placement))) write('CropImage', name, value)
-    const composite = inputOfType('outpaintCanvas')
-    if (!composite) return
-    settings.saveInput(composite.reference + PLACEMENT, JSON.stringify({ url, source, placement }))
+    settings.saveInput(placementKey(), JSON.stringify({ url, source, placement }))
     storeSoon('outpaintCanvas', url, async () =>
       workOnPicture('exportPlacement', { picture: await readPicture(url), placement, canvas: size }),
     )
