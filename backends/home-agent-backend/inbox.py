@@ -3,6 +3,7 @@
 from collections.abc import Callable, Iterator
 from contextlib import contextmanager
 from threading import Condition, Lock
+from time import monotonic
 from typing import Any
 
 Message = dict[str, Any]
@@ -10,6 +11,9 @@ Message = dict[str, Any]
 # A channel that nobody listens to must not fill the memory.
 MOST_WAITING = 200
 LONGEST_HAND_OVER = 1
+# In seconds. The application asks all the time, but for its start.
+LONGEST_START = 120
+LONGEST_GAP = 15
 
 
 class Inbox:
@@ -21,6 +25,7 @@ class Inbox:
         self._one_collector = Lock()
         self._is_closed = False
         self._on_handed_over = on_handed_over
+        self._deaf_from = monotonic() + LONGEST_START
 
     def put(self, messages: list[Message]) -> None:
         with self._changed:
@@ -39,12 +44,17 @@ class Inbox:
             with self._changed:
                 self._changed.wait_for(lambda: self._waiting or self._is_closed, patience)
                 messages = self._waiting
+            self._deaf_from = monotonic() + LONGEST_GAP
             yield messages
             if messages:
                 self._on_handed_over(messages)
                 with self._changed:
                     self._waiting = self._waiting[len(messages) :]
                     self._changed.notify_all()
+
+    def has_collector(self) -> bool:
+        """False once the user has switched the channel off."""
+        return self._one_collector.locked() or monotonic() < self._deaf_from
 
     def close(self) -> None:
         """Lets whoever collects come to an end, and nobody after that."""

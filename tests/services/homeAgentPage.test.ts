@@ -1,7 +1,9 @@
 /** The page on the home network, as browsers and strangers meet it. */
+import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
@@ -174,6 +176,23 @@ test('what was said waits for the application, also over an end of the service, 
   expect((await phone.say(said)).status).toBe(204)
   expect(await next.channel('/poll')).toMatchObject([{ text: 'Hello', images: [{ mime: 'image/png' }] }])
   expect(await next.channel('/poll')).toEqual([])
+})
+
+test('a message to a Home Agent that is switched off is refused, not swallowed', async () => {
+  const program = `
+import inbox, time
+inbox.LONGEST_GAP = 0.1
+box = inbox.Inbox()
+listening = [box.has_collector()]
+with box.hand_over():
+    time.sleep(0.2)
+    listening.append(box.has_collector())
+listening.append(box.has_collector())
+print(listening)
+`
+  const cwd = join(import.meta.dirname, '..', '..', 'backends', 'home-agent-backend')
+  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd })
+  expect(stdout).toBe('[True, True, False]\n')
 })
 
 test('recordings can be fetched in pieces, and a file that a browser would run is only saved', async () => {

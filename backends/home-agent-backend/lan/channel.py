@@ -10,7 +10,7 @@ from channel import Channel, Fields, Payload, Refused, button_rows
 from inbox import Inbox, Message
 from lan.log import Event, Log
 from lan.signin import SignIn
-from lan.site import Site
+from lan.site import NobodyListens, Site
 from store import Store
 
 IDENTITY = 'local'
@@ -117,6 +117,8 @@ class LanChannel(Channel):
 
     def _hear(self, said: Any) -> None:
         """A phone that got no answer sends the same message again, under the same key."""
+        if not self.inbox.has_collector():
+            raise NobodyListens
         key = str(said['key'])
         with self._lock:
             if key in self._received:

@@ -39,6 +39,10 @@ COOKIE = 'zembrix-home-agent'
 SHOWN_MEDIA = re.compile(r'^(image/(png|jpeg|webp|gif)|video/(mp4|webm)|audio/[\w.+-]+)$')
 
 
+class NobodyListens(Exception):
+    """The Home Agent is switched off, and whoever writes should know."""
+
+
 class Site(ThreadingTCPServer):
     allow_reuse_address = os.name == 'posix'
     daemon_threads = True
@@ -113,6 +117,8 @@ class Handler(BaseHTTPRequestHandler):
             if path == '/messages':
                 self.server.on_message(content)
                 return self._send(204)
+        except NobodyListens:
+            return self._send(503)
         except (ValueError, KeyError, TypeError, AttributeError):
             return self._send(400)
         self._send(404)

@@ -28,7 +28,13 @@ export interface ChannelPrefsFlags {
   enabled: boolean
 }
 
-export type ChannelIdentity = { identity: string } | { error: string }
+export type ChannelIdentity =
+  | { identity: string }
+  | {
+      error: string
+      /** The credentials are wrong: no message would help. */
+      isRefused?: true
+    }
 
 export interface RemoteImage {
   mime: string

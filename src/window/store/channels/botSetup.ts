@@ -62,7 +62,7 @@ export function useBotSetup(options: BotSetupOptions) {
     if (isOnTrial) void (isConfigured.value ? homeAgent.startSavedChannel(kind) : inject({}))
   }, true)
 
-  /** An answer without an identity only means that nobody has written yet. */
+  /** Mostly an answer without an identity only means that nobody has written yet. */
   async function waitForSomebody(): Promise<ChannelIdentity> {
     const fields = { [options.detectBy]: typed[options.detectBy]!.trim() }
     const ask = () => channel.detectIdentity(kind, fields)
@@ -70,11 +70,11 @@ export function useBotSetup(options: BotSetupOptions) {
       let answer = await ask()
       if ('error' in answer) detection.text = t(options.waiting)
       const end = Date.now() + options.detectTimeoutMs
-      while ('error' in answer && Date.now() < end) {
+      while ('error' in answer && !answer.isRefused && Date.now() < end) {
         await new Promise((resolve) => setTimeout(resolve, DETECT_POLL_INTERVAL_MS))
         answer = await ask()
       }
-      return 'identity' in answer ? answer : { error: t(options.timedOut) }
+      return 'identity' in answer || answer.isRefused ? answer : { error: t(options.timedOut) }
     } catch {
       return { error: t('CHANNEL_SETUP_NO_SERVICE') }
     }

@@ -86,6 +86,14 @@ test.each([
   expect([setup.verification.text, homeAgent.channelPrefs.telegram.verified]).toEqual([message, false])
 })
 
+test('a wrong token is told at once, not as a message that nobody wrote', async () => {
+  await open({ 'channel:detectIdentity': () => ({ error: 'Unauthorized', isRefused: true }) })
+  const setup = openBot()
+  setup.typed.token = '123:abc'
+  await setup.detect()
+  expect(setup.detection).toEqual({ state: 'error', text: 'Unauthorized' })
+})
+
 test('nobody wrote in time', async () => {
   await open({ 'channel:detectIdentity': () => ({ error: 'Nobody yet' }) })
   vi.useFakeTimers()

@@ -11,6 +11,9 @@ import type { ChannelFields, ChannelService } from './channelService.ts'
 
 const INVITATION = 'Send me any message — the AI will decide whether to reply with text or generate an image.'
 
+/** What the service says while nothing is wrong. */
+const NOT_YET = ['no identity yet', 'service_not_running']
+
 interface SlackAnswer {
   ok?: boolean
   error?: string
@@ -51,11 +54,14 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
   async function testSlack(): Promise<IpcMutationResult> {
     const config = await files.loadChannelConfig('slack')
     if (!config) return failed('No Slack config saved')
-    const { botToken, userId } = config
+    const { botToken, appToken, userId } = config
     if (!botToken) return failed('No bot token saved')
     if (!userId) return failed('No DM partner detected yet — DM the bot, then click Detect.')
     const known = await askSlack('auth.test', botToken)
     if (!known.ok) return failed(`auth.test failed: ${known.error ?? 'unknown'}`)
+    // Without it the bot could speak, and would hear nothing.
+    const socket = await askSlack('apps.connections.open', appToken ?? '')
+    if (!socket.ok) return failed(`apps.connections.open failed: ${socket.error ?? 'unknown'}`)
     const text = `:white_check_mark: *Home Agent is connected to Slack!*\n\n${INVITATION}\nUse \`/help\` to see all explicit command overrides.`
     const posted = await askSlack('chat.postMessage', botToken, { channel: userId, text })
     return posted.ok ? { success: true } : failed(`chat.postMessage failed: ${posted.error ?? 'unknown'}`)
@@ -83,7 +89,8 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
     if (!answer.ok) {
       const { description } = (await answer.json().catch(() => ({}))) as { description?: string }
       const reason = description ? `Telegram error: ${description}` : 'Invalid bot token. Copy it again from BotFather.'
-      return { error: `${reason} (token length: ${token.length})` }
+      const isRefused = answer.status === 401 || answer.status === 404
+      return { error: `${reason} (token length: ${token.length})`, ...(isRefused && { isRefused }) }
     }
     const known = await service.channelGetIdentity('telegram')
     if ('identity' in known) return known
@@ -95,9 +102,10 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
     const known = await service.channelGetIdentity('slack')
     if ('identity' in known) return known
     const { ok, error = 'unknown' } = await askSlack('auth.test', token)
-    return {
-      error: ok ? 'No DM received yet. DM your Slack bot, then click Detect.' : `Slack auth.test failed: ${error}`,
-    }
+    if (!ok) return { error: `Slack auth.test failed: ${error}`, isRefused: true }
+    // The other token can only be tried by the running bot.
+    if (!NOT_YET.includes(known.error)) return { error: known.error, isRefused: true }
+    return { error: 'No DM received yet. DM your Slack bot, then click Detect.' }
   }
 
   async function channelDetectIdentity(kind: ChannelKind, config: ChannelFields): Promise<ChannelIdentity> {

@@ -97,6 +97,8 @@ test('saved credentials are tried at the messengers themselves', async () => {
   told.push(await channels.channelDetectIdentity('telegram', { token: ' 1:2 3' }))
   await channels.saveChannelConfig('slack', { botToken: slack.botToken, appToken: slack.appToken, userId: slack.owner })
   told.push(await channels.channelTest('slack'), slack.posts.length)
+  await channels.saveChannelConfig('slack', { appToken: 'xapp-wrong', userId: slack.owner })
+  told.push(await channels.channelTest('slack'))
   await channels.saveChannelConfig('slack', { botToken: 'xoxb-wrong', userId: slack.owner })
   told.push(await channels.channelTest('slack'), await channels.channelDetectIdentityFromSaved('slack'))
   expect(told).toEqual([
@@ -104,11 +106,12 @@ test('saved credentials are tried at the messengers themselves', async () => {
     { success: false, error: 'Incomplete telegram config' },
     { success: true },
     1,
-    { error: 'Telegram error: Unauthorized (token length: 4)' },
+    { error: 'Telegram error: Unauthorized (token length: 4)', isRefused: true },
     { success: true },
     1,
+    { success: false, error: 'apps.connections.open failed: invalid_auth' },
     { success: false, error: 'auth.test failed: invalid_auth' },
-    { error: 'Slack auth.test failed: invalid_auth' },
+    { error: 'Slack auth.test failed: invalid_auth', isRefused: true },
   ])
 })
 
