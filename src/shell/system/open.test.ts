@@ -6,7 +6,7 @@ function record(code = 0) {
   const runs: string[][] = []
   const run: RunTool = async (program, args) => {
     runs.push([program, ...args])
-    return { code, stdout: '', stderr: '' }
+    return { code, stdout: '', stderr: code === 3 ? 'xdg-open: 882: lynx: not found' : '' }
   }
   return { run, runs }
 }

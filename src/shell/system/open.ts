@@ -18,6 +18,8 @@ export interface Opener {
 
 /** Its name on the message bus, its object and its interface. */
 const FILE_MANAGER = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1']
+/** What xdg-open answers then. Its words are a list of all the browsers that it looked for. */
+const NOTHING_FITS = 3
 /** The opener itself may stay as long as the program that it started. */
 const OPENED_AFTER_MS = 3000
 
@@ -34,7 +36,7 @@ export function createOpener(platform: NodeJS.Platform, run: RunTool): Opener {
     const result = await Promise.race([open(path), delay(OPENED_AFTER_MS, undefined, { ref: false })])
     if (!result || result.code === 0) return ''
     if (result.code === MISSING) return 'This desktop has no program that opens files (xdg-open).'
-    return result.stderr.trim() || `No program could open ${path}`
+    return (result.code !== NOTHING_FITS && result.stderr.trim()) || `No program could open ${path}`
   }
 
   async function reveal(path: string) {
