@@ -1,8 +1,11 @@
 /**
  * The arcade as one page that needs nothing but the games beside it: it is opened straight from the disk, also while the
  * application is closed, and such a page may not fetch a file. So the games stand in it as data. Names, descriptions and
- * prompts come from models and users, and only ever become text.
+ * prompts come from models and users, and only ever become text. The page speaks the language of the browser.
  */
+import type { Language } from '../../../common/lib/languages.ts'
+import texts from './arcadeTexts.json' with { type: 'json' }
+
 export interface ArcadeGame {
   id: string
   name: string
@@ -21,6 +24,8 @@ export interface ArcadeLook {
   isOskir: boolean
   hasSamples: boolean
 }
+
+const translations: Record<Exclude<Language, 'en-US'>, typeof texts.de> = texts
 
 export function arcadePage(games: ArcadeGame[], { isOskir, hasSamples }: ArcadeLook): string {
   const arcade = isOskir ? 'Oskir Arcade' : 'Arcade'
@@ -42,13 +47,14 @@ ${STYLE}    </style>
   <body>
     <header>
       <h1>My <b>${arcade}</b></h1>
-      <p>${lead}</p>
+      <p id="${hasSamples ? 'leadWithSamples' : 'lead'}">${lead}</p>
     </header>
     <main>
       <ul id="games"></ul>
       <p id="empty"${games.length > 0 ? ' hidden' : ''}>No games saved yet — build one in Zembrix's Dodo Rurid.</p>
     </main>
     <script type="application/json" id="library">${data}</script>
+    <script type="application/json" id="texts">${JSON.stringify(translations)}</script>
     <script>
 ${SCRIPT}    </script>
   </body>
@@ -205,13 +211,25 @@ const STYLE = `      * {
       }
 `
 
-const SCRIPT = `      const games = JSON.parse(document.getElementById('library').textContent)
+const SCRIPT = `      const languages = JSON.parse(document.getElementById('texts').textContent)
+      const language = navigator.languages
+        .map((wish) => (/^zh/.test(wish) ? (/TW|HK|MO|Hant/.test(wish) ? 'zh-TW' : 'zh-CN') : wish.split('-')[0]))
+        .find((wish) => wish === 'en' || Object.hasOwn(languages, wish)) ?? 'en'
+      const texts = languages[language] ?? {}
+      document.documentElement.lang = language
+      for (const [id, text] of Object.entries(texts)) {
+        const place = document.getElementById(id)
+        if (place) place.textContent = text
+      }
+
+      const games = JSON.parse(document.getElementById('library').textContent)
       const list = document.getElementById('games')
       const backends = { llamaCPP: 'llamaCPP - GGUF', karvex: 'Karvex', cloud: 'Hybrid Cloud' }
       const info =
         '<svg width="18" height="18" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" ' +
         'stroke-linecap="round" aria-hidden="true"><circle cx="12" cy="12" r="10"/><path d="M12 16v-4M12 8h.01"/></svg>'
       const openers = []
+      const isSample = (game) => game.entry.startsWith('_arcade-samples/')
 
       function add(parent, tag, className, text) {
         const element = document.createElement(tag)
@@ -242,19 +260,20 @@ const SCRIPT = `      const games = JSON.parse(document.getElementById('library'
         if (game.icon) cover.style.backgroundImage = 'url("' + address(game.icon) + '")'
         const about = add(link, 'div', 'about')
         add(about, 'h2', '', game.name)
-        if (game.description) add(about, 'p', '', game.description)
+        const description = (isSample(game) && texts[game.id]) || game.description
+        if (description) add(about, 'p', '', description)
 
         const rows = [
-          ['Backend', game.backend && Object.hasOwn(backends, game.backend) ? backends[game.backend] : game.backend],
-          ['Starting Model', game.startingModel],
-          ['Initial Prompt', game.initialPrompt, 'prompt'],
+          [texts.backend ?? 'Backend', game.backend && Object.hasOwn(backends, game.backend) ? backends[game.backend] : game.backend],
+          [texts.model ?? 'Starting Model', game.startingModel],
+          [texts.prompt ?? 'Initial Prompt', game.initialPrompt, 'prompt'],
         ].filter((row) => row[1])
         if (rows.length === 0) continue
         const button = add(card, 'button')
         button.type = 'button'
         button.innerHTML = info
-        button.title = 'Generation info'
-        button.setAttribute('aria-label', 'Generation info')
+        button.title = texts.info ?? 'Generation info'
+        button.setAttribute('aria-label', button.title)
         const panel = add(card, 'dl', 'origin')
         for (const [term, value, className] of rows) {
           add(panel, 'dt', '', term)
