@@ -181,12 +181,14 @@ async function phonePageProblems(): Promise<string[]> {
   })
 }
 
-/** What presets and demo profiles say, under the keys of i18n/presets: the English stands in their own files. */
+/** What presets, demo profiles and MCP servers say, under the keys of i18n/presets: the English stands in their own files. */
 function shippedTexts(): Record<string, string> {
   const presets = readModes<ShippedPreset>(/presets[\\/][^_].*\.json$/)
   const profiles = readModes<{ samplePrompts?: SamplePrompt[] }>(/_profile\.json$/)
   const variants = presets.flatMap((preset) => preset.variants ?? [])
+  const { mcpServers } = JSON.parse(readFileSync(join(root, 'external', 'mcp.json'), 'utf8'))
   const words = [
+    ...Object.values<{ description?: string }>(mcpServers).map((server) => server.description),
     ...[...presets, ...variants.map(({ overrides }) => overrides ?? {})].map((preset) => [
       preset.description,
       preset.extendedDescription,

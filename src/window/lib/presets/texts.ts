@@ -1,5 +1,5 @@
 /**
- * What preset files say, in the user's language. The translations are kept by the English words, so what users wrote
+ * What preset files and other shipped ones say, in the user's language. The translations are kept by the English words, so what users wrote
  * themselves, and what a newer file says, is shown as it stands.
  */
 import type { Preset } from '../../../common/types/preset.ts'
