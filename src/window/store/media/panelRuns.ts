@@ -19,7 +19,7 @@ import { usePresets } from '../presets.ts'
 import { useUIStore } from '../ui.ts'
 import type { setUpGallery } from './gallery.ts'
 import type { setUpPanelSettings } from './panelSettings.ts'
-import type { RunArtifact } from './runArtifact.ts'
+import type { ArtifactRequest, RunArtifact } from './runArtifact.ts'
 
 const KINDS = { imageGen: 'create-image', imageEdit: 'edit-image', video: 'create-video' } as const
 
@@ -69,6 +69,23 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
     }
     generatedImages.value = generatedImages.value.filter(({ state }) => state === 'done')
     if (batchSize.value > 1) useUIStore().openHistory()
+    const variant = usePresets().activeVariantName[preset.name]
+    // What is set from here on is for the next run.
+    const request: ArtifactRequest = {
+      kind: KINDS[mode],
+      workflow: preset.name,
+      ...(variant && { variant }),
+      mode,
+      prompt: prompt.value,
+      negativePrompt: negativePrompt.value,
+      params: {
+        seed: seed.value,
+        width: width.value,
+        height: height.value,
+        inferenceSteps: inferenceSteps.value,
+        batchSize: batchSize.value,
+      },
+    }
     const run = new AbortController()
     ownRun = run
     // At once: what follows may take a while.
@@ -81,25 +98,7 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
       await services.resetLastUsedInferenceBackend('comfyui-backend')
       services.updateLastUsedBackend('comfyui-backend')
       await whenEditsStored()
-      const variant = usePresets().activeVariantName[preset.name]
-      return await runArtifact(
-        {
-          kind: KINDS[mode],
-          workflow: preset.name,
-          ...(variant && { variant }),
-          mode,
-          prompt: prompt.value,
-          negativePrompt: negativePrompt.value,
-          params: {
-            seed: seed.value,
-            width: width.value,
-            height: height.value,
-            inferenceSteps: inferenceSteps.value,
-            batchSize: batchSize.value,
-          },
-        },
-        { abortSignal: run.signal },
-      )
+      return await runArtifact(request, { abortSignal: run.signal })
     } finally {
       if (ownRun === run) {
         ownRun = null

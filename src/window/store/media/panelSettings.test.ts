@@ -44,6 +44,7 @@ async function open(sections: Record<string, unknown> = {}) {
     reloadPresets: () => asFiles(large, comfyPreset('Small'), odd),
     'mediaItems:bootstrap': () => ({ status: 'empty' }),
     'preferences:read': () => ({ success: true, sections }),
+    'artifact:run': () => ({ state: 'cancelled', items: [] }),
     getComfyUIModels: () => ['sub/b.safetensors', 'own---repo/sub/a.safetensors'],
   })
   const panel = useImageGenerationPresets()
@@ -124,6 +125,21 @@ test('pictures that an input holds whole stay out of the preferences', async () 
     .map(([, value]) => (value as { comfyInputsPerPreset: Record<string, object> }).comfyInputsPerPreset['Large:Fast'])
   expect(painted.at(-1)).toMatchObject({ 'Painting.image': 'zmbx-media://media/a.png' })
   expect(JSON.stringify(painted)).not.toContain('data:image')
+})
+
+test('a run is made with what was set when it was asked for', async () => {
+  const { host, panel, choose } = await open()
+  await choose('Large', 'Fast')
+  Object.assign(panel, { prompt: 'A boat', seed: 7 })
+  const run = panel.generate('imageGen')
+  Object.assign(panel, { prompt: 'A tower', seed: 8 })
+  await choose('Small')
+  await run
+  expect(host.callsOf('artifact:run')[0]![0]).toMatchObject({
+    variant: 'Fast',
+    preset: { name: 'Large' },
+    params: { prompt: 'A boat', seed: 7, width: 1024, inferenceSteps: 20 },
+  })
 })
 
 test('a picture that takes its time goes to the preset that it was loaded for', async () => {
