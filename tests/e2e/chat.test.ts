@@ -90,7 +90,7 @@ test('what a model writes is shown and never run', async () => {
       attacked: 'attacked' in globalThis,
       handlers: attributes.filter(({ name }) => name.startsWith('on')).length,
       links: schemes('href'),
-      // A drawing in an address is only a picture there.
+      // One from the web waits for a click, and a drawing in an address can take the browser for ever.
       pictures: schemes('src'),
       elements: [...new Set(written.map(({ localName }) => localName))].filter((name) =>
         [
@@ -117,7 +117,7 @@ test('what a model writes is shown and never run', async () => {
     attacked: false,
     handlers: 0,
     links: ['https:'],
-    pictures: ['data:'],
+    pictures: [],
     elements: [],
     apps: 1,
   })

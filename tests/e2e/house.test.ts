@@ -33,7 +33,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
       return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
     }),
   ).toEqual({
-    all: 240,
+    all: 241,
     agentMode: 20,
     artifact: 4,
     cameraCapture: 4,
@@ -45,7 +45,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
     games: 9,
     homeAgent: 14,
     lifecycle: 5,
-    mcp: 13,
+    mcp: 14,
     mediaItems: 4,
     notifications: 2,
     permissions: 10,

@@ -79,7 +79,8 @@ export async function letAgentAsk({ page, hostApi }: App, workspace: string, que
   await page.reload()
   const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
   await prompt.waitFor()
-  await page.getByRole('button', { name: 'Chat', exact: true }).hover()
+  // By the keyboard: a page that is still filling moves the buttons away from a resting pointer.
+  await page.getByRole('button', { name: 'Chat', exact: true }).press('ArrowUp')
   await page.getByRole('button', { name: 'Agent Maker', exact: true }).click()
   await page.getByRole('button', { name: 'Agent Maker Settings' }).waitFor()
   await prompt.fill(`!call notify_user ${JSON.stringify({ message: question })}\n!then\n!say Asked.`)

@@ -65,7 +65,7 @@ test('a question is looked up on the web, and the answer names its sources', asy
   await ask('!call searchWeb {"query":"tides"}', '!then', `!call browseWeb {"url":"${site}/tides"}`)
   expect(await newest().innerText()).toContain('High water at 07:42')
   await newest().getByRole('button', { name: 'Browsed 1 page' }).click()
-  expect(await newest().innerText()).toMatch(new RegExp(`Search: "tides"\\s+Tides\\s+${site}/tides`))
+  expect(await newest().innerText()).toMatch(new RegExp(`Search: “tides”\\s+Tides\\s+${site}/tides`))
 })
 
 test('the settings show which MCP servers run, what they offer, and why one does not', async () => {
