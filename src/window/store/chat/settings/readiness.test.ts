@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { CLASSROOM_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useActivities } from '../../activities.ts'
@@ -111,9 +112,12 @@ test('a turn points out a copy of its model that is too old to draft, once, and 
     notices.push(useDialogStore().warning?.message ?? null)
     useDialogStore().closeWarningDialog()
   }
-  chat.startBackendPreparation()
-  chat.completeBackendPreparation(conversations.activeKey)
-  readNotice()
+  for (const station of [CLASSROOM_OPTIONS, null]) {
+    globalThis.__ZMBX_SHARED_USE__ = station
+    chat.startBackendPreparation()
+    chat.completeBackendPreparation(conversations.activeKey)
+    readNotice()
+  }
   await chat.prepareBackendIfNeeded({ remember: false })
   readNotice()
   expect(host.callsOf('ensureBackendReadiness')[0]).toEqual([
@@ -125,12 +129,13 @@ test('a turn points out a copy of its model that is too old to draft, once, and 
     true,
     { remember: false },
   ])
-  expect([notices[0]?.includes('maker/int4'), notices[1], backends.lastUsedBackend, chat.isPreparingBackend]).toEqual([
-    true,
-    null,
-    'karvex-backend',
-    false,
-  ])
+  expect([
+    notices[0],
+    notices[1]?.includes('maker/int4'),
+    notices[2],
+    backends.lastUsedBackend,
+    chat.isPreparingBackend,
+  ]).toEqual([null, true, null, 'karvex-backend', false])
 })
 
 test('a failed load is shown once and ends the preparation', async () => {

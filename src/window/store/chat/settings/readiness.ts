@@ -11,7 +11,7 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ReadinessOptions } from '../../../../common/types/services.ts'
 import { explain } from '../../../lib/codedTexts.ts'
-import { demoAwareStorage } from '../../../lib/storage/demoAwareStorage.ts'
+import { demoAwareStorage, sharedUseOptions } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { laterStores } from '../../../parts/laterStores.ts'
 import { useActivities } from '../../activities.ts'
@@ -201,8 +201,9 @@ export function setUpReadiness(
     await startHomeAgent()
   }
 
-  /** A model that could answer faster if its copy were newer; said once for each. */
+  /** A model that could answer faster if its copy were newer; said once for each, and to no visitor of a station. */
   function offerMtpNotice(): void {
+    if (sharedUseOptions()) return
     const model = backends.find('karvex-backend')?.ksrvMtpStaleModel
     if (!model || !claimKsrvMtpStaleNotice(model, demoAwareStorage)) return
     useDialogStore().showWarningDialog(t('KSRV_MTP_STALE_MODEL', { model }), () => useUIStore().openModelManager())
