@@ -4,7 +4,6 @@
  */
 import type { ModelViewerElement } from '@google/model-viewer'
 import sky from '../../../assets/media/sky.webp'
-import { readableUrl } from '../../images/readableUrl.ts'
 
 export type ModelElement = ModelViewerElement
 
@@ -24,4 +23,3 @@ async function load() {
 
 /** The picture all around that lights a model. */
 export const skyUrl = sky
-export const modelUrl = readableUrl

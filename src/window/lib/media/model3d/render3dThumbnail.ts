@@ -1,6 +1,7 @@
 /** A still picture of a 3D model, for places that show no model. */
 import { fileToDataUri } from '../../images/images.ts'
-import { createModelElement, modelUrl, skyUrl, type ModelElement } from './modelViewer.ts'
+import { drawableModelUrl } from './drawableModel.ts'
+import { createModelElement, skyUrl, type ModelElement } from './modelViewer.ts'
 
 export interface Render3dThumbnailOptions {
   width?: number
@@ -21,6 +22,7 @@ export async function render3dThumbnail(
   url: string,
   { width = 768, height = 768, timeoutMs = 45_000 }: Render3dThumbnailOptions = {},
 ): Promise<Render3dThumbnailResult> {
+  const model = await drawableModelUrl(url)
   const viewer = await createModelElement({ cameraControls: true, exposure: 1, skyboxImage: skyUrl, loading: 'eager' })
   // What lies outside the window is never drawn, so it stands in a corner, unseen.
   Object.assign(viewer.style, {
@@ -36,7 +38,7 @@ export async function render3dThumbnail(
   })
   document.body.append(viewer)
   try {
-    await loadModel(viewer, modelUrl(url), timeoutMs)
+    await loadModel(viewer, model, timeoutMs)
     await viewer.updateComplete
     await new Promise((resolve) => setTimeout(resolve, SKY_MS))
     const picture = await viewer.toBlob({ mimeType: 'image/jpeg', qualityArgument: 0.9, idealAspect: false })
