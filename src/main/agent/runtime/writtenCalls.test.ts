@@ -82,3 +82,21 @@ test('thousands of calls of one name cost no more than others', async () => {
   expect(taken.size).toBe(calls.length)
   expect(performance.now() - startedAt).toBeLessThan(5000)
 })
+
+test.each([
+  [
+    'piece by piece',
+    ['{"path":"a","content":', ...Array<string>(500).fill('['), '"b"]}'],
+    /^\{"path":"a","content":\[{99}\{$/,
+  ],
+  ['at once', [`{"content":${'['.repeat(500)}${']'.repeat(500)}}`], /^\{$/],
+])('arguments that nest without end are cut off: %s', async (_, pieces, expected) => {
+  const sent = [begin(0, 'write'), ...pieces.map((text) => piece(0, text)), begin(1, 'ls'), piece(1, '{}')]
+  const text = await mendWrittenCalls(new Response(sent.join('')), new Set()).text()
+  const written = ['', '']
+  for (const line of text.split('\n').filter(Boolean)) {
+    const [call] = JSON.parse(line.slice(5)).choices[0].delta.tool_calls
+    written[call.index] += call.function.arguments
+  }
+  expect(written).toEqual([expect.stringMatching(expected), '{}'])
+})

@@ -6,6 +6,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { createNesting, DEEPEST } from '../../../common/lib/nesting.ts'
 
 /** Shows the text as it is written, without a hurry. */
 const PAUSE_MS = 100
@@ -25,6 +26,7 @@ export function mendWrittenCalls(answer: Response, taken: Set<string>): Response
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
   const nameCall = createNames(taken)
+  const cutEndless = createCutter()
   let rest = ''
   let held: Piece | undefined
   let handedOnAt = 0
@@ -44,6 +46,7 @@ export function mendWrittenCalls(answer: Response, taken: Set<string>): Response
     const event = callEventIn(line)
     if (!event) return `${handOn()}${line}\n`
     event.calls.forEach(nameCall)
+    event.calls.forEach(cutEndless)
     const piece = pieceIn(event)
     if (!piece) return `${handOn()}data: ${JSON.stringify(event.event)}\n`
     const before = held && held.index !== piece.index ? handOn() : ''
@@ -79,6 +82,23 @@ function createNames(taken: Set<string>) {
     names.set(key, id)
     taken.add(id)
     call.id = id
+  }
+}
+
+/**
+ * Arguments that nest without end are cut off, and such a call never runs. Whole, it would stay in the session, which could not
+ * be sent to a model or a window any more.
+ */
+function createCutter() {
+  const nestings = new Map<unknown, ReturnType<typeof createNesting> | 'cut'>()
+  return ({ index, function: called }: Json) => {
+    if (!isRecord(called) || typeof called.arguments !== 'string') return
+    const nesting = nestings.get(index) ?? createNesting()
+    nestings.set(index, nesting)
+    if (nesting !== 'cut' && nesting(called.arguments) <= DEEPEST) return
+    // An open bracket, so that what is left is no whole value.
+    called.arguments = nesting === 'cut' ? '' : '{'
+    nestings.set(index, 'cut')
   }
 }
 
