@@ -139,6 +139,7 @@ async function main() {
       task: isKsrv && value('--task'),
       name: value('--source_model'),
       contextSize: Number(value('--ctx-size', '-c') ?? 4096),
+      batchSize: Number(value('--ubatch-size', '-ub') ?? 512),
     }).catch((error) => {
       if (!response.headersSent)
         sendJson(response, 500, { error: { code: 500, message: String(error), type: 'server_error' } })
@@ -227,6 +228,11 @@ async function answer(request, response, server) {
     if (!server.task && !server.flags.some((flag) => flag === '--embedding' || flag === '--embeddings')) {
       const message = 'This server does not support embeddings. Start it with `--embeddings`'
       return sendJson(response, 501, { error: { code: 501, message, type: 'not_supported_error' } })
+    }
+    const longest = Math.max(...[body.input].flat().map(countTokens))
+    if (!server.task && longest > server.batchSize) {
+      const message = `input (${longest} tokens) is too large to process. increase the physical batch size (current batch size: ${server.batchSize})`
+      return sendJson(response, 500, { error: { code: 500, message, type: 'server_error' } })
     }
     return sendJson(response, 200, embeddings(body))
   }
