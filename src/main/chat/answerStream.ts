@@ -144,8 +144,8 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
       case 'tool-input-error':
       case 'tool-output-error':
         inputs.delete(chunk.toolCallId)
-        // The model client puts the name of its own error in front.
-        return [{ ...chunk, errorText: chunk.errorText.replace(/^AI_\w+: /, '') }]
+        // The model client puts the names of its own errors in.
+        return [{ ...chunk, errorText: chunk.errorText.replace(/\bAI_\w+: /g, '') }]
       default:
         return [chunk]
     }

@@ -359,8 +359,10 @@ async function complete(body, response, server) {
   const opening = choice({ role: 'assistant', content: null })
   send(body.timings_per_token ? { ...opening, timings: atStart } : opening)
   let finish = 'stop'
+  let isFull = false
   for (const action of script) {
     if (response.destroyed) return
+    if (isFull) break
     if (action.wait) await wait(action.wait)
     if (action.until) await waitForFile(action.until, response)
     if (action.finish) finish = action.finish
@@ -374,10 +376,8 @@ async function complete(body, response, server) {
       return response.end()
     }
     for (const delta of action.deltas ?? []) {
-      if (predicted >= limit) {
-        finish = 'length'
-        break
-      }
+      isFull = predicted >= limit
+      if (isFull) break
       await sendDelta(delta)
     }
     if (action.call) {
@@ -391,16 +391,15 @@ async function complete(body, response, server) {
       const index = calls.push(call) - 1
       await sendDelta({ tool_calls: [{ index, ...call, function: { ...call.function } }] })
       for (const piece of action.call.arguments.match(/.{1,12}/gs) ?? []) {
-        if (predicted >= limit) {
-          finish = 'length'
-          break
-        }
+        isFull = predicted >= limit
+        if (isFull) break
         call.function.arguments += piece
         await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] })
       }
     }
   }
 
+  if (isFull) finish = 'length'
   const usage = { prompt_tokens: promptTokens, completion_tokens: predicted, total_tokens: promptTokens + predicted }
   if (!body.stream) {
     const choices = [{ index: 0, finish_reason: finish, message }]
