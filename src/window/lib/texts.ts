@@ -2,7 +2,7 @@
  * Interface texts. `t('COM_CLOSE')` works in components, stores and libraries alike; where Vue tracks it, the text
  * follows a change of language. English comes with the script that needs it, so a text is never missing.
  */
-import { shallowRef } from 'vue'
+import { shallowRef, triggerRef } from 'vue'
 import { fillTemplate } from '../../common/lib/fillTemplate.ts'
 import firstTexts from '../i18n/en-US.json'
 import type { LaterKey } from '../parts/parts.ts'
@@ -17,8 +17,15 @@ const english: MessageTable = firstTexts
 /** The current language laid over English; a change of language installs another table. */
 export const messages = shallowRef<MessageTable>(english)
 
+/** Something on the screen has asked for a text whose part was still on its way. */
+let isAwaited = false
+
 export function t(key: MessageKey, values?: Record<string, string | number>): string {
-  const text = messages.value[key] ?? key
+  const text = messages.value[key]
+  if (text === undefined) {
+    isAwaited = true
+    return ''
+  }
   return values ? fillTemplate(text, values) : text
 }
 
@@ -37,8 +44,10 @@ export function showLanguage(texts: Record<string, string> | null): void {
   messages.value = texts ? { ...english, ...texts } : english
 }
 
-/** Those of a part. Nothing that is on the screen has asked for them, so nothing is drawn again. */
+/** Those of a part. Mostly nothing on the screen has asked for them, and nothing is drawn again. */
 export function addTexts(englishTexts: Record<string, string>, translated?: Record<string, string> | null): void {
   Object.assign(english, englishTexts)
   if (messages.value !== english) Object.assign(messages.value, englishTexts, translated)
+  if (isAwaited) triggerRef(messages)
+  isAwaited = false
 }

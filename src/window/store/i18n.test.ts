@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { computed } from 'vue'
 import { presetDisplayName } from '../lib/presets/names.ts'
 import { presetText } from '../lib/presets/texts.ts'
-import { t } from '../lib/texts.ts'
+import { addTexts, t, type MessageKey } from '../lib/texts.ts'
 import { freshWindow } from '../testing/freshWindow.ts'
 import { useI18N } from './i18n.ts'
 
@@ -61,4 +61,12 @@ test('a main process that does not answer leaves the window in English', async (
   freshWindow({ getLocaleSettings: () => Promise.reject(new Error('gone')) })
   await useI18N().init()
   expect(useI18N().langName).toBe('en-US')
+})
+
+test('a text that was asked for before its part had come is shown as soon as it is there', () => {
+  const key = 'LATE' as MessageKey
+  const shown = computed(() => t(key))
+  expect(shown.value).toBe('')
+  addTexts({ [key]: 'Late' })
+  expect(shown.value).toBe('Late')
 })
