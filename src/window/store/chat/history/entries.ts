@@ -15,7 +15,7 @@ import type { AgentSessionTurn, HeldAnswer } from '../../../parts/laterStores.ts
 import { RECORDING } from '../conversationNames.ts'
 import type { ThreadKind } from '../conversations.ts'
 
-type Messages = readonly ZmbxUiMessage[]
+export type Messages = readonly ZmbxUiMessage[]
 
 interface EntryFields {
   id: string
@@ -32,7 +32,6 @@ export interface ConversationEntry extends EntryFields {
   kind: 'conversation'
   threadKind: ThreadKind
   variant?: string | null
-  ragDocHashes?: string[]
   messages: Messages
 }
 

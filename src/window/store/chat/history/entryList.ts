@@ -4,6 +4,7 @@
  */
 import { computed, shallowRef } from 'vue'
 import { hasDisplayableMedia, mediaItemUrl } from '../../../../common/lib/media/mediaItems.ts'
+import type { ConversationThreadMeta } from '../../../../common/types/chat.ts'
 import type { MediaItem } from '../../../../common/types/media.ts'
 import { isTranscriptMode, presetToMode } from '../../../lib/presets/modes.ts'
 import { t } from '../../../lib/texts.ts'
@@ -26,6 +27,7 @@ import {
   type ConversationEntry,
   type HistoryEntry,
   type MediaEntry,
+  type Messages,
 } from './entries.ts'
 
 export function setUpEntryList() {
@@ -34,32 +36,50 @@ export function setUpEntryList() {
   /** By the game's folder. */
   const gameNames = shallowRef<Record<string, string>>({})
 
-  const conversationEntries = computed(() => {
+  /** Each turn changes the list of conversations: those that it leaves alone keep their entries, too. */
+  const unchanged = computed(() => {
+    void t('HISTORY_NEW_CONVERSATION')
     const modes = new Map(presets.presets.map((preset) => [preset.name, presetToMode(preset)]))
-    const live = presets.activePreset
-    const draftPreset = live && isTranscriptMode(presetToMode(live)) ? live.name : undefined
-    return Object.entries(conversations.conversationList).map(([key, thread]): ConversationEntry => {
-      // A first question may wait hours for its model.
-      const asked = thread.length === 0 ? useOpenChats().promptOutside(key) : undefined
-      const messages = asked ? [asked] : thread
-      const meta = conversations.getThreadMeta(key)
-      const threadKind = conversations.getThreadKind(key)
-      const isDraft = threadKind === 'main' && messages.length === 0
-      const presetName = meta?.presetName || (isDraft ? draftPreset : undefined)
-      return {
-        kind: 'conversation',
-        id: key,
-        title: conversationTitle(messages),
-        presetName,
-        threadKind,
-        messages,
-        mode: conversationMode(presetName === undefined ? undefined : modes.get(presetName)),
-        variant: meta?.variant ?? null,
-        ragDocHashes: conversations.getThreadRagHashes(key),
-        ...conversationTimes(key, messages),
-      }
+    return { modes, entries: new WeakMap<Messages, { entry: ConversationEntry; meta?: ConversationThreadMeta }>() }
+  })
+  const conversationEntries = computed(() => {
+    const { entries } = unchanged.value
+    const { conversationList, conversationThreadMeta } = conversations
+    return Object.entries(conversationList).map(([key, thread]): ConversationEntry => {
+      const meta = conversationThreadMeta[key]
+      const known = entries.get(thread)
+      if (known?.entry.id === key && known.meta === meta) return known.entry
+      const entry = toConversationEntry(key, thread, meta)
+      if (thread.length > 0) entries.set(thread, { entry, meta })
+      return entry
     })
   })
+
+  function toConversationEntry(
+    key: string,
+    thread: Messages,
+    meta: ConversationThreadMeta | undefined,
+  ): ConversationEntry {
+    // A first question may wait hours for its model.
+    const asked = thread.length === 0 ? useOpenChats().promptOutside(key) : undefined
+    const messages = asked ? [asked] : thread
+    const threadKind = meta?.kind ?? 'main'
+    const live = presets.activePreset
+    const draftPreset = live && isTranscriptMode(presetToMode(live)) ? live.name : undefined
+    const isDraft = threadKind === 'main' && messages.length === 0
+    const presetName = meta?.presetName || (isDraft ? draftPreset : undefined)
+    return {
+      kind: 'conversation',
+      id: key,
+      title: conversationTitle(messages),
+      presetName,
+      threadKind,
+      messages,
+      mode: conversationMode(presetName === undefined ? undefined : unchanged.value.modes.get(presetName)),
+      variant: meta?.variant ?? null,
+      ...conversationTimes(key, messages),
+    }
+  }
 
   const agentEntries = computed(() => Object.values(laterStores.agentMode?.sessions ?? {}).map(toAgentEntry))
 

@@ -195,6 +195,16 @@ test('the list can be narrowed to one Task, as long as there is one', async () =
   expect(agentMode.startNew).toHaveBeenCalled()
 })
 
+test('a turn rebuilds only the row of its conversation', async () => {
+  const { history, conversations } = await open()
+  const row = () => history.entries.find(({ id }) => id === '1700000000001')
+  const before = row()
+  conversations.applyConversationMessages([asked], conversations.createConversation())
+  expect([history.entries.filter(({ title }) => title === 'Draw a ship').length, row() === before]).toEqual([2, true])
+  conversations.renameConversationTitle('1700000000001', 'Ships')
+  expect(row()?.title).toBe('Ships')
+})
+
 test("a streaming session doesn't rebuild the rows of the gallery", async () => {
   const { history, agentMode } = await open()
   const before = history.entries.find(({ id }) => id === 'lake')
