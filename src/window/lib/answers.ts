@@ -1,5 +1,6 @@
 /** Calls to the main process fail in two ways: they throw, or their answer says so. Here both become one. */
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { CodedError, codedTextOf } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { IpcFail } from '../../common/types/rows.ts'
 
@@ -8,12 +9,16 @@ export async function answerOf<Answer>(call: Promise<Answer>): Promise<Answer | 
   try {
     return await call
   } catch (failure) {
-    return { success: false, error: extractMessage(failure) }
+    const coded = codedTextOf(failure)
+    return { success: false, error: extractMessage(failure), ...(coded && { coded }) }
   }
 }
 
 /** Throws what the answer reports as a failure, in its own words if it has any. */
 export function demandSuccess<Answer>(answer: Answer, otherwise: string): Exclude<Answer, IpcFail> {
-  if (isRecord(answer) && answer.success === false) throw new Error(String(answer.error || otherwise))
+  if (isRecord(answer) && answer.success === false) {
+    const coded = codedTextOf(answer)
+    throw coded ? new CodedError(coded) : new Error(String(answer.error || otherwise))
+  }
   return answer as Exclude<Answer, IpcFail>
 }

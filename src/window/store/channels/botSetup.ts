@@ -6,6 +6,7 @@ import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import type { ChannelIdentity } from '../../../common/types/homeAgent.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useHomeAgent } from './homeAgent.ts'
 import { reportSilently } from './place.ts'
@@ -129,7 +130,7 @@ export function useBotSetup(options: BotSetupOptions) {
       await inject(fields)
       return true
     } catch (error) {
-      return fail(extractMessage(error) || t('CHANNEL_SETUP_VERIFICATION_FAILED'))
+      return fail(explain(error) || t('CHANNEL_SETUP_VERIFICATION_FAILED'))
     }
   }
 

@@ -5,12 +5,12 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, watch } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { ChatTurnPersist, ConversationThreadMeta } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { demandSuccess } from '../../lib/answers.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
@@ -117,7 +117,7 @@ export const useConversations = defineStore('conversations', () => {
     } catch (failure) {
       deletedKeys.delete(key)
       bringBack()
-      const userMessage = t('HISTORY_DELETE_FAILED', { reason: extractMessage(failure) })
+      const userMessage = t('HISTORY_DELETE_FAILED', { reason: explain(failure) })
       useErrors().report(failure, { code: 'conversations/delete-failed', category: 'backend', userMessage })
     }
   }

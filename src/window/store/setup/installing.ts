@@ -8,6 +8,7 @@ import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { say } from '../../lib/codedTexts.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { stopsForInstallation } from '../backends/names.ts'
@@ -68,11 +69,7 @@ export function setUpInstalling() {
       if ((await backends.startService(name)) === 'running') return
       tellFailure(name, t('SETUP_START_FAILED_SEE_LOG'), t('SETUP_START_FAILED'))
     } catch (error) {
-      tellFailure(
-        name,
-        t('SETUP_STARTUP_FAILED_SEE_LOG'),
-        t('SETUP_STARTUP_FAILED', { message: extractMessage(error) }),
-      )
+      tellFailure(name, t('SETUP_STARTUP_FAILED_SEE_LOG'), t('SETUP_STARTUP_FAILED', { message: explain(error) }))
     } finally {
       show(name, undefined)
     }

@@ -8,6 +8,7 @@ import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
 import type { SpeechClipPayload } from '../../../common/types/asks.ts'
 import type { SpeechToolOutput, ZmbxUiMessage } from '../../../common/types/message.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { useActivities } from '../activities.ts'
 import { RECORDING } from '../chat/conversationNames.ts'
@@ -37,9 +38,7 @@ export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: str
     )
   } catch (failure) {
     if (signal.aborted) return false
-    const message = isAppError(failure)
-      ? failure.userMessage
-      : t('SPEECH_TTS_FAILED', { error: extractMessage(failure) })
+    const message = isAppError(failure) ? failure.userMessage : t('SPEECH_TTS_FAILED', { error: explain(failure) })
     const hint = inferenceFailureHint(message)
     // The answer says it, and a failure with a surface of its own would say it again.
     useErrors().report(new Error(extractMessage(failure), { cause: failure }), {
@@ -120,7 +119,7 @@ export async function transcribeDirect(audio: Blob, label: string, conversationK
     useErrors().report(failure, {
       category: 'inference',
       code: 'inference/stt-failed',
-      userMessage: t('SPEECH_STT_FAILED', { error: extractMessage(failure) }),
+      userMessage: t('SPEECH_STT_FAILED', { error: explain(failure) }),
     })
   }
 }

@@ -3,7 +3,7 @@
  * it becomes an exchange of its own.
  */
 import { watch } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { isElsewhere } from '../../lib/page/keepFocus.ts'
 import { t } from '../../lib/texts.ts'
 import { whenever } from '../../lib/whenever.ts'
@@ -46,7 +46,7 @@ export async function toggleRecording(): Promise<void> {
     useErrors().report(failure, {
       category: 'inference',
       code: 'inference/stt-unavailable',
-      userMessage: failure ? extractMessage(failure) : t('SPEECH_STT_UNAVAILABLE'),
+      userMessage: failure ? explain(failure) : t('SPEECH_STT_UNAVAILABLE'),
     })
   }
 }

@@ -4,12 +4,13 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { createAppError, extractMessage } from '../../../common/lib/appErrors.ts'
+import { createAppError } from '../../../common/lib/appErrors.ts'
 import { SPEECHT5_MODEL_NAME } from '../../../common/lib/speech/speechModels.ts'
 import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
 import type { ChatAskPhase, SpeechClipPayload, SpeechVoiceSelection } from '../../../common/types/asks.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { createPlayer } from '../../lib/speech/player.ts'
 import { synthesizeSpeech, toObjectUrl } from '../../lib/speech/speechClient.ts'
 import { transcribeAudio } from '../../lib/speech/transcriptionClient.ts'
@@ -213,7 +214,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
       useErrors().report(failure, {
         category: 'inference',
         code: 'inference/tts-failed',
-        userMessage: t('SPEECH_PLAY_FAILED', { error: extractMessage(failure) }),
+        userMessage: t('SPEECH_PLAY_FAILED', { error: explain(failure) }),
       })
     }
   }

@@ -4,9 +4,9 @@
  */
 import { defineStore } from 'pinia'
 import { computed, readonly, ref, watch } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { WHISPER_STANDALONE_MODELS } from '../../../common/lib/speech/speechModels.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import type { TranscriptionEndpoint } from '../../lib/speech/transcriptionClient.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
@@ -200,7 +200,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
       if (!(await models.checkTranscriptionModelExists(selectedKsrvModel.value)))
         giveUp(() => toast.warning(t('SPEECH_STT_OFF_NO_MODEL')))
     } catch (error) {
-      giveUp(() => toast.error(t('SPEECH_STT_OFF', { error: extractMessage(error) })))
+      giveUp(() => toast.error(t('SPEECH_STT_OFF', { error: explain(error) })))
     }
   }
 

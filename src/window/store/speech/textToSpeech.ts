@@ -1,9 +1,9 @@
 /** Which engine speaks, and how the two of them are reached that answer as speech servers do: Kokoro and an endpoint of the user's own. */
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { SPEECHT5_MODEL_NAME } from '../../../common/lib/speech/speechModels.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { prepareKokoroText, synthesizeSpeech, type SpeechEndpoint } from '../../lib/speech/speechClient.ts'
 import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
@@ -155,7 +155,7 @@ export const useTextToSpeech = defineStore(SECTION, () => {
       } else if (!(await models.checkSpeechModelExists(SPEECHT5_MODEL_NAME)))
         giveUp(() => toast.warning(t('SPEECH_TTS_OFF_NO_MODEL')))
     } catch (error) {
-      giveUp(() => toast.error(t('SPEECH_TTS_OFF', { error: extractMessage(error) })))
+      giveUp(() => toast.error(t('SPEECH_TTS_OFF', { error: explain(error) })))
     }
   }
 

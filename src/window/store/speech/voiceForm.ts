@@ -4,7 +4,7 @@
  */
 import { defineStore } from 'pinia'
 import { computed, reactive, ref, watch } from 'vue'
-import { extractMessage, isAppError, isCancellation } from '../../../common/lib/appErrors.ts'
+import { isAppError, isCancellation } from '../../../common/lib/appErrors.ts'
 import type { Qwen3TtsLanguage } from '../../../common/lib/speech/qwen3Voices.ts'
 import {
   isSameName,
@@ -13,6 +13,7 @@ import {
   voiceIntroduction,
   type Qwen3TtsSavedVoice,
 } from '../../../common/lib/speech/savedVoices.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
@@ -71,7 +72,7 @@ export const useVoiceForm = defineStore('voiceForm', () => {
       useErrors().report(failure, {
         category: 'inference',
         code: 'inference/tts-failed',
-        ...(!isAppError(failure) && { userMessage: t('SPEECH_PREVIEW_FAILED', { error: extractMessage(failure) }) }),
+        ...(!isAppError(failure) && { userMessage: t('SPEECH_PREVIEW_FAILED', { error: explain(failure) }) }),
       })
     } finally {
       phase.value = 'idle'

@@ -7,6 +7,7 @@ import { computed, readonly, ref, shallowRef } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { McpServerInfo, McpStatus, McpToolInfo } from '../../../common/types/mcp.ts'
 import { say } from '../../lib/codedTexts.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { toast } from '../toast.ts'
 
@@ -42,7 +43,7 @@ export const useMcp = defineStore('mcp', () => {
       configError.value = undefined
       return true
     } catch (error) {
-      configError.value = extractMessage(error) || t('MCP_LIST_FAILED')
+      configError.value = explain(error) || t('MCP_LIST_FAILED')
       return false
     }
   }

@@ -6,7 +6,7 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { GAME_STUDIO_QUICK_ID } from '../../../../common/lib/agentCapabilities.ts'
-import { createAppError, createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
+import { createAppError, createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { AgentAnswerOrigin, AgentSessionSettings, AgentTask } from '../../../../common/types/agent.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import {
@@ -17,6 +17,7 @@ import {
   snapshotSession,
 } from '../../../lib/agents/sessionRecord.ts'
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings, type StoredSessionInference } from '../../chat/settings/perSession.ts'
 import { useTextInference } from '../../chat/textInference.ts'
@@ -302,7 +303,7 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
     if (lock && lock.signal !== signal) {
       return refuse('task-locked', t('AGENT_TASK_SESSION_LOCKED', { name: lock.taskName }))
     }
-    return isBusy(id) ? refuse('busy', 'This session already has a turn in flight.') : undefined
+    return isBusy(id) ? refuse('busy', t('AGENT_SESSION_BUSY')) : undefined
   }
 
   /** Answers when the turn was handed over or refused; its end is told to the listeners. */
@@ -337,7 +338,7 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
         useErrors().report(error, {
           category: 'inference',
           code: 'agent/turn-failed',
-          userMessage: t('AGENT_TURN_FAILED', { reason: extractMessage(error) }),
+          userMessage: t('AGENT_TURN_FAILED', { reason: explain(error) }),
           surface: 'silent',
         }),
     )

@@ -1,7 +1,7 @@
 /** Which models the runs of a set-up would need that aren't on disk, and their download. */
 import { computed, ref, shallowRef, watch } from 'vue'
 import { promptHasImageAttachment } from '../../../../common/lib/agentCapabilities.ts'
-import { extractMessage, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { isCancellation } from '../../../../common/lib/appErrors.ts'
 import type { AgentSessionSettings, AgentTaskStep } from '../../../../common/types/agent.ts'
 import {
   modelKey,
@@ -13,6 +13,7 @@ import {
   type TaskModelNeeds,
 } from '../../../lib/agents/modelNeeds.ts'
 import { AGENT_PRESET } from '../../../lib/agents/sessionRecord.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { laterStores } from '../../../parts/laterStores.ts'
 import { useTextInference } from '../../chat/textInference.ts'
@@ -87,7 +88,7 @@ export function useModelWarnings(
       await requestDownload(wanted)
     } catch (failure) {
       if (!isCancellation(failure)) {
-        downloadError.value = t('AGENT_TASK_MODELS_DOWNLOAD_FAILED', { error: extractMessage(failure) })
+        downloadError.value = t('AGENT_TASK_MODELS_DOWNLOAD_FAILED', { error: explain(failure) })
         useErrors().report(failure, {
           category: 'backend',
           code: 'agent-tasks/model-download-failed',
