@@ -241,7 +241,7 @@ print(box.deliver(say('next')), sent)
 
 test('Slack: what was said comes once, also over renewed and broken connections and an end of the service', async () => {
   const { service } = await withSlack()
-  slack.say('first &amp; <https://a.example|a.example> :+1:')
+  slack.say('first &amp; <https://a.example|a.example> :+1::skin-tone-3:')
   expect(await collect(service, 'slack', 1)).toMatchObject([
     { text: 'first & a.example 👍', chat_id: slack.owner, channel: 'D0OWNER', ts: expect.any(String) as string },
   ])

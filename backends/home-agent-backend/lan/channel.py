@@ -46,6 +46,8 @@ class LanChannel(Channel):
         settings = (host, port, password)
         with self._lock:
             if self._site and settings == self._settings:
+                # The window may be a new one, which knows nothing of what the last one was writing.
+                self._log.set_typing(False)
                 return 'already_running'
             self._stop()
             try:

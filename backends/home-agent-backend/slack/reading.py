@@ -19,6 +19,7 @@ def plain(text: str) -> str:
     """What was typed."""
     text = re.sub(r'<([^<>|]+)\|([^<>]*)>', lambda link: link[2] or link[1], text)
     text = re.sub(r'<((?:https?|mailto):[^<>]+)>', lambda link: link[1].removeprefix('mailto:'), text)
+    text = re.sub(r':skin-tone-\d:', '', text)
     text = re.sub(r':([\w+-]+):', lambda sign: SIGNS.get(sign[1], sign[0]), text)
     return text.replace('&lt;', '<').replace('&gt;', '>').replace('&amp;', '&')
 

@@ -102,31 +102,53 @@ export function gauge(at) {
   return drawn
 }
 
+/** What a place shows, block by block: of a text that grows only its end is drawn anew. */
+const shown = new WeakMap()
+
 /** Replaces what `place` shows. Thoughts are open while they grow, unless somebody closed them. */
 export function drawWords(place, text) {
-  const before = [...place.querySelectorAll('details')]
-  const drawn = []
-  let rest = text
-  for (let found; (found = THOUGHTS.exec(rest)); rest = rest.slice(found.index + found[0].length)) {
-    drawn.push(...draw(rest.slice(0, found.index)), thoughts(found[1], found[2], before.shift()))
-  }
-  place.replaceChildren(...drawn, ...draw(rest))
+  const [before, blocks] = [shown.get(place) ?? [], blocksOf(text)]
+  let same = 0
+  while (same < before.length && before[same].source === blocks[same]?.source) same += 1
+  blocks.forEach((block, index) => (block.nodes = index < same ? before[index].nodes : draw(block, before[index])))
+  shown.set(place, blocks)
+  const nodes = blocks.flatMap((block) => block.nodes)
+  for (const old of [...place.childNodes]) if (!nodes.includes(old)) old.remove()
+  place.append(...nodes.filter((node) => node.parentNode !== place))
   const percent = PERCENT.exec(text)
   if (percent) place.append(gauge((percent[1] ?? percent[2]) / 100))
 }
 
-function thoughts(label, body, before) {
-  const summary = element('summary', {}, label || t('Thinking'), icon('chevron-down'))
-  const isSame = before?.className === (label && 'done')
-  const open = isSame ? before.open : !label
-  return element('details', { open, className: label && 'done' }, summary, element('div', {}, ...draw(body)))
+function blocksOf(text) {
+  const blocks = []
+  let rest = text
+  for (let found; (found = THOUGHTS.exec(rest)); rest = rest.slice(found.index + found[0].length)) {
+    blocks.push(...paragraphsOf(rest.slice(0, found.index)), { source: found[0], label: found[1], thoughts: found[2] })
+  }
+  return [...blocks, ...paragraphsOf(rest)]
 }
 
-function draw(text) {
-  if (!text.trim()) return []
+function paragraphsOf(text) {
+  const withLists = text.replace(CODE_OR_DOT, (found, item, end) => (item === undefined ? found : `- ${item}${end ? '\n\n' : ''}`))
+  const tokens = markdown.lexer(withLists.trim()).filter(({ type }) => type !== 'space')
+  return tokens.map((token) => ({ source: token.raw, token }))
+}
+
+function draw({ token, label, thoughts }, before) {
+  if (!token) {
+    const isSame = before?.thoughts !== undefined && before.label === label
+    const [details] = isSame ? before.nodes : [drawThoughts(label)]
+    drawWords(details.lastChild, thoughts)
+    return [details]
+  }
   const template = element('template')
-  template.innerHTML = markdown.parse(text.trim().replace(CODE_OR_DOT, (found, item, end) => (item === undefined ? found : `- ${item}${end ? '\n\n' : ''}`)))
+  template.innerHTML = markdown.parser([token])
   for (const block of template.content.querySelectorAll('p, li, em')) drawSign(block)
   for (const lineEnd of template.content.querySelectorAll('br')) drawSign(lineEnd.nextSibling)
   return [...template.content.children]
+}
+
+function drawThoughts(label) {
+  const summary = element('summary', {}, label || t('Thinking'), icon('chevron-down'))
+  return element('details', { open: !label, className: label && 'done' }, summary, element('div'))
 }

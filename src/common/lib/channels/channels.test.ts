@@ -10,8 +10,10 @@ test('only a usable port is taken, however the field holds it', () => {
 })
 
 test('a typed yes or no stands alone', () => {
-  expect(['Yes', 'y', 'OK', 'okay!!', 'yes.', '👍', ' go ahead '].map(parseConfirmationReply)).not.toContain(false)
-  expect(['no', 'N', 'STOP', "don't", '👎'].map(parseConfirmationReply)).toEqual(Array(5).fill(false))
+  const yes = ['Yes', 'y', 'OK', 'okay!!', 'yes.', '👍', '👍🏽', ' go ahead ', 'Ja', 'はい。']
+  expect(yes.map(parseConfirmationReply)).toEqual(yes.map(() => true))
+  const no = ['no', 'N', 'STOP', "don't", '👎🏿', 'Nein!']
+  expect(no.map(parseConfirmationReply)).toEqual(no.map(() => false))
   expect(['', 'maybe', 'yes?', 'yes, but later', 'don’t'].map(parseConfirmationReply)).toEqual(Array(5).fill(null))
 })
 

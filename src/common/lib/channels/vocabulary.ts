@@ -13,8 +13,17 @@ export const CHANNEL_FIELD_SPEC: Record<ChannelKind, { requiredSecrets: string[]
   'local-web': { requiredSecrets: ['password'], identityField: 'sessionId' },
 }
 
-const YES = 'yes|y|yeah|yep|yup|sure|ok|okay|confirm|confirmed|apply|approve|approved|do it|go ahead|👍|✅'.split('|')
-const NO = "no|n|nope|nah|cancel|stop|abort|don't|dont|decline|reject|👎|❌".split('|')
+/** English, and the plain word in each language of the window: the question stands in it. */
+const YES = [
+  ...'yes|y|yeah|yep|yup|sure|ok|okay|confirm|confirmed|apply|approve|approved|do it|go ahead|👍|✅'.split('|'),
+  ...'ja|sí|si|sì|ya|tak|evet|có|是|好|はい|네|예|ใช่'.split('|'),
+]
+const NO = [
+  ..."no|n|nope|nah|cancel|stop|abort|don't|dont|decline|reject|👎|❌".split('|'),
+  ...'nein|tidak|nie|hayır|hayir|không|否|不|いいえ|아니요|아니오|ไม่'.split('|'),
+]
+/** Phones give a thumb the colour of its owner. */
+const SKIN_TONES = /[\u{1F3FB}-\u{1F3FF}]|\uFE0F/gu
 
 export type ChannelMediaKind = 'voice' | 'photo' | 'video' | 'model3d'
 
@@ -42,7 +51,8 @@ export function parseConfirmationReply(text: string): boolean | null {
   const reply = text
     .trim()
     .toLowerCase()
-    .replace(/[.!]+$/, '')
+    .replace(SKIN_TONES, '')
+    .replace(/[.!。！]+$/, '')
     .trim()
   if (YES.includes(reply)) return true
   return NO.includes(reply) ? false : null
