@@ -127,6 +127,22 @@ test('a prompt goes where it was sent, whatever is opened meanwhile', async () =
   expect([agent.openSessionId === id, agent.workspaceDir]).toEqual([false, '/work'])
 })
 
+test('a session whose game was deleted goes on in the folder of its new game', async () => {
+  const dirs = ['/games/duck', '/games/swan']
+  const { agent, engine, ask, usePreset } = await open({
+    // Deleted as soon as it was made.
+    answers: { 'games:create': (name = '') => ({ name, dir: dirs.shift() }) as never },
+  })
+  await usePreset('Dodo Rurid')
+  const id = await ask('A duck', 'It flies.')
+  await ask('Make it white', 'It is white.')
+  expect(engine.turns.map(({ config }) => config.workspaceDir)).toEqual(['/games/duck', '/games/swan'])
+  expect([agent.sessions[id]?.workspaceDir, engine.records.get(id)?.workspaceDir]).toEqual([
+    '/games/swan',
+    '/games/swan',
+  ])
+})
+
 test('a prompt keeps the settings that it was sent with while servers are listed', async () => {
   const servers = Promise.withResolvers<never[]>()
   const { agent, engine } = await open({ answers: { 'mcp:listServers': () => servers.promise } })

@@ -221,6 +221,8 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
       startingModel: activeModel,
       initialPrompt: prompt,
     })
+    // Of a session whose game was deleted.
+    files.changeRecord(id, { workspaceDir: game.dir })
     if (openSessionId.value === id) {
       workspaceDir.value = game.dir
       state.currentGame.value = game
