@@ -227,6 +227,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     profileFolder: () => (isEphemeralSession(settings) ? undefined : join(appDataFolder(), 'web-browser')),
     searchAddress: () => settings.webSearchAddress,
     onStateChanged: (state) => tellWindow('webBrowser:stateChanged', state),
+    readPdf: retrieval.documentIndex.readPdf,
     log,
   })
   const chat: Chat = createChat({

@@ -50,6 +50,7 @@ const browser = createWebBrowser({
   profileFolder: () => undefined,
   searchAddress: () => service,
   onStateChanged: (state) => void states.push(state),
+  readPdf: async (file, name) => `${name}: ${file}`,
   log: { info() {}, warn() {}, error() {} },
 })
 
@@ -125,6 +126,15 @@ test('a load that nobody waits for any more ends at once, and so does one that s
   stop.abort(new Error('Stopped'))
   await Promise.all(stopped.map((load) => expect(load).rejects.toThrow('Stopped')))
   expect((await next).title).toBe('Story')
+})
+
+test('a page that writes its text late is read when it has some, and a PDF document as its text', async () => {
+  pages['/late'] = '<p id="p"></p><script>setTimeout(() => (p.textContent = "Late words"), 700)</script>'
+  expect((await browser.navigate(`${address}/late`)).text).toBe('Late words')
+  pages['/a%20b.pdf'] = (response) => {
+    response.writeHead(200, { 'Content-Type': 'application/pdf' }).end('%PDF-1.7')
+  }
+  expect((await browser.navigate(`${address}/a%20b.pdf`)).text).toBe('a b.pdf: %PDF-1.7')
 })
 
 test('a page that leads on before it has loaded is followed', async () => {

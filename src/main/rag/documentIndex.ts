@@ -1,4 +1,7 @@
 /** Has the retrieval worker read documents and search them, for the window, for chat turns and for agents. */
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type {
   EmbedInquiry,
   IndexedDocument,
@@ -8,6 +11,7 @@ import type {
   WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
+import { joinChunks } from './reading/splitText.ts'
 import type { RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
 
@@ -22,6 +26,20 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
         apiKey: serverKeyFor(trevaneKmConfig.embeddingServerUrl),
       }
       return request('addDocumentToRAGList', { document, ...(server && { trevaneKmConfig: server }) })
+    },
+
+    /** The text of a document that lies in no file; the worker reads files alone. */
+    async readPdf(bytes: Buffer, filename: string): Promise<string> {
+      const folder = await mkdtemp(join(tmpdir(), 'zembrix-pdf-'))
+      try {
+        const filepath = join(folder, 'document.pdf')
+        await writeFile(filepath, bytes)
+        const document: IndexedDocument = { filename, filepath, type: 'pdf', splitDB: [], hash: '', isChecked: false }
+        const { splitDB } = await request('addDocumentToRAGList', { document })
+        return joinChunks(splitDB.map(({ pageContent }) => pageContent))
+      } finally {
+        await rm(folder, { recursive: true, force: true })
+      }
     },
 
     /** Has a language server read groups of a document, one after another. */

@@ -23,8 +23,23 @@ export function readPageScript({ title, text, links, linkText }: PageLimits): st
     title: document.title.slice(0, ${title}),
     url: location.protocol === 'data:' ? '' : location.href.slice(0, ${LONGEST_ADDRESS}),
     text: (document.body?.innerText ?? '').slice(0, ${text}),
+    isPdf: document.contentType === 'application/pdf',
     links: (${LINKS}).slice(0, ${links}).map(({ href, text }) => ({ href, text: text.slice(0, ${linkText}) })),
   })`
+}
+
+/** The page's own file, as a data URI; nothing when it is larger. */
+export function pageFileScript(mostBytes: number): string {
+  return `(async () => {
+    const file = await (await fetch(location.href)).blob()
+    if (file.size > ${mostBytes}) return null
+    const reader = new FileReader()
+    await new Promise((done) => {
+      reader.onloadend = done
+      reader.readAsDataURL(file)
+    })
+    return reader.result
+  })()`
 }
 
 /** Nothing when the page has no such link. */

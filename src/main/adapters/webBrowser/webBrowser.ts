@@ -3,8 +3,10 @@
  * question. Chats, agents and the window share it, and whatever loads or reads waits for what did so before it; no page can
  * keep the others waiting for longer than its limits.
  */
+import { setTimeout as delay } from 'node:timers/promises'
 import { z } from 'zod'
 import { abortable } from '../../../common/lib/abortable.ts'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type {
   WebBrowserInteraction,
   WebBrowserState,
@@ -13,7 +15,14 @@ import type {
 } from '../../../common/types/webBrowser.ts'
 import { openBrowserPage, PageHangsError, type BrowserPage } from '../../../shell/browser/browserPage.ts'
 import type { Log } from '../../observability/log.ts'
-import { clickScript, linkScript, readPageScript, scrollScript, searchResultsScript } from './pageScripts.ts'
+import {
+  clickScript,
+  linkScript,
+  pageFileScript,
+  readPageScript,
+  scrollScript,
+  searchResultsScript,
+} from './pageScripts.ts'
 
 export interface WebBrowserOptions {
   /** Keeps what pages store, apart from everything else. Nothing: it is forgotten with the page. */
@@ -21,6 +30,8 @@ export interface WebBrowserOptions {
   /** The address of a search service whose results come as a plain page; empty: none is set. */
   searchAddress(): string
   onStateChanged(state: WebBrowserState): void
+  /** The text of a PDF document. */
+  readPdf(file: Buffer, name: string): Promise<string>
   log: Log
   openPage?: typeof openBrowserPage
 }
@@ -34,6 +45,10 @@ const LOAD_MS = 30_000
 const AFTER_CLICK_MS = 6000
 /** For whatever a page is asked once it is there. */
 const REACTION_MS = 10_000
+/** Many pages write their text only once they have loaded. */
+const FIRST_WORDS_MS = 4000
+const LOOK_AGAIN_MS = 200
+const LARGEST_PDF = 50 * 1024 * 1024
 /** UTF-16 units, and links. */
 const PAGE_LIMITS = { title: 300, text: 8000, links: 50, linkText: 200 }
 const RESULT_LIMITS = { title: 300, snippet: 500 }
@@ -44,12 +59,13 @@ const snapshotSchema = z.object({
   title: z.string(),
   url: z.string(),
   text: z.string(),
+  isPdf: z.boolean(),
   links: z.array(z.object({ text: z.string(), href: z.string() })),
 })
 const resultsSchema = z.array(z.object({ title: z.string(), url: z.string(), snippet: z.string() }))
 
 export function createWebBrowser(options: WebBrowserOptions) {
-  const { profileFolder, searchAddress, onStateChanged, log, openPage = openBrowserPage } = options
+  const { profileFolder, searchAddress, onStateChanged, readPdf, log, openPage = openBrowserPage } = options
   let opened: Promise<BrowserPage> | undefined
   let page: BrowserPage | undefined
   let isEnding = false
@@ -106,14 +122,37 @@ export function createWebBrowser(options: WebBrowserOptions) {
   async function load(current: BrowserPage, url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
     log.info(`Navigating web browser to ${url}`, 'web-browser')
     await current.navigate(url, LOAD_MS, signal)
-    return read(current)
+    return readLoaded(current, signal)
+  }
+
+  async function readLoaded(current: BrowserPage, signal?: AbortSignal): Promise<WebPageSnapshot> {
+    const latest = Date.now() + FIRST_WORDS_MS
+    for (;;) {
+      const page = await read(current)
+      if (page.text.trim() !== '' || Date.now() > latest) return page
+      await delay(LOOK_AGAIN_MS, undefined, { signal })
+    }
   }
 
   async function read(current: BrowserPage): Promise<WebPageSnapshot> {
     const answer = await current.evaluateApart(readPageScript(PAGE_LIMITS), REACTION_MS)
-    const { links, ...snapshot } = snapshotSchema.parse(answer)
+    const { links, isPdf, ...snapshot } = snapshotSchema.parse(answer)
     tellState()
-    return { ...snapshot, links: links.map((link, index) => ({ index, ...link })) }
+    const text = isPdf ? await readDocument(current, snapshot.url) : snapshot.text
+    return { ...snapshot, text, links: links.map((link, index) => ({ index, ...link })) }
+  }
+
+  /** The browser draws a PDF document, but doesn't give its text. */
+  async function readDocument(current: BrowserPage, url: string): Promise<string> {
+    try {
+      const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1) ?? '')
+      const file = await current.evaluateApart(pageFileScript(LARGEST_PDF), LOAD_MS)
+      if (typeof file !== 'string') throw new Error(`“${name}” is too large to be read.`)
+      const text = await readPdf(Buffer.from(file.slice(file.indexOf(',') + 1), 'base64'), name)
+      return text.slice(0, PAGE_LIMITS.text)
+    } catch (error) {
+      return `(A PDF document without readable text: ${extractMessage(error)})`
+    }
   }
 
   async function click(
@@ -128,7 +167,7 @@ export function createWebBrowser(options: WebBrowserOptions) {
         throw new Error(`No element matched selector: ${selector}`)
       }
       await settled
-      return read(current)
+      return readLoaded(current, signal)
     }
     if (linkIndex === undefined) throw new Error('click requires either a linkIndex or a selector')
     const address = await current.evaluateApart(linkScript(linkIndex), REACTION_MS)
