@@ -138,11 +138,18 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   )
   void useConversations().loadEarlier()
   const wentWrong = new Set(useErrors().recentErrors)
+  /** With the warnings of the main process, which may still be on their way, and of what is loaded later. */
+  const troubleAtStart = () =>
+    useErrors().recentErrors.filter(
+      (error) => wentWrong.has(error) || error.code === DOCUMENTS_FAILURE || error.severity === 'warning',
+    )
   await useTextInference().loadDocuments()
-  tellWhatWentWrong(
-    useErrors().recentErrors.filter((error) => wentWrong.has(error) || error.code === DOCUMENTS_FAILURE),
-  )
+  const told = troubleAtStart()
+  tellWhatWentWrong(told)
   await loadAllParts()
+  const trouble = troubleAtStart()
+  // The last to speak has taken the place of what was told.
+  if (trouble.length > told.length) tellWhatWentWrong(trouble)
 }
 
 /** A store starts from its defaults when it can't be read, and has reported that; one that throws all the same is caught. */

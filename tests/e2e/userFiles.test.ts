@@ -88,7 +88,11 @@ test('damaged files cost nothing but what is in them, the user is told in their 
     },
   })
   const { userData, resources } = app.folders
-  const told = await app.page.getByRole('alert').filter({ hasText: 'Dokumente' }).innerText()
+  const told = await app.page
+    .getByRole('alert')
+    .filter({ hasText: 'Die gespeicherten Agenten' })
+    .filter({ hasText: 'Dokumente' })
+    .innerText()
   for (const text of [
     'Einige Einstellungen in settings.json sind unbrauchbar und haben ihre Standardwerte: huggingfaceEndpoint. Die Datei',
     'Die Datei mit Ihren Modellordnern ist nicht lesbar, deshalb gelten die Standardordner',
