@@ -32,7 +32,7 @@ import { createPresetUpdates } from './adapters/install/presetUpdates.ts'
 import { uvPath } from './adapters/install/python/uv.ts'
 import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapters/install/versionCatalog.ts'
 import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
-import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
+import { createMcpConfigFile, placeMcpConfig } from './adapters/mcp/configFile.ts'
 import { createMcp } from './adapters/mcp/mcp.ts'
 import { runInPage } from './adapters/webBrowser/runInPage.ts'
 import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
@@ -126,6 +126,7 @@ import { buildSettingsRegistry } from './rows/settings.ts'
 import { buildTracingRegistry, buildTracingSendRegistry } from './rows/tracing.ts'
 import { buildWebBrowserRegistry } from './rows/webBrowser.ts'
 import { buildWindowRegistry, buildWindowSendRegistry } from './rows/window.ts'
+import { pickDemoModeValues } from './sharedUse/demoModeValues.ts'
 import { createSharedUse } from './sharedUse/sharedUse.ts'
 
 const SOURCE = 'host-backend'
@@ -211,11 +212,12 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     service: backends.service,
     loadDocuments: ragDocumentFiles.readRagDocumentSection,
   })
-  const mcpConfig = createMcpConfigFile({
-    getMcpConfigPath: () =>
-      isPackaged() ? writableConfigFile('mcp.json') : join(externalResourcesDir(), 'mcp-dev.json'),
-    log,
-  })
+  const mcpConfigPlace = placeMcpConfig(
+    () => (isPackaged() ? writableConfigFile('mcp.json') : join(externalResourcesDir(), 'mcp-dev.json')),
+    join(appDataFolder(), 'mcp-demo.json'),
+    () => isEphemeralSession(settings),
+  )
+  const mcpConfig = createMcpConfigFile({ ...mcpConfigPlace, log })
   const mcp = createMcp({
     config: mcpConfig,
     uvPath: () => uvPath({ tools: packagedResourcesRoot() }),
@@ -353,9 +355,15 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     resumeUserDataWrites,
     async wipeDemoStores() {
       chat.keys.forgetVisitor()
-      await Promise.all([webBrowser.close(), agents.endAll()])
+      await Promise.all([webBrowser.close(), agents.endAll(), mcp.stopAllMcpServers()])
       // What somebody has copied, the next one could paste.
       await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
+    },
+    forgetVisitorSettings() {
+      machineSettings.forgetVisitor(pickDemoModeValues(settings))
+      mcpConfigPlace.forgetVisitor()
+      presets.invalidatePresetCatalog()
+      backends.restoreDevices()
     },
     waysOut: { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog },
   })

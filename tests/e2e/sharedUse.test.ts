@@ -141,6 +141,8 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   await field().press('Control+a')
   await field().press('Control+c')
   await app.hostApi.cloudProvider.saveKey('custom', "the visitor's key")
+  await app.hostApi.updateLocalSettings({ webSearchAddress: 'https://visitor.example' })
+  await app.hostApi.mcp.addServer('visitors', { command: 'visitors-program' })
   await startLongAnswer('The visitor asks.')
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
   // A page counts as touched from its second second on; the answer tells the time.
@@ -169,6 +171,8 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   expect([await answer().count(), await page.getByText('The visitor asks.').count()]).toEqual([0, 0])
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([])
   expect(await app.hostApi.cloudProvider.getKey('custom')).toBeNull()
+  expect((await app.hostApi.getLocalSettings()).webSearchAddress).toBe('')
+  expect(JSON.stringify(await app.hostApi.mcp.listServers())).not.toContain('visitors')
   expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
   await leaveTour(page)
   await field().press('Control+v')

@@ -29,6 +29,7 @@ function station(own: Partial<LocalSettings> = {}) {
     holdUserDataWrites: later('held'),
     resumeUserDataWrites: () => note('resumed'),
     wipeDemoStores: later('wiped'),
+    forgetVisitorSettings: () => note('settings back'),
   })
   const since = () => happened.splice(0)
   return { settings, demoMode, trouble, since }
@@ -52,7 +53,7 @@ test('a new visitor finds nothing of the last one, also on a full disk', async (
   trouble.disk = 'disk full'
   expect([await demoMode.enterDemoMode(), since()]).toEqual([
     { success: true },
-    ['work ended shared', 'held shared', 'wiped shared'],
+    ['work ended shared', 'held shared', 'settings back shared', 'wiped shared'],
   ])
 })
 
@@ -66,7 +67,7 @@ test('leaving takes the Admin Passcode, and a wrong one disturbs nobody', async 
   expect([new Set(wrong.map(({ success }) => success)), since()]).toEqual([new Set([false]), []])
   expect([await demoMode.leaveDemoMode('open'), since()]).toEqual([
     { success: true },
-    ['work ended shared', 'held shared', 'switched own', 'wiped own'],
+    ['work ended shared', 'held shared', 'settings back shared', 'switched own', 'wiped own'],
   ])
 })
 

@@ -20,6 +20,8 @@ export interface DemoModeSwitchOptions {
   holdUserDataWrites(): Promise<void>
   resumeUserDataWrites(): void
   wipeDemoStores(): Promise<void>
+  /** The machine settings are the owner's again. */
+  forgetVisitorSettings(): void
 }
 
 export type DemoModeSwitch = ReturnType<typeof createDemoModeSwitch>
@@ -44,6 +46,7 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
     try {
       await data.endWork()
       await data.holdUserDataWrites()
+      if (wasEphemeral) data.forgetVisitorSettings()
       const [needsDocument, answer] = await flip()
       if (needsDocument && (wasEphemeral || isEphemeralSession(settings))) await data.wipeDemoStores()
       if (!needsDocument) resume()

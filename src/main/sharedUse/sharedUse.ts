@@ -17,7 +17,10 @@ import { closeInKiosk, type WaysOut } from './waysOut.ts'
 export interface SharedUseOptions
   extends
     Pick<ProductModes, 'getModeDemoDir'>,
-    Pick<DemoModeSwitchOptions, 'holdUserDataWrites' | 'resumeUserDataWrites' | 'wipeDemoStores'> {
+    Pick<
+      DemoModeSwitchOptions,
+      'holdUserDataWrites' | 'resumeUserDataWrites' | 'wipeDemoStores' | 'forgetVisitorSettings'
+    > {
   /** The live record. */
   settings: LocalSettings
   writeUserSettings(settings: LocalSettings): void

@@ -96,6 +96,16 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
       void finished?.startAllSetUpServices()
     },
 
+    /** Those of the settings, after others were in use for a while. */
+    restoreDevices() {
+      for (const [key, device] of Object.entries(settings.lastSelectedDevicePerBackend)) {
+        const [name = '', isForSpeech] = key.split(':')
+        const service = finished?.getService(name)
+        const change = isForSpeech ? service?.selectSttDevice?.(device) : service?.selectDevice(device)
+        change?.catch((error: unknown) => log.warn(`Could not go back to ${key}: ${extractMessage(error)}`, name))
+      }
+    },
+
     /** An application that ends while it starts has no services yet, and gets none. */
     async stop() {
       refuseNewBackends()

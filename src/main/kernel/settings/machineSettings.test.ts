@@ -133,7 +133,7 @@ test.each([
   const [user, stationCopy] = [join(files, 'user.json'), join(files, 'copy.json')]
   const layers = [stationCopy, user].map((path) => ({ path, announced: 'loading', failed: 'failed' }))
   const { start } = station({}, { layers, writable: user, stationCopy })
-  start().update({ productMode: 'voridu', isDemoModeEnabled: true, demoModePasscode: '1234' })
+  start().writeUserSettings({ ...defaults, productMode: 'voridu', isDemoModeEnabled: true, demoModePasscode: '1234' })
   harm(user)
   const settings = start()
   expect(settings.settings).toEqual({
@@ -207,8 +207,14 @@ test("a machine policy rules the live record and stays out of the user's file an
     { 'user.json': { demoModePasscode: 'own' } },
     {
       sharedUse: (live) => ({
-        applyEffectiveDemoConfig: () => void Object.assign(live, { isDemoModeEnabled: true, demoModePasscode: '4711' }),
-        toUserSettingsFile: (settings) => ({ ...settings, isDemoModeEnabled: false, demoModePasscode: 'own' }),
+        applyEffectiveDemoConfig: () =>
+          void Object.assign(live, { isDemoModeEnabled: true, demoModeEphemeral: false, demoModePasscode: '4711' }),
+        toUserSettingsFile: (settings) => ({
+          ...settings,
+          isDemoModeEnabled: false,
+          demoModeEphemeral: true,
+          demoModePasscode: 'own',
+        }),
       }),
     },
   )
@@ -232,4 +238,19 @@ test.each([
     { developmentDefaults: join(folder, 'settings-dev.json') },
   )
   expect(start().settings.TrevaneSSDdetected).toBe(expected)
+})
+
+test('what a visitor changes lasts only as long as the visit', () => {
+  const { start, saved } = station({
+    'user.json': { isDemoModeEnabled: true, webSearchAddress: 'https://search.example' },
+  })
+  const machine = start()
+  const { settings } = machine
+  const owners = structuredClone(settings)
+  machine.update({ webSearchAddress: 'https://visitor.example', productMode: 'voridu' })
+  settings.lastSelectedDevicePerBackend['karvex-backend'] = 'CPU'
+  expect([settings.webSearchAddress, machine.persistLocalSettingsToDisk()]).toEqual(['https://visitor.example', true])
+  machine.forgetVisitor({ isDemoModeEnabled: true })
+  expect(settings).toEqual(owners)
+  expect(saved()).toEqual({ isDemoModeEnabled: true, webSearchAddress: 'https://search.example' })
 })

@@ -8,6 +8,7 @@ import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { failure, told, type CodedText } from '../../../common/lib/codedTexts.ts'
+import { isEphemeralSession } from '../../../common/lib/sharedUse/options.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
@@ -92,6 +93,13 @@ export class MachineSettings {
     return this.#persist()
   }
 
+  /** What a visitor has changed was never saved, and ends with the visit. `station` is what makes Shared Use. */
+  forgetVisitor(station: Partial<LocalSettings>): void {
+    const owners = { ...structuredClone(this.#known), ...station }
+    for (const field of Object.keys(this.settings)) Reflect.deleteProperty(this.settings, field)
+    Object.assign(this.settings, owners)
+  }
+
   /** Writes a record to the user's own file; throws when it can't, and the file is as it was. */
   writeUserSettings(settings: LocalSettings) {
     const path = this.#files.writable
@@ -121,6 +129,7 @@ export class MachineSettings {
   }
 
   #persist(): IpcMutationResult {
+    if (isEphemeralSession(this.settings)) return { success: true }
     try {
       this.writeUserSettings(this.#options.sharedUse?.()?.toUserSettingsFile(this.settings) ?? this.settings)
       return { success: true }
