@@ -76,6 +76,14 @@ export const ENGLISH = {
   'media/no-image-server': 'Failed to start {server}: {reason}',
   'media/inputs-missing': 'Missing required image inputs: {names}',
 
+  /* the Home Agent's channels */
+  'channel/no-token': 'No saved token',
+  'channel/no-telegram-message': 'No messages received yet. Send any message to your bot, then try again.',
+  'channel/no-slack-message': 'No DM received yet. DM your Slack bot, then click Detect.',
+  'channel/bad-token': 'Invalid bot token. Copy it again from BotFather. (token length: {length})',
+  'channel/telegram-refused': 'Telegram error: {reason} (token length: {length})',
+  'channel/slack-refused': 'Slack auth.test failed: {reason}',
+
   /* files */
   'file/disk-full': 'The disk is full.',
   'file/no-right': 'Zembrix has no right to write there.',

@@ -2,6 +2,7 @@
  * The Home Agent's wire types: messages to and from chat platforms, and what the main process must know to notify
  * somebody there. Names with underscores are those of the Home Agent service and are kept as it sends them.
  */
+import type { CodedText } from '../lib/codedTexts.ts'
 import type { PauseReason } from './lifecycle.ts'
 
 /** `discord` is reserved: it can be configured, but nothing speaks to it yet. */
@@ -32,6 +33,7 @@ export type ChannelIdentity =
   | { identity: string }
   | {
       error: string
+      coded?: CodedText
       /** The credentials are wrong: no message would help. */
       isRefused?: true
     }

@@ -90,7 +90,7 @@ export function useBotSetup(options: BotSetupOptions) {
         await inject(credentials())
       }
       const found = isTyped.value ? await waitForSomebody() : await channel.detectIdentityFromSaved(kind)
-      if ('error' in found) return void Object.assign(detection, { state: 'error', text: found.error })
+      if ('error' in found) return void Object.assign(detection, { state: 'error', text: explain(found) })
       detected.value = found.identity
       Object.assign(detection, { state: 'idle', text: '' })
       if (hasSecrets.value) await inject({ ...credentials(), [identityField]: found.identity })

@@ -3,6 +3,7 @@
  * are asked from here, so that nothing has to run with credentials that nobody has tested.
  */
 import { networkInterfaces, type NetworkInterfaceInfo } from 'node:os'
+import { told, type CodedText, type TextCode } from '../../../../common/lib/codedTexts.ts'
 import type { ChannelIdentity, ChannelKind } from '../../../../common/types/homeAgent.ts'
 import type { IpcFail, IpcMutationResult } from '../../../../common/types/rows.ts'
 import { ipcErrorText, ipcFail } from '../../../kernel/wire/ipc.ts'
@@ -84,28 +85,31 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
   }
 
   async function detectOnTelegram(token: string): Promise<ChannelIdentity> {
-    if (!token) return { error: 'No saved token' }
+    if (!token) return problem('channel/no-token')
     const answer = await fetch(`${telegramApi}/bot${token}/getMe`)
     if (!answer.ok) {
       const { description } = (await answer.json().catch(() => ({}))) as { description?: string }
-      const reason = description ? `Telegram error: ${description}` : 'Invalid bot token. Copy it again from BotFather.'
       const isRefused = answer.status === 401 || answer.status === 404
-      return { error: `${reason} (token length: ${token.length})`, ...(isRefused && { isRefused }) }
+      const { length } = token
+      const answered = description
+        ? problem('channel/telegram-refused', { reason: description, length })
+        : problem('channel/bad-token', { length })
+      return { ...answered, ...(isRefused && { isRefused }) }
     }
     const known = await service.channelGetIdentity('telegram')
     if ('identity' in known) return known
-    return { error: 'No messages received yet. Send any message to your bot, then try again.' }
+    return problem('channel/no-telegram-message')
   }
 
   async function detectOnSlack(token: string): Promise<ChannelIdentity> {
-    if (!token) return { error: 'No saved bot token' }
+    if (!token) return problem('channel/no-token')
     const known = await service.channelGetIdentity('slack')
     if ('identity' in known) return known
     const { ok, error = 'unknown' } = await askSlack('auth.test', token)
-    if (!ok) return { error: `Slack auth.test failed: ${error}`, isRefused: true }
+    if (!ok) return { ...problem('channel/slack-refused', { reason: error }), isRefused: true }
     // The other token can only be tried by the running bot.
     if (!NOT_YET.includes(known.error)) return { error: known.error, isRefused: true }
-    return { error: 'No DM received yet. DM your Slack bot, then click Detect.' }
+    return problem('channel/no-slack-message')
   }
 
   async function channelDetectIdentity(kind: ChannelKind, config: ChannelFields): Promise<ChannelIdentity> {
@@ -152,4 +156,9 @@ export function localWebUrlsFor(
 
 function failed(error: string): IpcFail {
   return { success: false, error }
+}
+
+function problem(code: TextCode, values?: CodedText['values']): { error: string; coded: CodedText } {
+  const { userMessage: error, coded } = told(code, values)
+  return { error, coded }
 }

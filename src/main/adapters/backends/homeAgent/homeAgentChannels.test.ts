@@ -79,7 +79,7 @@ test('without the running service every call answers at once', async () => {
     [],
     { success: false, error: 'Home Agent not running' },
     { status: 'not_running' },
-    { error: 'No saved token' },
+    expect.objectContaining({ error: 'No saved token' }),
     { success: false, error: 'Home Agent backend is not running yet.' },
     { success: false, error: 'verification not implemented for discord' },
   ])
@@ -106,12 +106,12 @@ test('saved credentials are tried at the messengers themselves', async () => {
     { success: false, error: 'Incomplete telegram config' },
     { success: true },
     1,
-    { error: 'Telegram error: Unauthorized (token length: 4)', isRefused: true },
+    expect.objectContaining({ error: 'Telegram error: Unauthorized (token length: 4)', isRefused: true }),
     { success: true },
     1,
     { success: false, error: 'apps.connections.open failed: invalid_auth' },
     { success: false, error: 'auth.test failed: invalid_auth' },
-    { error: 'Slack auth.test failed: invalid_auth', isRefused: true },
+    expect.objectContaining({ error: 'Slack auth.test failed: invalid_auth', isRefused: true }),
   ])
 })
 
