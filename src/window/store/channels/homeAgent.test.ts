@@ -13,6 +13,7 @@ import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
+import { toast } from '../toast.ts'
 import { useHomeAgent } from './homeAgent.ts'
 
 beforeEach(() => {
@@ -145,6 +146,14 @@ test('what a poll brings after the channel was switched off is dropped', async (
   host.answer({ 'channel:poll': () => [] })
   await wait(5000)
   expect(engine.requests).toEqual([])
+})
+
+test('a token that was withdrawn since its test is told', async () => {
+  const { host, wait } = await open()
+  host.answer({ 'channel:detectIdentityFromSaved': () => ({ error: 'Telegram error: Unauthorized', isRefused: true }) })
+  const tell = vi.spyOn(toast, 'error')
+  await wait(16_000)
+  expect(tell.mock.calls).toEqual([['Telegram error: Unauthorized']])
 })
 
 test('one message that fails takes no other with it', async () => {

@@ -37,6 +37,8 @@ import { setUpUnanswered } from './unanswered.ts'
 
 const STORAGE_KEY = 'homeAgent'
 const POLL_INTERVAL_MS = 2000
+/** By then a bot knows whether its messenger takes it. */
+const CHECK_AFTER_MS = 15_000
 
 /** In the order in which one is chosen for notifications. `discord` can be configured, and nothing speaks to it. */
 const KINDS = ['telegram', 'slack', 'local-web'] as const
@@ -153,12 +155,16 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   for (const kind of KINDS) {
     const adapter = adapters[kind]!
     let timer: ReturnType<typeof setInterval> | undefined
+    let check: ReturnType<typeof setTimeout> | undefined
     watch(
       () => channels.value[kind].active,
       (isActive) => {
         clearInterval(timer)
-        if (isActive) timer = setInterval(() => void inbound.poll(adapter), POLL_INTERVAL_MS)
-        else inbound.forget(kind)
+        clearTimeout(check)
+        if (isActive) {
+          timer = setInterval(() => void inbound.poll(adapter), POLL_INTERVAL_MS)
+          check = setTimeout(() => void tellRefusal(kind), CHECK_AFTER_MS)
+        } else inbound.forget(kind)
       },
       { immediate: true },
     )
@@ -168,6 +174,12 @@ export const useHomeAgent = defineStore('homeAgent', () => {
       () => void inject(kind),
       { immediate: true, deep: true },
     )
+  }
+
+  /** Credentials that were tested once can be withdrawn, and the phone would wait for ever. */
+  async function tellRefusal(kind: ChannelKind): Promise<void> {
+    const answer = await hostApi.homeAgent.channel.detectIdentityFromSaved(kind).catch(() => undefined)
+    if (answer && 'error' in answer && answer.isRefused) toast.error(answer.error)
   }
 
   async function inject(kind: ChannelKind): Promise<void> {
