@@ -127,20 +127,22 @@ test('a prompt goes where it was sent, whatever is opened meanwhile', async () =
   expect([agent.openSessionId === id, agent.workspaceDir]).toEqual([false, '/work'])
 })
 
-test('a session whose game was deleted goes on in the folder of its new game', async () => {
+test.each([
+  { what: 'deleted', isThere: false, then: '/games/swan' },
+  { what: 'left without its card', isThere: true, then: '/games/duck' },
+])('a session whose game was $what goes on in $then', async ({ isThere, then }) => {
   const dirs = ['/games/duck', '/games/swan']
   const { agent, engine, ask, usePreset } = await open({
-    // Deleted as soon as it was made.
-    answers: { 'games:create': (name = '') => ({ name, dir: dirs.shift() }) as never },
+    answers: {
+      'games:create': (name = '') => ({ name, dir: dirs.shift() }) as never,
+      existsPath: (path) => path !== '/games/duck' || isThere || engine.turns.length === 0,
+    },
   })
   await usePreset('Dodo Rurid')
   const id = await ask('A duck', 'It flies.')
   await ask('Make it white', 'It is white.')
-  expect(engine.turns.map(({ config }) => config.workspaceDir)).toEqual(['/games/duck', '/games/swan'])
-  expect([agent.sessions[id]?.workspaceDir, engine.records.get(id)?.workspaceDir]).toEqual([
-    '/games/swan',
-    '/games/swan',
-  ])
+  expect(engine.turns.map(({ config }) => config.workspaceDir)).toEqual(['/games/duck', then])
+  expect([agent.sessions[id]?.workspaceDir, engine.records.get(id)?.workspaceDir]).toEqual([then, then])
 })
 
 test('a prompt keeps the settings that it was sent with while servers are listed', async () => {

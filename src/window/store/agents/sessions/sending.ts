@@ -214,6 +214,8 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
   async function prepareGameFolder(id: string, context: TurnContext, prompt: string): Promise<string> {
     const { workspaceDir: folder, capabilities, inference } = context
     if (folder && (await hostApi.games.read(folder))) return folder
+    // The agent may have spoilt the game's card. What it built is still there.
+    if (folder && sessions.value[id]?.workspaceDir === folder && (await isThere(folder))) return folder
     const { backend, activeModel } = inference.inference
     const game = await hostApi.games.create(prompt, {
       scaffold: !capabilities.includes(GAME_STUDIO_QUICK_ID),
