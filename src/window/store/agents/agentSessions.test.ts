@@ -288,6 +288,15 @@ test('a deleted session doesn’t come back when the main process ends its turn 
   expect([...engine.records]).toEqual([])
 })
 
+test('a file that can’t be read is named, and the others are attached', async () => {
+  const { agent } = await open()
+  const folder = Object.assign(new File([], 'scans'), { arrayBuffer: () => Promise.reject(new Error('A folder')) })
+  await expect(agent.attachFiles([folder, new File(['a'], 'a.txt')])).rejects.toMatchObject({
+    userMessage: 'Could not attach scans.',
+  })
+  expect(agent.attachments.map(({ name }) => name)).toEqual(['a.txt'])
+})
+
 test('attached files are copied into the folder and named to the agent', async () => {
   const { agent, engine, ask } = await open({
     answers: { 'agentMode:importAttachment': (_folder, name) => ({ success: true, path: `attachments/${name}` }) },

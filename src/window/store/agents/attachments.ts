@@ -3,7 +3,7 @@
  * the prompt names them by their place there, so that any model can work with them.
  */
 import { shallowRef } from 'vue'
-import { createAppError } from '../../../common/lib/appErrors.ts'
+import { createAppError, extractMessage } from '../../../common/lib/appErrors.ts'
 import { answerOf } from '../../lib/answers.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
@@ -17,10 +17,12 @@ export function setUpAttachments() {
   const attachments = shallowRef<readonly WorkspaceAttachment[]>([])
 
   async function attachFiles(files: readonly File[]): Promise<void> {
-    const read = await Promise.all(
-      files.map(async (file) => ({ name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) })),
-    )
+    const reads = await Promise.allSettled(files.map(readFile))
+    const read = reads.flatMap((file) => (file.status === 'fulfilled' ? file.value : []))
     attachments.value = [...attachments.value, ...read]
+    // A prompt that is on its way stays here then.
+    const failed = reads.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
+    if (failed) throw failed.reason
   }
 
   /** They belong to one prompt, wherever the user goes while it is sent. */
@@ -43,6 +45,23 @@ export function setUpAttachments() {
   }
 }
 
+/** A folder that is dropped on the prompt looks like a file, but can't be read. */
+async function readFile(file: File): Promise<WorkspaceAttachment> {
+  try {
+    return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) }
+  } catch (failure) {
+    throw notAttached(file.name, extractMessage(failure))
+  }
+}
+
+function notAttached(name: string, reason: string) {
+  return createAppError({
+    code: 'agent/attachment-failed',
+    userMessage: t('AGENT_ATTACHMENT_FAILED', { name }),
+    technicalMessage: reason || `Failed to attach ${name}.`,
+  })
+}
+
 /** What the prompt says of them; nothing when none could be saved. */
 export async function importAttachments(
   workspaceDir: string,
@@ -52,14 +71,7 @@ export async function importAttachments(
   for (const { name, bytes } of attachments) {
     const answer = await answerOf(hostApi.agentMode.importAttachment(workspaceDir, name, bytes))
     if (answer.success) references.push(/\s/.test(answer.path) ? `@"${answer.path}"` : `@${answer.path}`)
-    else
-      useErrors().report(
-        createAppError({
-          code: 'agent/attachment-failed',
-          userMessage: t('AGENT_ATTACHMENT_FAILED', { name }),
-          technicalMessage: answer.error || `Failed to attach ${name}.`,
-        }),
-      )
+    else useErrors().report(notAttached(name, answer.error))
   }
   return references.length > 0 ? `\n\nAttached files, saved in the workspace: ${references.join(' ')}` : ''
 }
