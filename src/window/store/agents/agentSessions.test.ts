@@ -128,9 +128,9 @@ test('a prompt goes where it was sent, whatever is opened meanwhile', async () =
 })
 
 test.each([
-  { what: 'deleted', isThere: false, then: '/games/swan' },
-  { what: 'left without its card', isThere: true, then: '/games/duck' },
-])('a session whose game was $what goes on in $then', async ({ isThere, then }) => {
+  { what: 'deleted', isThere: false, dir: '/games/swan' },
+  { what: 'left without its card', isThere: true, dir: '/games/duck' },
+])('a session whose game was $what goes on in $dir', async ({ isThere, dir }) => {
   const dirs = ['/games/duck', '/games/swan']
   const { agent, engine, ask, usePreset } = await open({
     answers: {
@@ -141,8 +141,8 @@ test.each([
   await usePreset('Dodo Rurid')
   const id = await ask('A duck', 'It flies.')
   await ask('Make it white', 'It is white.')
-  expect(engine.turns.map(({ config }) => config.workspaceDir)).toEqual(['/games/duck', then])
-  expect([agent.sessions[id]?.workspaceDir, engine.records.get(id)?.workspaceDir]).toEqual([then, then])
+  expect(engine.turns.map(({ config }) => config.workspaceDir)).toEqual(['/games/duck', dir])
+  expect([agent.sessions[id]?.workspaceDir, engine.records.get(id)?.workspaceDir]).toEqual([dir, dir])
 })
 
 test('a prompt keeps the settings that it was sent with while servers are listed', async () => {
