@@ -1,10 +1,18 @@
 /**
- * How deep JSON is nested that is written piece by piece. Whoever reads, copies or sends a value goes down as far as it does,
- * and a model that has lost itself opens one bracket after the other.
+ * How deep JSON may be nested. Whoever copies, stores or sends a value goes down as far as it does, and a model that has lost
+ * itself opens one bracket after the other.
  */
-export const DEEPEST = 100
+export const DEEPEST = 500
 
-/** Takes the next piece, and gives how many brackets are open after it. */
+export function isTooDeep(value: unknown, depth = 0): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  if (depth === DEEPEST) return true
+  if (Array.isArray(value)) return value.some((entry) => isTooDeep(entry, depth + 1))
+  for (const key in value) if (isTooDeep(Reflect.get(value, key), depth + 1)) return true
+  return false
+}
+
+/** For JSON that is written piece by piece: takes the next piece, and gives how many brackets are open after it. */
 export function createNesting(): (piece: string) => number {
   let depth = 0
   let isText = false

@@ -6,7 +6,7 @@
 import { z } from 'zod'
 import { isRecord } from '../lib/isRecord.ts'
 import { llmBackendTypes } from '../lib/models/choices.ts'
-import { DEEPEST } from '../lib/nesting.ts'
+import { isTooDeep } from '../lib/nesting.ts'
 import { backendServiceNames } from './services.ts'
 
 /** The modes of the window; agent mode has no button of its own. */
@@ -41,12 +41,13 @@ export interface ComfyUiNode {
 /** A ComfyUI graph in API format, by node id. */
 export type ComfyUIApiWorkflow = Record<string, ComfyUiNode>
 
+const isShallow = (value: unknown) => !isTooDeep(value)
 const NESTED_TOO_DEEP = 'Invalid input: nested too deep'
 
 /** Checks the graph where the application reads it and hands it on untouched, key order included. */
 export const ComfyUIApiWorkflowSchema = z
   .custom<ComfyUIApiWorkflow>(isRecord, 'Invalid input: expected a workflow')
-  .refine(nestsWithinReason, NESTED_TOO_DEEP)
+  .refine(isShallow, NESTED_TOO_DEEP)
   .superRefine((workflow, context) => {
     for (const [id, node] of Object.entries<unknown>(workflow)) {
       const problem = nodeProblem(node)
@@ -145,7 +146,7 @@ export const PresetVariantSchema = z.object({
   /** Where the variant runs; `comfyui` when absent. */
   backend: z.string().optional(),
   /** A partial preset that is merged over the base. Checked only by validating the merged preset. */
-  overrides: z.unknown().refine(nestsWithinReason, NESTED_TOO_DEEP).optional(),
+  overrides: z.unknown().refine(isShallow, NESTED_TOO_DEEP).optional(),
 })
 export type PresetVariant = z.infer<typeof PresetVariantSchema>
 
@@ -227,12 +228,6 @@ export type ChatPreset = z.infer<typeof ChatPresetSchema>
 
 export const PresetSchema = z.discriminatedUnion('type', [ComfyUiPresetSchema, ChatPresetSchema])
 export type Preset = z.infer<typeof PresetSchema>
-
-/** Whoever copies or merges what is carried as written goes down as far as it does. */
-function nestsWithinReason(value: unknown, depth = 0): boolean {
-  if (typeof value !== 'object' || value === null) return true
-  return depth < DEEPEST && Object.values(value).every((part) => nestsWithinReason(part, depth + 1))
-}
 
 function nodeProblem(node: unknown): { path: string[]; message: string } | undefined {
   if (!isRecord(node)) return { path: [], message: 'Invalid input: expected a node' }

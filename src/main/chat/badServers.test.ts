@@ -161,7 +161,7 @@ test.each<[string, Answer, text: string, error?: string]>([
     sendAll(
       hello,
       call(0, 'searchWeb', '{"query":"[\\"["'),
-      ...Array(150).fill(call(0, undefined, ',[')),
+      ...Array(600).fill(call(0, undefined, ',[')),
       chunk({}, 'stop'),
     ),
     'Hello',

@@ -11,6 +11,7 @@ import {
 } from '@modelcontextprotocol/client'
 import { z } from 'zod'
 import { failure } from '../../../common/lib/codedTexts.ts'
+import { isTooDeep } from '../../../common/lib/nesting.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import { createServerProcess, resolveStdioCommand } from './serverProcess.ts'
@@ -98,7 +99,8 @@ export async function connectMcpServer(
         { name, arguments: args },
         { signal: options.signal, timeout: SILENT_CALL_MS, resetTimeoutOnProgress: true, onprogress() {} },
       )
-      if (lettersIn(result) > LONGEST_RESULT) throw new Error('The answer is too long. Ask for less at once.')
+      if (isTooDeep(result) || lettersIn(result) > LONGEST_RESULT)
+        throw new Error('The answer is too long. Ask for less at once.')
       return result
     },
     lost: lost.promise,

@@ -86,10 +86,10 @@ test('thousands of calls of one name cost no more than others', async () => {
 test.each([
   [
     'piece by piece',
-    ['{"path":"a","content":', ...Array<string>(500).fill('['), '"b"]}'],
-    /^\{"path":"a","content":\[{99}\{$/,
+    ['{"path":"a","content":', ...Array<string>(600).fill('['), '"b"]}'],
+    /^\{"path":"a","content":\[{499}\{$/,
   ],
-  ['at once', [`{"content":${'['.repeat(500)}${']'.repeat(500)}}`], /^\{$/],
+  ['at once', [`{"content":${'['.repeat(600)}${']'.repeat(600)}}`], /^\{$/],
 ])('arguments that nest without end are cut off: %s', async (_, pieces, expected) => {
   const sent = [begin(0, 'write'), ...pieces.map((text) => piece(0, text)), begin(1, 'ls'), piece(1, '{}')]
   const text = await mendWrittenCalls(new Response(sent.join('')), new Set()).text()

@@ -48,14 +48,16 @@ test('a reader tells missing, readable and unreadable apart, and only the last i
   const logger = { warn: (message: string, source: string) => void warnings.push(`${source}: ${message.slice(0, 21)}`) }
   await data.put('good.json', ' {"a":1}')
   await data.put('bad.json', '{not json')
+  await data.put('deep.json', '['.repeat(2000) + ']'.repeat(2000))
   const read = (name: string) => readJson(data.path(name), 'tests', logger)
-  expect(await Promise.all(['none.json', 'good.json', 'bad.json', ''].map(read))).toEqual([
+  expect(await Promise.all(['none.json', 'good.json', 'bad.json', 'deep.json', ''].map(read))).toEqual([
     { status: 'missing' },
     { status: 'ok', value: { a: 1 } },
     { status: 'corrupt' },
     { status: 'corrupt' },
+    { status: 'corrupt' },
   ])
-  expect(warnings).toEqual(['tests: tests file unreadable', 'tests: tests file unreadable'])
+  expect(warnings).toEqual(Array(3).fill('tests: tests file unreadable'))
 })
 
 test('an id can never become a path or the index', () => {

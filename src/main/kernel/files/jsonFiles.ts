@@ -9,6 +9,7 @@ import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
+import { isTooDeep } from '../../../common/lib/nesting.ts'
 import { READING, withPatience } from '../../../common/lib/patience.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
@@ -80,7 +81,10 @@ export async function readJson(
   logger: Pick<Log, 'warn'> = appLoggerInstance,
 ): Promise<JsonRead> {
   try {
-    return { status: 'ok', value: JSON.parse(withoutByteOrderMark(await readText(file))) }
+    const value: unknown = JSON.parse(withoutByteOrderMark(await readText(file)))
+    // It could neither be sent to the window nor written again, and would take along what is sent with it.
+    if (isTooDeep(value)) throw new Error('nested too deep')
+    return { status: 'ok', value }
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return { status: 'missing' }
     logger.warn(`${scope} file unreadable (${file}): ${error}`, scope)
