@@ -32,7 +32,7 @@ import { createPresetUpdates } from './adapters/install/presetUpdates.ts'
 import { uvPath } from './adapters/install/python/uv.ts'
 import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapters/install/versionCatalog.ts'
 import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
-import { createMcpConfigFile, placeMcpConfig } from './adapters/mcp/configFile.ts'
+import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
 import { createMcp } from './adapters/mcp/mcp.ts'
 import { runInPage } from './adapters/webBrowser/runInPage.ts'
 import { createWebBrowser } from './adapters/webBrowser/webBrowser.ts'
@@ -57,6 +57,7 @@ import * as eventBus from './kernel/events/eventBus.ts'
 import { createHeldFailures } from './kernel/events/heldFailures.ts'
 import { onServiceStatus } from './kernel/events/serviceStatus.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
+import { visitorsCopy } from './kernel/files/visitorsCopy.ts'
 import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { createCloseAsk } from './kernel/lifecycle/closeAsk.ts'
 import { createInFlightWork } from './kernel/lifecycle/inFlightWork.ts'
@@ -92,6 +93,7 @@ import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './pers
 import { noteVisitorFile } from './persist/visitorFiles.ts'
 import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
 import { createPresets } from './presets/presets.ts'
+import { userPresetsDir } from './presets/userPresets.ts'
 import { createReadAhead } from './rag/readAhead.ts'
 import { createRetrieval } from './rag/retrieval.ts'
 import { buildAgentModeRegistry, buildAgentModeSendRegistry } from './rows/agentMode.ts'
@@ -212,12 +214,13 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     service: backends.service,
     loadDocuments: ragDocumentFiles.readRagDocumentSection,
   })
-  const mcpConfigPlace = placeMcpConfig(
+  const isVisitor = () => isEphemeralSession(settings)
+  const mcpConfigPlace = visitorsCopy(
     () => (isPackaged() ? writableConfigFile('mcp.json') : join(externalResourcesDir(), 'mcp-dev.json')),
     join(appDataFolder(), 'mcp-demo.json'),
-    () => isEphemeralSession(settings),
+    isVisitor,
   )
-  const mcpConfig = createMcpConfigFile({ ...mcpConfigPlace, log })
+  const mcpConfig = createMcpConfigFile({ getMcpConfigPath: mcpConfigPlace.path, log })
   const mcp = createMcp({
     config: mcpConfig,
     uvPath: () => uvPath({ tools: packagedResourcesRoot() }),
@@ -226,7 +229,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const webBrowser = createWebBrowser({
     // What a visitor of a Shared Use station has signed in to is no business of the next one.
-    profileFolder: () => (isEphemeralSession(settings) ? undefined : join(appDataFolder(), 'web-browser')),
+    profileFolder: () => (isVisitor() ? undefined : join(appDataFolder(), 'web-browser')),
     searchAddress: () => settings.webSearchAddress,
     onStateChanged: (state) => tellWindow('webBrowser:stateChanged', state),
     readPdf: retrieval.documentIndex.readPdf,
@@ -285,7 +288,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     saveGeneratedAudioFile,
     getAudioDir,
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
-    isVisitorSession: () => isEphemeralSession(settings),
+    isVisitorSession: isVisitor,
   })
 
   const games = createGames({ root: getGamesDir, samplesFolder: () => join(externalResourcesDir(), 'arcade-samples') })
@@ -300,8 +303,10 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 
+  const userPresets = visitorsCopy(userPresetsDir, join(appDataFolder(), 'presets-demo'), isVisitor)
   const presets = createPresets({
     settings,
+    userPresetsDir: userPresets.path,
     getPresetLoadConfig: productModes.getPresetLoadConfig,
     getDemoProfile: () => sharedUse.getDemoProfile(),
   })
@@ -361,7 +366,8 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     },
     forgetVisitorSettings() {
       machineSettings.forgetVisitor(pickDemoModeValues(settings))
-      mcpConfigPlace.forgetVisitor()
+      mcpConfigPlace.forget()
+      userPresets.forget()
       presets.invalidatePresetCatalog()
       backends.restoreDevices()
     },

@@ -15,15 +15,16 @@ import {
   presetFilesForWindow,
   withPreset,
 } from './presetPolicy.ts'
-import { deleteUserPreset, saveUserPreset, userPresetsDir } from './userPresets.ts'
+import { deleteUserPreset, saveUserPreset } from './userPresets.ts'
 
 export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'> {
   /** The live record. */
   settings: LocalSettings
   getDemoProfile(): DemoProfile | null
+  userPresetsDir(): string
 }
 
-export function createPresets({ settings, getPresetLoadConfig, getDemoProfile }: PresetsOptions) {
+export function createPresets({ settings, getPresetLoadConfig, getDemoProfile, userPresetsDir }: PresetsOptions) {
   const catalog = createPresetCatalog({ userPresetsDir, devPresets, log })
   /** What the main process itself runs. Whoever changes what it is made from invalidates it. */
   const getPresetCatalog = () => catalog.getPresetCatalog(getPresetLoadConfig(settings), isDeveloperMode())

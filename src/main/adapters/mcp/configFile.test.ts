@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
 import { detectAndRegisterAutoMcpServers, oskirRule } from './autoDetection.ts'
-import { createMcpConfigFile, placeMcpConfig } from './configFile.ts'
+import { createMcpConfigFile } from './configFile.ts'
 
 const log = { info() {}, warn() {}, error() {} }
 let path: string
@@ -44,24 +44,6 @@ test('a change leaves everything else as somebody wrote it', () => {
   ]) {
     expect(refused).toThrow(/^MCP server with ID "(old|toString)" not found$/)
   }
-})
-
-test('what a visitor of a station changes is gone with him', () => {
-  store({ mcpServers: { owners: { command: 'a' } } })
-  let isVisitor = true
-  const place = placeMcpConfig(
-    () => path,
-    `${path}.copy`,
-    () => isVisitor,
-  )
-  const shared = createMcpConfigFile({ ...place, log })
-  shared.addMcpServer('visitors', { command: 'b' })
-  shared.removeMcpServer('owners')
-  expect(Object.keys(shared.loadMcpServers())).toEqual(['visitors'])
-  place.forgetVisitor()
-  expect(Object.keys(shared.loadMcpServers())).toEqual(['owners'])
-  isVisitor = false
-  expect(shared.getMcpConfigPath()).toBe(path)
 })
 
 test.each([

@@ -2,7 +2,7 @@
  * `mcp.json`, the list of MCP servers that the application can reach. People edit it by hand, so nothing of it is kept in
  * memory: every operation reads the file anew, and a change rewrites all of it with everything that it doesn't touch.
  */
-import { copyFileSync, existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
@@ -17,22 +17,6 @@ export type McpConfigFile = ReturnType<typeof createMcpConfigFile>
 interface Document {
   mcpServers: McpServers
   [other: string]: unknown
-}
-
-/** Where the file lies. A visitor of a Shared Use station changes a copy, which the next one doesn't find. */
-export function placeMcpConfig(ownersPath: () => string, copy: string, isVisitor: () => boolean) {
-  const forgetVisitor = () => rmSync(copy, { force: true })
-  // A run that was cut off may have left one.
-  forgetVisitor()
-  return {
-    forgetVisitor,
-    getMcpConfigPath(): string {
-      const path = ownersPath()
-      if (!isVisitor()) return path
-      if (!existsSync(copy) && existsSync(path)) copyFileSync(path, copy)
-      return copy
-    },
-  }
 }
 
 export function createMcpConfigFile({ getMcpConfigPath, log }: { getMcpConfigPath(): string; log: Log }) {

@@ -1,0 +1,25 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
+import { visitorsCopy } from './visitorsCopy.ts'
+
+test('a visitor finds what the owner has, and what he changes is gone with him', () => {
+  const folder = temporaryFolder()
+  const [owners, copy] = [join(folder, 'owners'), join(folder, 'copy')]
+  writeTree(owners, { 'one.json': '1', 'two.json': '2' })
+  writeTree(copy, { 'left.json': 'by a run that was cut off' })
+  let isVisitor = true
+  const place = visitorsCopy(
+    () => owners,
+    copy,
+    () => isVisitor,
+  )
+  writeTree(place.path(), { 'one.json': 'changed', 'new.json': 'new' })
+  rmSync(join(place.path(), 'two.json'))
+  expect(readTree(place.path())).toEqual({ 'one.json': 'changed', 'new.json': 'new' })
+  place.forget()
+  expect(readTree(place.path())).toEqual({ 'one.json': '1', 'two.json': '2' })
+  isVisitor = false
+  expect(place.path()).toBe(owners)
+})
