@@ -232,7 +232,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     profileFolder: () => (isVisitor() ? undefined : join(appDataFolder(), 'web-browser')),
     searchAddress: () => settings.webSearchAddress,
     onStateChanged: (state) => tellWindow('webBrowser:stateChanged', state),
-    readPdf: retrieval.documentIndex.readPdf,
+    readDocumentText: retrieval.documentIndex.readDocumentText,
     log,
   })
   const chat: Chat = createChat({

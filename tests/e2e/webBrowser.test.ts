@@ -50,7 +50,7 @@ const browser = createWebBrowser({
   profileFolder: () => undefined,
   searchAddress: () => service,
   onStateChanged: (state) => void states.push(state),
-  readPdf: async (file, name) => `${name}: ${file}`,
+  readDocumentText: async (file, name) => `${name}: ${file}`,
   log: { info() {}, warn() {}, error() {} },
 })
 

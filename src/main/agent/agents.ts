@@ -36,7 +36,10 @@ type OwnCatalogDeps =
 
 export interface AgentsOptions
   extends
-    Pick<AgentModeDeps, 'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent' | 'tracing'>,
+    Pick<
+      AgentModeDeps,
+      'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent' | 'tracing' | 'readDocumentText'
+    >,
     Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
     Omit<CatalogDeps, 'askRenderer' | OwnCatalogDeps>,
     Omit<McpCapabilityDeps, 'log' | 'emitActivity' | 'emitFailure'> {

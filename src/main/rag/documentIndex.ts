@@ -7,6 +7,7 @@ import type {
   IndexedDocument,
   RagSourceDocument,
   TrevaneKmIngestConfig,
+  ValidFileExtension,
   WarmupWorkerRequest,
   WarmupWorkerResult,
 } from '../../common/types/rag.ts'
@@ -28,13 +29,13 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
       return request('addDocumentToRAGList', { document, ...(server && { trevaneKmConfig: server }) })
     },
 
-    /** The text of a document that lies in no file; the worker reads files alone. */
-    async readPdf(bytes: Buffer, filename: string): Promise<string> {
-      const folder = await mkdtemp(join(tmpdir(), 'zembrix-pdf-'))
+    /** The whole text of a document, which need not lie in a file; the worker reads files alone. */
+    async readDocumentText(bytes: Buffer, filename: string, type: ValidFileExtension): Promise<string> {
+      const folder = await mkdtemp(join(tmpdir(), 'zembrix-document-'))
       try {
-        const filepath = join(folder, 'document.pdf')
+        const filepath = join(folder, 'document')
         await writeFile(filepath, bytes)
-        const document: IndexedDocument = { filename, filepath, type: 'pdf', splitDB: [], hash: '', isChecked: false }
+        const document: IndexedDocument = { filename, filepath, type, splitDB: [], hash: '', isChecked: false }
         const { splitDB } = await request('addDocumentToRAGList', { document })
         return joinChunks(splitDB.map(({ pageContent }) => pageContent))
       } finally {

@@ -30,8 +30,7 @@ export interface WebBrowserOptions {
   /** The address of a search service whose results come as a plain page; empty: none is set. */
   searchAddress(): string
   onStateChanged(state: WebBrowserState): void
-  /** The text of a PDF document. */
-  readPdf(file: Buffer, name: string): Promise<string>
+  readDocumentText(file: Buffer, name: string, type: 'pdf'): Promise<string>
   log: Log
   openPage?: typeof openBrowserPage
 }
@@ -65,7 +64,7 @@ const snapshotSchema = z.object({
 const resultsSchema = z.array(z.object({ title: z.string(), url: z.string(), snippet: z.string() }))
 
 export function createWebBrowser(options: WebBrowserOptions) {
-  const { profileFolder, searchAddress, onStateChanged, readPdf, log, openPage = openBrowserPage } = options
+  const { profileFolder, searchAddress, onStateChanged, readDocumentText, log, openPage = openBrowserPage } = options
   let opened: Promise<BrowserPage> | undefined
   let page: BrowserPage | undefined
   let isEnding = false
@@ -148,7 +147,7 @@ export function createWebBrowser(options: WebBrowserOptions) {
       const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1) ?? '')
       const file = await current.evaluateApart(pageFileScript(LARGEST_PDF), LOAD_MS)
       if (typeof file !== 'string') throw new Error(`“${name}” is too large to be read.`)
-      const text = await readPdf(Buffer.from(file.slice(file.indexOf(',') + 1), 'base64'), name)
+      const text = await readDocumentText(Buffer.from(file.slice(file.indexOf(',') + 1), 'base64'), name, 'pdf')
       return text.slice(0, PAGE_LIMITS.text)
     } catch (error) {
       return `(A PDF document without readable text: ${extractMessage(error)})`

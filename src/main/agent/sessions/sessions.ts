@@ -23,6 +23,7 @@ import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loa
 import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
 import { createRunToEnd } from '../runtime/runToEnd.ts'
 import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
+import type { ReadDocumentText } from '../toolbox/readableText.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
 import { stoppable } from '../tools/agentTool.ts'
 import { buildSkillsPromptSection, writeAgentSkills } from '../tools/skills.ts'
@@ -37,6 +38,7 @@ export interface SessionsDeps {
   /** For everything that agent mode keeps. A visitor of a Shared Use station has one of their own. */
   dataFolder(): string
   workerEntry: string
+  readDocumentText: ReadDocumentText
   isDeveloperMode(): boolean
   /** Sends requests of that model, wherever its server is at the time. */
   createModelFetch(model: ChatModelConfig, options: { onFailure(code: TextCode): void }): SendModelRequest
@@ -123,7 +125,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     })
     const access = createAgentToolAccess(
       { workspaceDir, unsandboxed: config.unsandboxed === true, skillsDir, skills, ...capabilities.ownSession },
-      { runtime, workerEntry: deps.workerEntry, log },
+      { ...deps, runtime },
     )
     try {
       const baseUrl = await deps.preview.urlOf(sessionId, workspaceDir)

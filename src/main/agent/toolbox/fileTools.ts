@@ -9,6 +9,7 @@ import { textResult, type AgentTool, type AgentToolResult } from '../tools/agent
 import { applyEdits, type Edit } from './exactEdit.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { imageTypeOf, type ModelImage } from './images.ts'
+import { readableText, type ReadDocumentText } from './readableText.ts'
 import type { TextSearch } from './search.ts'
 
 export interface CommandOptions {
@@ -43,7 +44,12 @@ export const FILE_TOOL_NAMES = ['read', 'write', 'edit', 'bash', 'grep', 'find',
 
 const SEARCH_LIMIT = 100
 
-export function createFileTools(runtime: AgentRuntime, workspace: Workspace, heavy: HeavyWork) {
+export function createFileTools(
+  runtime: AgentRuntime,
+  workspace: Workspace,
+  heavy: HeavyWork,
+  readDocumentText: ReadDocumentText,
+) {
   const { cwd } = workspace
   const pictures = createPictures(workspace, heavy)
   const edit = runtime.createEditToolDefinition(cwd)
@@ -52,9 +58,13 @@ export function createFileTools(runtime: AgentRuntime, workspace: Workspace, hea
       runtime.createReadToolDefinition(cwd, {
         autoResizeImages: false,
         operations: {
-          access: workspace.assertReadable,
+          async access(path) {
+            await workspace.assertReadable(path)
+            if (await workspace.isFolder(path)) throw new Error(`${path} is a folder. List it with ls.`)
+          },
           detectImageMimeType: pictures.typeOf,
-          readFile: pictures.read,
+          readFile: async (path) =>
+            (await pictures.read(path)) ?? readableText(await workspace.read(path), path, readDocumentText),
         },
       }),
     ),
@@ -140,10 +150,11 @@ function createPictures(workspace: Workspace, heavy: HeavyWork) {
     return shown && type
   }
 
-  async function read(path: string): Promise<Buffer> {
+  /** Nothing when the file is none. */
+  async function read(path: string): Promise<Buffer | undefined> {
     const image = await prepared.get(path)
     prepared.delete(path)
-    if (!image) return workspace.read(path)
+    if (!image) return undefined
     if (image.bytes) return Buffer.from(image.bytes)
     const note = `[Image omitted: this ${image.mimeType} file could not be decoded, so it cannot be shown to the model. Ask the user to re-save it as a plain PNG or JPEG.]`
     return Buffer.from(note)

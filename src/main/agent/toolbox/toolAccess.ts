@@ -6,6 +6,7 @@ import type { AgentSkill } from '../tools/skills.ts'
 import { createFileTools } from './fileTools.ts'
 import { createHeavyWork } from './heavyWork.ts'
 import { createHostWorkspace } from './hostShell.ts'
+import type { ReadDocumentText } from './readableText.ts'
 import { createSandbox, SANDBOX_SKILLS_DIR } from './sandbox.ts'
 
 export interface AgentToolAccessOptions {
@@ -33,18 +34,19 @@ export interface ToolAccessDeps {
   runtime: AgentRuntime
   /** The program of the thread for heavy work. */
   workerEntry: string
+  readDocumentText: ReadDocumentText
   log: Log
 }
 
 export function createAgentToolAccess(
   options: AgentToolAccessOptions,
-  { runtime, workerEntry, log }: ToolAccessDeps,
+  { runtime, workerEntry, readDocumentText, log }: ToolAccessDeps,
 ): AgentToolAccess {
   const { workspaceDir, unsandboxed, skillsDir, baseTools } = options
   const { skills, writableFiles } = options
   const heavy = createHeavyWork(workerEntry, unsandboxed ? undefined : { workspaceDir, skills, writableFiles })
   const workspace = unsandboxed ? createHostWorkspace(runtime, options, heavy) : createSandbox(options, heavy)
-  const tools = createFileTools(runtime, workspace, heavy)
+  const tools = createFileTools(runtime, workspace, heavy, readDocumentText)
   const definitions = tools.filter(({ name }) => baseTools?.includes(name) ?? true)
   const names = definitions.map(({ name }) => name).join(', ')
   log.info(

@@ -28,11 +28,15 @@ afterEach(() => {
 })
 
 const log = { info() {}, warn() {}, error() {} }
+const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
+  if (bytes.length < 5) throw new Error(`“${name}” is damaged.`)
+  return `${type} ${bytes}`
+}
 
 async function tools(options: Partial<AgentToolAccessOptions> = {}) {
   const access = await createAgentToolAccess(
     { workspaceDir: workspace, unsandboxed: false, skillsDir: join(outside, 'skills'), skills: [], ...options },
-    { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), log },
+    { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), readDocumentText, log },
   )
   open.push(access)
   const names = access.definitions.map(({ name }) => name)
@@ -113,6 +117,23 @@ test('files come and go in the real folder, byte for byte', async () => {
   expect(await use('bash', { command: 'cat a.txt && ls notes' })).toBe('helloplan.md\n')
   expect(await use('ls', {})).toBe('a.txt\nnotes/')
   expect(await told(use('bash', { command: 'cat missing' }))).toContain('exited with code 1')
+})
+
+test('documents and letters of older encodings are read as text, and of other files no bytes', async () => {
+  const { use } = await tools()
+  const read = async (path: string, bytes: Buffer) => {
+    writeFileSync(join(workspace, path), bytes)
+    return use('read', { path })
+  }
+  await expect(use('read', { path: '.' })).rejects.toThrow('/workspace is a folder')
+  expect(await read('Report.PDF', Buffer.from('%PDF-1.7'))).toBe('pdf %PDF-1.7')
+  expect(await read('bad.docx', Buffer.from('PK'))).toBe('[“bad.docx” is damaged.]')
+  const greeting = 'Viele Grüße aus München und schöne Tage'
+  expect(await read('latin.txt', Buffer.from(greeting, 'latin1'))).toBe(greeting)
+  expect(await read('wide.txt', Buffer.from(`\ufeff${greeting}`, 'utf16le'))).toBe(greeting)
+  expect(await read('data.bin', Buffer.from([0, 200, 1, 255]))).toBe(
+    '[data.bin holds no text: 4 bytes of another kind.]',
+  )
 })
 
 test('a search tells where, in files of any depth', async () => {

@@ -1,9 +1,5 @@
-/** Text and Markdown files, in UTF-8 or in whatever older encoding their letters speak for. */
-import { isUtf8 } from 'node:buffer'
-import { detect } from 'chardet'
-
-/** Enough to tell encodings apart. */
-const SAMPLE_BYTES = 64 * 1024
+/** Text and Markdown files. */
+import { decodeText } from '../../kernel/files/decodeText.ts'
 
 /** Colours and the like, which programs write for a terminal. */
 // eslint-disable-next-line no-control-regex
@@ -13,29 +9,7 @@ const TERMINAL_CODES = /\x1b\[[\d;?]*[A-Za-z]/g
 const EMBEDDED_FILES = /data:[\w.+/-]+;base64,[\w+/=]+/g
 
 export function readPlainText(bytes: Buffer): string {
-  const text = decode(bytes)
+  const text = decodeText(bytes)
   if (text.includes('\0')) throw new Error('Binary data')
   return text.replace(TERMINAL_CODES, '').replace(EMBEDDED_FILES, '')
-}
-
-function decode(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes)
-  const text = new TextDecoder().decode(bytes)
-  if (isUtf8(bytes) || isMostlyWhole(text)) return text
-  // Until the first letter that isn't ASCII all of them look alike.
-  const start = bytes.findIndex((byte) => byte > 0x7f)
-  return new TextDecoder(detect(bytes.subarray(start, start + SAMPLE_BYTES)) ?? 'windows-1252').decode(bytes)
-}
-
-/** A log may hold a few broken bytes among its letters. What isn't UTF-8 at all has hardly a letter right. */
-function isMostlyWhole(text: string): boolean {
-  let broken = 0
-  let whole = 0
-  for (let at = 0; at < text.length; at += 1) {
-    const code = text.charCodeAt(at)
-    if (code === 0xfffd) broken += 1
-    else if (code > 0x7f) whole += 1
-  }
-  return 10 * broken < whole
 }

@@ -1,0 +1,23 @@
+/**
+ * What an agent reads of a file that isn't plain UTF-8: the text of a document, letters of an older encoding, or that there is
+ * no text. Its bytes would fill the model's context and tell it nothing.
+ */
+import { isUtf8 } from 'node:buffer'
+import { posix } from 'node:path'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+
+export type ReadDocumentText = (bytes: Buffer, name: string, type: 'pdf' | 'doc' | 'docx') => Promise<string>
+
+const DOCUMENTS = { '.pdf': 'pdf', '.doc': 'doc', '.docx': 'docx' } as const
+
+export async function readableText(bytes: Buffer, path: string, readDocument: ReadDocumentText): Promise<Buffer> {
+  const name = posix.basename(path.replaceAll('\\', '/'))
+  const type = DOCUMENTS[posix.extname(name).toLowerCase() as keyof typeof DOCUMENTS]
+  if (type && bytes.length > 0) {
+    return Buffer.from(await readDocument(bytes, name, type).catch((error) => `[${extractMessage(error)}]`))
+  }
+  if (isUtf8(bytes) && !bytes.includes(0)) return bytes
+  const { decodeText } = await import('../../kernel/files/decodeText.ts')
+  const text = decodeText(bytes)
+  return Buffer.from(text.includes('\0') ? `[${name} holds no text: ${bytes.length} bytes of another kind.]` : text)
+}
