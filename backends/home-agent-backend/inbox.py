@@ -13,7 +13,7 @@ MOST_WAITING = 200
 LONGEST_HAND_OVER = 1
 # In seconds. The application asks all the time, but for its start.
 LONGEST_START = 120
-LONGEST_GAP = 15
+LONGEST_GAP = 45
 
 
 class Inbox:

@@ -68,16 +68,23 @@ export function connect({ onEvent, onLost, onSignedOut }) {
   return { open, again }
 }
 
+/** The browser's own way is missing on phones of a few years ago. */
+function within(time) {
+  const end = new AbortController()
+  setTimeout(() => end.abort(), time)
+  return end.signal
+}
+
 /** Nothing when the computer can't be reached. */
 export async function isSignedIn() {
   try {
-    return (await fetch('/session', { signal: AbortSignal.timeout(8000) })).status !== 401
+    return (await fetch('/session', { signal: within(8000) })).status !== 401
   } catch {
     return undefined
   }
 }
 
-export function post(path, content, signal = AbortSignal.timeout(15_000)) {
+export function post(path, content, signal = within(15_000)) {
   const body = JSON.stringify(content)
   if (body.length > LARGEST_MESSAGE) return Promise.resolve(new Response(null, { status: 413 }))
   return fetch(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body, signal })

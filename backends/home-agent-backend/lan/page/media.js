@@ -61,14 +61,14 @@ export async function readFile(file) {
   return { kind, file: { mime, data_base64, ...(kind === 'documents' && { filename: file.name }) } }
 }
 
+/** By way of an element, which turns the picture as the camera was held; not every phone's browser can do so otherwise. */
 async function smaller(file) {
-  const picture = await createImageBitmap(file, { imageOrientation: 'from-image' })
-  const scale = Math.min(1, Math.sqrt(MOST_PIXELS / (picture.width * picture.height)))
+  const picture = element('img', { src: URL.createObjectURL(file) })
+  await picture.decode().finally(() => URL.revokeObjectURL(picture.src))
+  const { naturalWidth: width, naturalHeight: height } = picture
+  const scale = Math.min(1, Math.sqrt(MOST_PIXELS / (width * height)))
   if (scale === 1 && /jpeg|png|webp/.test(file.type)) return file
-  const canvas = element('canvas', {
-    width: Math.round(picture.width * scale),
-    height: Math.round(picture.height * scale),
-  })
+  const canvas = element('canvas', { width: Math.round(width * scale), height: Math.round(height * scale) })
   const brush = canvas.getContext('2d')
   // What was transparent would be black.
   brush.fillStyle = 'white'
