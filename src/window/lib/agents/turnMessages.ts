@@ -36,6 +36,13 @@ export function withFailure(messages: readonly ZmbxUiMessage[], failure: unknown
   return [...messages.slice(0, -1), { ...last, metadata: { ...last.metadata, failure: reason } }]
 }
 
+/** Of an answer that was stopped before its first word nothing is left, so its prompt can be sent again. */
+export function withoutEmptyAnswer(messages: ZmbxUiMessage[]): ZmbxUiMessage[] {
+  const last = messages.at(-1)
+  const isEmpty = last?.role === 'assistant' && last.parts.every(({ type }) => type === 'step-start')
+  return isEmpty ? messages.slice(0, -1) : messages
+}
+
 export function latestTurnMetadata<Key extends keyof TurnMetadata>(
   messages: readonly ZmbxUiMessage[],
   key: Key,

@@ -56,6 +56,16 @@ test('a stop ends the turn at once, and what still comes belongs to nobody', asy
   expect(engine.turns.map(({ prompt }) => prompt)).toEqual(['Sort', 'Again'])
 })
 
+test('an answer that is stopped before its first word leaves a prompt that can be sent again', async () => {
+  const { agent, engine } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  engine.say(agent.openSessionId, { type: 'start', messageId: 'a' }, { type: 'start-step' })
+  await settled()
+  await agent.stop()
+  expect([shown(agent), agent.canResendNotRun]).toEqual([['user: Sort'], true])
+})
+
 test.each([
   { what: 'the main process refuses', refusal: 'Agent presets are not available in this mode' },
   { what: 'it gives no reason', refusal: '' },

@@ -12,7 +12,7 @@ import type { AgentToolImagePayload, AgentTurnSnapshot, KernelEvent } from '../.
 import type { AgentTurnState, PauseReason } from '../../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
-import { promptOf, withFailure } from '../../../lib/agents/turnMessages.ts'
+import { promptOf, withFailure, withoutEmptyAnswer } from '../../../lib/agents/turnMessages.ts'
 import type { ChatClient } from '../../chat/turns/chatClient.ts'
 import { createChatThread } from '../../chat/turns/chatThread.ts'
 
@@ -179,7 +179,7 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
       if (!signal.aborted) hooks.onFailed((failure = error instanceof Error ? error : new Error(extractMessage(error))))
     }
     if (signal.aborted) {
-      thread.messages = settleStreamingParts(thread.messages, Date.now())
+      thread.messages = withoutEmptyAnswer(settleStreamingParts(thread.messages, Date.now()))
       return { kind: 'stopped' }
     }
     if (!failure) return { kind: 'completed' }
