@@ -114,16 +114,19 @@ function isDescendantOf(ancestor: number, pid: number, parents: Map<number, numb
   return false
 }
 
+/** Every server waits for the list, and a Windows whose records are damaged never gives one. */
+const LIST_LIMIT = { timeoutMs: 15_000 }
+
 async function snapshotProcesses(): Promise<ProcessEntry[]> {
   if (process.platform === 'linux') return readLinuxProcesses()
   if (process.platform !== 'win32')
-    return parsePosixSnapshot(await spawnProcessAsync('ps', ['-Awwo', 'pid=,ppid=,command=']))
+    return parsePosixSnapshot(await spawnProcessAsync('ps', ['-Awwo', 'pid=,ppid=,command='], LIST_LIMIT))
   // In the system's own encoding a path with the user's name could be unreadable.
   const query =
     '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); ' +
     'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine | ConvertTo-Json -Compress'
   return parseWindowsSnapshot(
-    await spawnProcessAsync('powershell', ['-NoProfile', '-NonInteractive', '-Command', query]),
+    await spawnProcessAsync('powershell', ['-NoProfile', '-NonInteractive', '-Command', query], LIST_LIMIT),
   )
 }
 
