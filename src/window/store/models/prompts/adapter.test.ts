@@ -5,6 +5,7 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { PermissionsPromptBody } from '../../../../common/types/permissions.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import type { FakeHostApi } from '../../../testing/hostApi.ts'
+import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { modelDownloads, registerModelDownloader } from '../downloads/modelDownloads.ts'
 import { startPermissionsAdapter } from './adapter.ts'
@@ -243,9 +244,11 @@ test('a remote turn downloads in its own way; a spoken answer may skip the quest
 test.for([
   { key: undefined, remote: true },
   { key: 'agent', remote: false },
+  { key: 'chat', remote: false },
   { key: answerDownloadKey('s'), remote: true },
 ])('whether a question for $key belongs to a remote turn: $remote', async ({ key, remote }) => {
   openSession()
+  useConversations().ensureConversationBucket('chat')
   expect(answers(await ask({ kind: 'is-remote' }, key))).toEqual([{ result: remote }])
 })
 

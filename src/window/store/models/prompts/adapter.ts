@@ -11,6 +11,7 @@ import type {
   VramWarningAnswer,
 } from '../../../../common/types/permissions.ts'
 import { t } from '../../../lib/texts.ts'
+import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { downloadForPanel } from './panelDownload.ts'
 import {
@@ -74,7 +75,7 @@ async function resultOf(
   switch (prompt.kind) {
     case 'is-remote': {
       const key = prompt.conversationKey
-      return answerDownloadSession(key) !== undefined || (remoteTurnPort().isActive() && !isAgentSessionTurn(key))
+      return answerDownloadSession(key) !== undefined || isOfRemoteTurn(key)
     }
     case 'vram-warning':
       await whenSessionInView(prompt.conversationKey)
@@ -83,6 +84,13 @@ async function resultOf(
       await download(prompt, progress, drop)
       return true
   }
+}
+
+/** Whoever chats at the computer meanwhile is asked there. */
+function isOfRemoteTurn(key: string | undefined): boolean {
+  if (!remoteTurnPort().isActive() || isAgentSessionTurn(key)) return false
+  const { conversationList, getThreadKind } = useConversations()
+  return key === undefined || !Object.hasOwn(conversationList, key) || getThreadKind(key) === 'homeAgent'
 }
 
 /** The first rule that applies: a remote turn must not take the questions of a session that works on this computer. */
@@ -100,7 +108,7 @@ async function download(
     void whenSessionTurnEnds(key).then(drop)
     return downloadForTurn({ models, key, label: sessionLabel(key), ...progress })
   }
-  if (remoteTurnPort().isActive()) {
+  if (isOfRemoteTurn(key)) {
     return remoteTurnPort().downloadModels(models, { skipConfirmation, signal: progress.signal })
   }
   if (key) return downloadForTurn({ models, key, label: t('MODEL_DOWNLOAD_FOR_CHAT'), ...progress })
