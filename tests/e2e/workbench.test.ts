@@ -81,9 +81,11 @@ async function openEditor(preset: string): Promise<void> {
   await button('Open Mask Editor').click()
 }
 
-test('what is painted over is what ComfyUI paints anew', async () => {
+test('what is painted over, and not taken back, is what ComfyUI paints anew', async () => {
   await start('inpaint')
   await openEditor('Inpaint')
+  await app.page.getByRole('application').click({ position: { x: 20, y: 100 } })
+  await app.page.keyboard.press('Control+z')
   await paintOver(app.page)
   await ask('A lighthouse')
   await expect.poll(() => middleRow(0), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
