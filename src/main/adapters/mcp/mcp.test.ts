@@ -77,9 +77,12 @@ test('a server that dies in the middle of a call fails that call, and starts aga
   await vi.waitFor(() =>
     expect(told.at(-1)).toMatchObject(['odd', { state: 'error', lastError: 'The server has ended with code 1' }]),
   )
+  expect(await mcp.invokeMcpServerTool('odd', 'echo', {})).toMatchObject({ isError: true })
+  // An agent's session goes on with the tools that it has, unless the user has stopped the server.
+  expect(await echo.execute({ text: 'again' })).toEqual({ content: [{ type: 'text', text: '{"text":"again"}' }] })
+  await mcp.stopMcpServer('odd')
   await expect(echo.execute({})).rejects.toThrow('MCP server odd is not running')
   expect(await mcp.startMcpServer('odd')).toEqual({ state: 'running' })
-  // An agent's session goes on with the tools that it has.
   expect(await echo.execute({ text: 'again' })).toEqual({ content: [{ type: 'text', text: '{"text":"again"}' }] })
 })
 

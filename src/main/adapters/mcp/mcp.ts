@@ -215,6 +215,8 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
     return tools.map((tool) => ({
       ...tool,
       async execute(args, call = {}) {
+        // One that has ended by itself is needed again; one that the user has stopped stays as it is.
+        if (serverOf(id).status.state === 'error') await abortable(startMcpServer(id), call.signal)
         const current = usable(id)
         if (!current) throw new Error(`MCP server ${id} is not running`)
         return current.connection.callTool(tool.name, args, call)
