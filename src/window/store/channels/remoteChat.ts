@@ -59,8 +59,16 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (!acceptsImages(key, images)) return void (await refuseImages(place))
     const files = await prepareImages(images, place.adapter.kind)
     const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
-    const turn: RemoteTurn = { ...place, checkpoint: stream.checkpoint, end: stream.end }
-    const failure = await whileTyping(place, () => turns.during(turn, () => runTurn(key, text, files)))
+    const stopTyping = place.adapter.startTypingHeartbeat('typing', place.meta)
+    const turn: RemoteTurn = {
+      ...place,
+      checkpoint: stream.checkpoint,
+      async end() {
+        stopTyping()
+        await stream.end()
+      },
+    }
+    const failure = await turns.during(turn, () => runTurn(key, text, files)).finally(stopTyping)
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.
       return void stream.flush().catch((error) => reportSilently('homeAgent: ending an answer failed', error))
