@@ -10,7 +10,7 @@ import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
-import { assertWritableFile, reportingHostDenials } from './refusals.ts'
+import { assertWritableFile, notRegular, reportingHostDenials } from './refusals.ts'
 
 export interface HostShellOptions {
   /** Its links are resolved. */
@@ -41,6 +41,12 @@ export function createHostWorkspace(
     if (!isInside) throw outside(path, action)
   }
 
+  /** Waiting for a pipe would hold one of the few threads for files, for good. */
+  async function assertRegular(path: string): Promise<void> {
+    const found = await stat(path).catch(() => undefined)
+    if (found && !found.isFile() && !found.isDirectory()) throw notRegular(path)
+  }
+
   const guarded = <Result>(action: string, path: string, work: () => Promise<Result>) =>
     reportingHostDenials(action, path, workspaceDir, work)
 
@@ -53,7 +59,11 @@ export function createHostWorkspace(
       ),
     isFolder: async (path) => (await stat(path)).isDirectory(),
     list: (path) => readdir(path),
-    read: (path) => guarded('read', path, () => readFile(path)),
+    read: (path) =>
+      guarded('read', path, async () => {
+        await assertRegular(path)
+        return readFile(path)
+      }),
     assertReadable: (path) => access(path, constants.R_OK),
     async assertEditable(path) {
       assertWritableFile(assertInside(path, 'edit'), writableFiles, 'edit')
@@ -65,6 +75,7 @@ export function createHostWorkspace(
       await assertLeadsInside(path, action)
       await guarded(action, path, async () => {
         if (action === 'write') await mkdir(dirname(path), { recursive: true })
+        await assertRegular(path)
         await writeFile(path, bytes)
       })
     },

@@ -13,6 +13,11 @@ export function assertWritableFile(relativePath: string, writableFiles: string[]
   )
 }
 
+/** A pipe, a socket or a device. */
+export function notRegular(path: string): Error {
+  return new Error(`${path} is no regular file: there is nothing in it to read or change.`)
+}
+
 /** A model that reads only "EACCES" tries other paths for ever. */
 export async function reportingHostDenials<Result>(
   action: string,

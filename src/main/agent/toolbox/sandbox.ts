@@ -11,7 +11,7 @@ import type { AgentSkill } from '../tools/skills.ts'
 import type { Workspace } from './fileTools.ts'
 import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
-import { assertWritableFile, reportingHostDenials, staysInside } from './refusals.ts'
+import { assertWritableFile, notRegular, reportingHostDenials, staysInside } from './refusals.ts'
 
 export const SANDBOX_WORKDIR = '/workspace'
 export const SANDBOX_SKILLS_DIR = '/skills'
@@ -125,12 +125,28 @@ export function createSandboxFiles(
   { MountableFs, ReadWriteFs, InMemoryFs, Bash }: ShellEmulator,
   { workspaceDir, skills }: SandboxOptions,
 ) {
+  /** The folder on the disk. What waits for a pipe that nobody writes to holds one of the few threads for files, for good. */
+  class WorkspaceFs extends ReadWriteFs {
+    override readFile = this.#ifFile(super.readFile)
+    override readFileBytes = this.#ifFile(super.readFileBytes)
+    override readFileBuffer = this.#ifFile(super.readFileBuffer)
+    override writeFile = this.#ifFile(super.writeFile)
+    override appendFile = this.#ifFile(super.appendFile)
+
+    #ifFile<Rest extends unknown[], Result>(work: (path: string, ...rest: Rest) => Promise<Result>) {
+      return async (path: string, ...rest: Rest) => {
+        const found = await this.stat(path).catch(() => undefined)
+        if (found && !found.isFile && !found.isDirectory) throw notRegular(path)
+        return work.call(this, path, ...rest)
+      }
+    }
+  }
   const files = new MountableFs({
     mounts: [
       {
         mountPoint: SANDBOX_WORKDIR,
         // Links are allowed so that those within the folder work; the emulator refuses the ones that lead out of it.
-        filesystem: new ReadWriteFs({ root: workspaceDir, allowSymlinks: true, maxFileReadSize: LARGEST_FILE }),
+        filesystem: new WorkspaceFs({ root: workspaceDir, allowSymlinks: true, maxFileReadSize: LARGEST_FILE }),
       },
       {
         mountPoint: SANDBOX_SKILLS_DIR,

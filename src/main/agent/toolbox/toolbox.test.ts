@@ -136,6 +136,22 @@ test('documents and letters of older encodings are read as text, and of other fi
   )
 })
 
+test.runIf(process.platform !== 'win32').each([
+  ['in the sandbox', false],
+  ['on the real computer', true],
+])('a pipe that nobody writes to is not waited for: %s', async (_, unsandboxed) => {
+  execFileSync('mkfifo', [join(workspace, 'pipe')])
+  const { use } = await tools({ unsandboxed })
+  const answers = [
+    use('read', { path: 'pipe' }),
+    use('write', { path: 'pipe', content: 'a' }),
+    use('edit', { path: 'pipe', edits: [{ oldText: 'a', newText: 'b' }] }),
+  ]
+  for (const answer of await Promise.all(answers.map(told))) expect(answer).toContain('no regular file')
+  // A shell of this computer waits, and is ended by its time limit.
+  if (!unsandboxed) expect(await told(use('bash', { command: 'cat pipe' }))).toContain('cat: pipe')
+})
+
 test('a search tells where, in files of any depth', async () => {
   mkdirSync(join(workspace, 'src/deep'), { recursive: true })
   writeFileSync(join(workspace, 'src/app.txt'), 'one\nexport const answer = 42\n')
