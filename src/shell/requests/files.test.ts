@@ -1,5 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { findPiece } from './files.ts'
+import { temporaryFolder } from '../../../tests/fakes/tree.ts'
+import { answerWithFile, findPiece } from './files.ts'
 
 const MIB = 1024 * 1024
 
@@ -18,4 +21,10 @@ test.each([
   ['lines=1-2', 10, undefined],
 ])('%s of %i bytes', (range, size, piece) => {
   expect(findPiece(range, size)).toEqual(piece)
+})
+
+test.runIf(process.platform !== 'win32')('a pipe that nobody writes to is no file', async () => {
+  const pipe = join(temporaryFolder(), 'film.mp4')
+  execFileSync('mkfifo', [pipe])
+  expect((await answerWithFile(pipe, {})).status).toBe(404)
 })

@@ -2,7 +2,7 @@
  * Answers a request with a file. A player asks for "the rest" of a film and gets it in pieces, so that no film ever
  * lies in memory as a whole.
  */
-import { open } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { isAbsolute, join, relative } from 'node:path'
 import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
 import { contentType } from './contentTypes.ts'
@@ -25,9 +25,10 @@ const LARGEST_WHOLE_FILE = 74 * 1024 * 1024
 /** `headers` are the answer's own; `range` is what the request asked for. */
 export async function answerWithFile(path: string, headers: Record<string, string>, range?: string): Promise<Answer> {
   try {
+    // Before it is opened: that would wait for whoever writes to a pipe.
+    if (!(await stat(path)).isFile()) return notFound(headers)
     await using file = await open(path)
     const stats = await file.stat()
-    if (!stats.isFile()) return notFound(headers)
     const described = { 'Content-Type': contentType(path), 'Accept-Ranges': 'bytes', ...headers }
     const piece = range === undefined ? undefined : findPiece(range, stats.size)
     if (piece === 'unsatisfiable') return failure(416, { ...headers, 'Content-Range': `bytes */${stats.size}` })

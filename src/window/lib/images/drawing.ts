@@ -17,15 +17,12 @@ const TRANSPARENT = [3, 4, 6]
 
 /** At most a megapixel; a smaller file comes back as it is. */
 export async function downscaleImageTo1MP(file: File): Promise<File> {
-  const url = URL.createObjectURL(file)
   try {
-    const data = await resize(url, file.type, underOneMegapixel)
+    const data = await resize(file, underOneMegapixel)
     return data ? new File([data], file.name, { type: data.type, lastModified: file.lastModified }) : file
   } catch (error) {
     console.warn('Failed to load image for downscaling, using original file', error)
     return file
-  } finally {
-    URL.revokeObjectURL(url)
   }
 }
 
@@ -61,7 +58,7 @@ async function isPlainPicture(file: File): Promise<boolean> {
 
 export async function downscaleDataUriTo1MP(dataUri: string): Promise<string> {
   try {
-    const data = await resize(dataUri, typeOfDataUri(dataUri), underOneMegapixel)
+    const data = await resize(await (await fetch(dataUri)).blob(), underOneMegapixel)
     return data ? await fileToDataUri(data) : dataUri
   } catch (error) {
     console.warn('Failed to load image for downscaling, using original', error)
@@ -70,17 +67,28 @@ export async function downscaleDataUriTo1MP(dataUri: string): Promise<string> {
 }
 
 /** The picture at the wished size in its own format; null when it has that size already. */
-export async function resize(
-  url: string,
-  type: string,
-  wish: (size: PixelSize) => PixelSize | undefined,
-): Promise<Blob | null> {
-  if (type === SVG) await refuseEndless(await fetch(url))
-  const image = await loadImage(url)
-  const size = wish(image)
-  if (!size || (size.width === image.width && size.height === image.height)) return null
-  const format = type === 'image/jpg' ? 'image/jpeg' : type
-  return encode(drawn(image, size), format === 'image/jpeg' || format === 'image/webp' ? format : 'image/png')
+export async function resize(picture: Blob, wish: (size: PixelSize) => PixelSize | undefined): Promise<Blob | null> {
+  const image = await readAside(picture)
+  try {
+    const size = wish(image)
+    if (!size || (size.width === image.width && size.height === image.height)) return null
+    const format = picture.type === 'image/jpg' ? 'image/jpeg' : picture.type
+    return await encode(drawn(image, size), format === 'image/jpeg' || format === 'image/webp' ? format : 'image/png')
+  } finally {
+    if ('close' in image) image.close()
+  }
+}
+
+/** Not as an element: the window's own thread would unpack a large photo once more to draw it, which takes a second. */
+async function readAside(picture: Blob): Promise<ImageBitmap | HTMLImageElement> {
+  if (picture.type !== SVG) return createImageBitmap(picture)
+  await refuseEndless(picture)
+  const url = URL.createObjectURL(picture)
+  try {
+    return await loadImage(url)
+  } finally {
+    URL.revokeObjectURL(url)
+  }
 }
 
 export function encode(canvas: HTMLCanvasElement, format: 'image/png' | 'image/jpeg' | 'image/webp'): Promise<Blob> {
@@ -93,7 +101,7 @@ export function encode(canvas: HTMLCanvasElement, format: 'image/png' | 'image/j
   )
 }
 
-async function refuseEndless(drawing: { text(): Promise<string> }): Promise<void> {
+async function refuseEndless(drawing: Blob): Promise<void> {
   if (isEndlessSvg(await drawing.text())) throw new Error('The drawing has no end')
 }
 
@@ -112,7 +120,7 @@ export async function loadImage(url: string): Promise<HTMLImageElement> {
 }
 
 export function drawn(
-  image: HTMLImageElement,
+  image: HTMLImageElement | ImageBitmap,
   { width, height }: PixelSize,
   settings?: CanvasRenderingContext2DSettings,
 ): HTMLCanvasElement {
@@ -123,8 +131,4 @@ export function drawn(
   if (!context) throw new Error('Canvas 2D context unavailable')
   context.drawImage(image, 0, 0, width, height)
   return canvas
-}
-
-export function typeOfDataUri(dataUri: string): string {
-  return /^data:([^;,]+)/.exec(dataUri)?.[1] ?? 'image/jpeg'
 }

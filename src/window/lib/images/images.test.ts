@@ -19,6 +19,10 @@ beforeEach(() => {
       }
     },
   )
+  vi.stubGlobal('createImageBitmap', async () => {
+    if (!picture.width) throw new Error('not a picture')
+    return { ...picture, close() {} }
+  })
   vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue({ drawImage() {}, fillRect() {} } as never)
   vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (
     this: HTMLCanvasElement,

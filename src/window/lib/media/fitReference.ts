@@ -1,7 +1,8 @@
 /** Makes a reference picture as large as its workflow will use it, before it is stored. */
 import type { ComfyUIApiWorkflow, ComfyUiPreset } from '../../../common/types/preset.ts'
-import { resize, typeOfDataUri } from '../images/drawing.ts'
+import { resize } from '../images/drawing.ts'
 import { fileToDataUri } from '../images/images.ts'
+import { readableUrl } from '../images/readableUrl.ts'
 import { fittedReferenceSize, type PixelSize, referencePixelBudget } from '../presets/referenceFit.ts'
 
 const SCALERS = ['FluxKontextImageScale', 'ImageScaleToTotalPixels']
@@ -15,7 +16,7 @@ export async function fitReference(
   const workflow = fittingWorkflow(preset?.comfyUiApiWorkflow, nodeTitle)
   const budget = referencePixelBudget(preset?.category, panelSize.width, panelSize.height)
   try {
-    const data = await resize(dataUri, typeOfDataUri(dataUri), ({ width, height }) =>
+    const data = await resize(await (await fetch(readableUrl(dataUri))).blob(), ({ width, height }) =>
       fittedReferenceSize(width, height, workflow, budget),
     )
     return data ? await fileToDataUri(data) : dataUri
