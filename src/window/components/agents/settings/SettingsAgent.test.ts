@@ -109,6 +109,18 @@ test('a server that is gone stops the session until the user lets go of it', asy
   expect([agent.settingsProblems, agent.capabilities]).toEqual([[], ['web']])
 })
 
+test('the keyboard stays with a step that is added or moved', async () => {
+  const { agent, press } = await open()
+  const focused = () => document.activeElement?.getAttribute('aria-label')
+  await press('StepsSteps: 0')
+  await press('Add step')
+  await press('Add step')
+  expect(focused()).toBe('Prompt of step 2')
+  const [first, second] = agent.openSteps
+  await press('Move step 2 up')
+  expect([agent.openSteps, focused()]).toEqual([[second, first], 'Move step 1 down'])
+})
+
 test('a set-up is saved and run, and one sees how it went', async () => {
   const { agent, engine, panel, press, button, tasks } = await open()
   await press('StepsSteps: 0')
