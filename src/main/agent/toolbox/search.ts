@@ -37,6 +37,8 @@ export interface FoundText {
 /** Minified files have lines that would fill a model's context. */
 const LONGEST_LINE = 1000
 const LARGEST_FILE = 256 * 1024 * 1024
+/** Folders full of what others wrote. They come last, so that their matches don't take the place of the project's own. */
+const FOREIGN = new Set(['node_modules', '.git', '.venv'])
 /** What a text doesn't hold is looked for in this many bytes. */
 const BEGINNING = 8000
 
@@ -103,7 +105,8 @@ function* walk(root: string, start: string, { folders, skip }: Walk): Generator<
       if (entry.isDirectory()) {
         if (skip(path)) continue
         if (folders) yield path
-        inner.push(path)
+        if (FOREIGN.has(entry.name)) left.unshift(path)
+        else inner.push(path)
       } else if (entry.isFile() || (entry.isSymbolicLink() && kindInside(root, path)?.isFile())) yield path
     }
     left.push(...inner.reverse())

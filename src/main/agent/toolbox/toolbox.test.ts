@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -163,6 +163,13 @@ test('a search tells where, in files of any depth', async () => {
     'src/deep/app.md:1:the answer',
   ])
   expect(await use('grep', { pattern: 'ANSWER', ignoreCase: true, glob: '*.txt', path: 'src' })).toContain('app.txt:2')
+  mkdirSync(join(workspace, 'node_modules/a'), { recursive: true })
+  writeFileSync(join(workspace, 'node_modules/a/a.js'), 'answer\n'.repeat(100))
+  expect((await use('grep', { pattern: 'answer', limit: 3 })).split('\n').slice(0, 2).sort()).toEqual([
+    'src/app.txt:2:export const answer = 42',
+    'src/deep/app.md:1:the answer',
+  ])
+  rmSync(join(workspace, 'node_modules'), { recursive: true })
   expect(await use('grep', { pattern: 'a.s', literal: true })).toBe('No matches found.')
   expect(await use('grep', { pattern: '.', limit: 1 })).toContain('truncated at 1 matches')
   expect(await use('find', { pattern: '**/*.txt' })).toContain('src/app.txt')
