@@ -14,6 +14,7 @@ import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
 import { toast } from '../toast.ts'
+import { trackModelDownload, type DownloadTexts } from './downloadMessages.ts'
 import { useHomeAgent } from './homeAgent.ts'
 
 beforeEach(() => {
@@ -187,6 +188,20 @@ test('when the application ends, the half answer stays and whoever waits hears s
   const next = await open({ kept: atSuddenEnd })
   await next.wait(9000)
   expect(next.said).toEqual([stopped])
+})
+
+test('a close that may be refused ends no message, a reload does', async () => {
+  await open()
+  const shown: string[] = []
+  const queue = { downloads: [{ id: 'd', status: 'running' }], watchDownload: () => () => {} }
+  const texts = { starting: 'Starting' } as DownloadTexts
+  trackModelDownload(queue as never, 'd', { edit: (text) => shown.push(text) }, texts)
+  const close = new Event('beforeunload', { cancelable: true })
+  close.preventDefault()
+  window.dispatchEvent(close)
+  expect(shown).toEqual(['Starting'])
+  window.dispatchEvent(new Event('beforeunload'))
+  expect(shown).toEqual(['Starting', '⏹ Stopped — Zembrix closed.'])
 })
 
 test('a failed turn is told, in words', async () => {

@@ -285,7 +285,8 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   // A channel that the user has left must not download anything.
   watch(questionChannel, (kind) => questions.retireOutside(kind, outcomeNote('unavailable')))
-  window.addEventListener('beforeunload', closeMessages)
+  // A close may still be refused, and says goodbye by itself.
+  window.addEventListener('beforeunload', (event) => void (event.defaultPrevented || closeMessages()))
 
   /** Answers the channels that have been told so. */
   function closeMessages() {
