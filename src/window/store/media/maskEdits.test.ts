@@ -69,20 +69,19 @@ async function open() {
 
 beforeEach(() => void packed.splice(0))
 
-/** Until the file is read, too. */
-async function finishPacking() {
+async function finishPacking(stored: Promise<void>) {
   await vi.waitFor(() => expect(packed).not.toEqual([]))
   packed.shift()!()
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await stored
 }
 
 test('of quick strokes the last one is stored, for the preset that it was painted in', async () => {
   const { panel, stored, choose, mask } = await open()
   panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
   panel.storeMask(emptyMask(2, 1), 'zmbx-media://media/a.png')
-  void panel.storeEditsNow()
+  const storing = panel.storeEditsNow()
   await choose('Other')
-  await finishPacking()
+  await finishPacking(storing)
   expect([stored, mask()]).toEqual([['2'], undefined])
   await choose('Inpaint')
   expect(mask()).toBe('zmbx-media://media/input/1.png')
@@ -92,8 +91,7 @@ test('the panel shows an edit only where the workflow gets it', async () => {
   const { panel, choose } = await open()
   useDialogStore().setMaskEditorOriginalImage('zmbx-media://media/a.png')
   panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
-  void panel.storeEditsNow()
-  await finishPacking()
+  await finishPacking(panel.storeEditsNow())
   const shown = [panel.isEditPreviewed]
   await choose('Other')
   shown.push(panel.isEditPreviewed)
@@ -104,14 +102,13 @@ test('the panel shows an edit only where the workflow gets it', async () => {
 test('a mask goes with its picture, also one that is still being stored', async () => {
   const { panel, load, mask } = await open()
   panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
-  void panel.storeEditsNow()
-  await finishPacking()
+  await finishPacking(panel.storeEditsNow())
   expect(mask()).toBeTruthy()
   useDialogStore().setMaskEditorOriginalImage('zmbx-media://media/a.png')
   panel.storeMask(emptyMask(2, 1), 'zmbx-media://media/a.png')
-  void panel.storeEditsNow()
+  const storing = panel.storeEditsNow()
   await load('zmbx-media://media/b.png')
-  await finishPacking()
+  await finishPacking(storing)
   expect([mask(), useDialogStore().maskEditorOriginalImageUrl]).toEqual([undefined, ''])
 })
 
