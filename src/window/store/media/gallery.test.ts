@@ -59,7 +59,7 @@ test('what the user adds and deletes is on disk at once, and only what is finish
   await flushPromises()
   expect([onDisk(), panel.selectedGeneratedImageId, panel.generatedImages.map(({ id }) => id)]).toEqual([
     ['new'],
-    null,
+    'early',
     ['early', 'new', 'growing'],
   ])
   panel.addGalleryItem({ ...picture('film'), type: 'video', mode: 'video', videoUrl: 'zmbx-media://media/a.mp4' })

@@ -5,7 +5,7 @@
  */
 import { onScopeDispose, ref, shallowRef, type Ref } from 'vue'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
-import { isImage, isInFlight } from '../../../common/lib/media/mediaItems.ts'
+import { hasDisplayableMedia, isImage, isInFlight } from '../../../common/lib/media/mediaItems.ts'
 import type { ArtifactRunMode, MediaItem } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { imageUrlToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
@@ -89,6 +89,23 @@ export function setUpGallery() {
     forward(() => hostApi.mediaItems.delete(ids))
   }
 
+  /** Whoever looks at it goes on with the next older one, so that a long history can be sorted out from anywhere in it. */
+  function deleteImage(id: string): void {
+    const item = generatedImages.value.find((candidate) => candidate.id === id)
+    if (!item) return
+    const next = selections[item.mode].value === id ? neighbourOf(item) : undefined
+    deleteItems([item])
+    if (next) selections[item.mode].value = next.id
+  }
+
+  function neighbourOf(item: MediaItem): MediaItem | undefined {
+    const results = generatedImages.value.filter(
+      (candidate) => candidate === item || (candidate.mode === item.mode && isResult(candidate)),
+    )
+    const at = results.indexOf(item)
+    return results[at - 1] ?? results[at + 1]
+  }
+
   /** What isn't finished ends as it stands, so that nothing stays "generating" for ever. */
   function settleItems(state: 'stopped' | 'failed', isMeant: (item: MediaItem) => boolean = () => true): void {
     if (!generatedImages.value.some((item) => isInFlight(item) && isMeant(item))) return
@@ -168,13 +185,18 @@ export function setUpGallery() {
       addGalleryItem,
       updateImage,
       removeItems,
-      deleteImage: (id: string) => deleteItems(generatedImages.value.filter((item) => item.id === id)),
+      deleteImage,
       deleteAllImages: () => deleteItems(generatedImages.value),
       deleteAllImagesForMode: (mode: ArtifactRunMode) =>
         deleteItems(generatedImages.value.filter((item) => item.mode === mode)),
       copyImageAsInputForMode,
     },
   }
+}
+
+/** To look at one of the inputs would load it into the workflow. */
+function isResult(item: MediaItem): boolean {
+  return item.state === 'done' && hasDisplayableMedia(item) && !(isImage(item) && item.fromImageGen)
 }
 
 /**

@@ -5,7 +5,7 @@ import { useImageGenerationPresets } from '../../store/media/imageGeneration.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import WorkflowResult from './WorkflowResult.vue'
 
-test('the newest result is shown, and whoever tidies up behind it keeps what he looks at', async () => {
+test('the newest result is shown, and whoever tidies up goes on from where he is', async () => {
   freshWindow({ 'mediaItems:save': () => ({ success: true }), 'mediaItems:delete': () => ({ success: true }) })
   const panel = useImageGenerationPresets()
   const view = mount(WorkflowResult, { props: { mode: 'imageGen' }, shallow: true })
@@ -15,17 +15,17 @@ test('the newest result is shown, and whoever tidies up behind it keeps what he 
     await nextTick()
     seen.push(panel.selectedGeneratedImageId)
   }
-  for (const id of ['a', 'b', 'c']) {
+  for (const id of ['a', 'b', 'c', 'd']) {
     panel.updateImage({
       ...{ id, type: 'image', state: 'done', mode: 'imageGen', settings: {} },
       imageUrl: `zmbx-media://media/${id}.png`,
     })
   }
   await look()
-  panel.selectedGeneratedImageId = 'a'
-  panel.deleteImage('b')
-  await look()
-  panel.deleteImage('a')
-  await look()
-  expect(seen).toEqual(['c', 'a', 'c'])
+  panel.selectedGeneratedImageId = 'b'
+  for (const id of ['c', 'b', 'a']) {
+    panel.deleteImage(id)
+    await look()
+  }
+  expect(seen).toEqual(['d', 'b', 'a', 'd'])
 })
