@@ -41,6 +41,11 @@ class ModelPlace:
             return self.folder / '---'.join([self._repository.name, *parts])
         return self._repository.joinpath(*parts)
 
+    def begin(self) -> None:
+        """Notes whose parts lie here, so that the application can offer to delete them."""
+        self._workspace.mkdir(parents=True, exist_ok=True)
+        (self._workspace / 'name.txt').write_text(self._model.repo_id, encoding='utf-8')
+
     def finished(self, file: HubFile) -> Path:
         """Where a complete and checked file waits for the rest of its model."""
         name = f'{file.path}\n{file.size}\n{file.content_id}'

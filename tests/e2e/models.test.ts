@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -7,7 +7,9 @@ import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 
 const MB = 1_000_000
-const [FIRST, SECOND, GATED] = ['first', 'second', 'gated'].map((name) => `maker/${name}-GGUF/${name}.gguf`)
+const [FIRST, SECOND, THIRD, GATED] = ['first', 'second', 'third', 'gated'].map(
+  (name) => `maker/${name}-GGUF/${name}.gguf`,
+)
 
 let hub: FakeHub
 let app: App
@@ -17,7 +19,7 @@ async function prepare({ resources }: AppFolders) {
   const server = join(resources, 'LlamaCPP', 'llama-cpp', 'llama-server')
   await mkdir(dirname(server), { recursive: true })
   await installFakeLlamaServer(server)
-  const catalogue = [FIRST, SECOND, GATED].map((name) => ({ name, type: 'llamaCPP', supportsToolCalling: true }))
+  const catalogue = [FIRST, SECOND, THIRD, GATED].map((name) => ({ name, type: 'llamaCPP', supportsToolCalling: true }))
   await writeFile(join(resources, 'models.json'), JSON.stringify(catalogue))
   const settings = join(resources, 'settings.json')
   await writeFile(
@@ -30,6 +32,7 @@ beforeAll(async () => {
   hub = await startHub({
     'maker/first-GGUF': { files: { 'first.gguf': 24 * MB } },
     'maker/second-GGUF': { files: { 'second.gguf': 24 * MB } },
+    'maker/third-GGUF': { files: { 'third.gguf': 24 * MB } },
     'maker/gated-GGUF': { files: { 'gated.gguf': MB }, gated: true },
   })
   app = await startApp({ prepare })
@@ -86,7 +89,7 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
   await dialog().getByRole('button', { name: 'Cancel' }).click()
   await dialog().waitFor({ state: 'detached' })
   await expect.poll(() => hub.sending).toEqual([])
-  await row('second.gguf').getByText('Not downloaded').waitFor()
+  await row('second.gguf').getByText('Unfinished').waitFor()
 
   hub.behave('maker/second-GGUF/second.gguf')
   await download()
@@ -125,6 +128,26 @@ test('a chat asks for the model that it lacks, shows its download, and answers w
   await card().waitFor()
   await card().waitFor({ state: 'detached' })
   await page.getByRole('main').getByText('You said: Hello').waitFor()
+})
+
+test('what a stopped download leaves on the disk can be deleted', async () => {
+  hub.behave('maker/third-GGUF/third.gguf', { stallAt: 12 * MB })
+  await openLibrary('third.gguf')
+  const choose = async (action: string) => {
+    await button('third.gguf actions').click()
+    await page.getByRole('menuitem', { name: action }).click()
+  }
+  await choose('Download')
+  await agree()
+  await dialog().getByText('50%').waitFor()
+  await dialog().getByRole('button', { name: 'Cancel' }).click()
+  await row('third.gguf').getByText('11 MB').waitFor()
+  await choose('Delete from disk')
+  await button('Delete permanently').click()
+  await row('third.gguf').getByText('Not downloaded').waitFor()
+  const folders = await readdir(join(app.folders.resources, 'models/LLM/ggufLLM'))
+  expect(folders.filter((name) => name.endsWith('_tmp'))).toEqual([])
+  await page.keyboard.press('Escape')
 })
 
 test('a gated model says why it cannot be had', async () => {

@@ -50,7 +50,11 @@ const isWhole = () => readFileSync(file()).equals(hub.content(name))
 const ranges = () => hub.requests.filter(({ server }) => server === 'storage').map(({ range }) => range)
 const partialFile = () => {
   const [workspace] = readdirSync(folder).filter((entry) => /^[0-9a-f]{16}_tmp$/.test(entry))
-  return join(folder, workspace!, readdirSync(join(folder, workspace!))[0]!)
+  return join(
+    folder,
+    workspace!,
+    readdirSync(join(folder, workspace!)).find((entry) => entry.endsWith('.part'))!,
+  )
 }
 const stop = () => service.call('/api/stopDownloadModel')
 

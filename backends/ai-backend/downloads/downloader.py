@@ -88,6 +88,8 @@ class Download:
     def _fetch_model(self, place: ModelPlace, found: HubModel) -> None:
         progress = self._progress = Progress(found.model.repo_id, found.size)
         fetcher = Fetcher(self._hub, found.repository, place, self._switch)
+        with self._switch:
+            place.begin()
         for file in found.files:
             progress.begin_file()
             fetcher.fetch(file, progress.count)

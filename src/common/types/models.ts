@@ -87,6 +87,8 @@ export interface ScannedModel {
   /** The newest modification time within the model, in milliseconds since 1970. */
   modifiedAt: number
   isDirectory: boolean
+  /** What a download has left that was stopped or has failed. The name is the hub's then. */
+  isUnfinished?: true
 }
 
 export interface ModelLibraryScan {

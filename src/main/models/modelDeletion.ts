@@ -141,7 +141,7 @@ function kindsAround(paths: ModelPaths, path: string) {
  * the one model in it; parts of a split model count as one.
  */
 function holdsOtherModels(paths: ModelPaths, path: string): boolean {
-  if (!lstatSync(path).isDirectory()) return false
+  if (!lstatSync(path).isDirectory() || isUnfinished(basename(path))) return false
   const kinds = kindsAround(paths, path)
   const isModel = kinds.some(({ entryKind, folder }) => entryKind === 'directory' && isSamePath(dirname(path), folder))
   const endings = kinds.flatMap(({ entryKind, extension = '' }) => (entryKind === 'file' ? [extension] : []))

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import type { ModelPaths } from '../../common/types/models.ts'
+import { deleteModel } from './modelDeletion.ts'
 import {
   scanComfyUIModels,
   scanEmbedding,
@@ -121,6 +122,24 @@ test('a folder that can’t be read costs only its own models', async () => {
   const { paths } = modelFolders({ 'ggufLLM/a.gguf': '', karvexLLM: 'a file in the place of the folder' })
   const { models, failedPathKeys } = await scanModelLibrary(paths, log)
   expect([models.map(({ name }) => name), failedPathKeys]).toEqual([['a.gguf'], ['karvexLLM']])
+})
+
+test('what a stopped download has left is listed behind the models, under the name of its own', async () => {
+  const folder = 'checkpoints/0123456789abcdef_tmp'
+  const name = 'o/r/a.safetensors'
+  const { root, paths } = modelFolders({
+    [`${folder}/name.txt`]: name,
+    [`${folder}/1.part`]: '12345',
+    [`${folder}/2`]: '67',
+    'checkpoints/0000000000000000_tmp/name.txt': 'nothing/yet',
+    'TTS/voice/model.bin': '',
+  })
+  const { models } = await scanModelLibrary(paths, log)
+  expect(models).toMatchObject([
+    { name: 'voice' },
+    { name, isUnfinished: true, sizeBytes: 7 + name.length, absolutePath: join(root, folder) },
+  ])
+  expect(await deleteModel(paths, join(root, folder), undefined, log)).toEqual({ success: true })
 })
 
 test('an unfinished download is no model', async () => {

@@ -10,7 +10,7 @@ import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from
 import type { Log } from '../observability/log.ts'
 import { entriesBelow, entriesBelowAndLinked, isFolder, type FolderEntry } from './entriesBelow.ts'
 import { isLaterShard, shardsOnDisk } from './shards.ts'
-import { isUnfinished } from './tempFolders.ts'
+import { isUnfinished, unfinishedModel } from './tempFolders.ts'
 
 const SOURCE = 'host-backend'
 const SLICE_MS = 8
@@ -94,22 +94,24 @@ export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log:
   return files.map((name) => name.replaceAll('/', sep)).sort()
 }
 
-/** Every model with its size and age. A folder that can't be read is reported and costs only its own models. */
+/** Every model with its size and age, and behind them the unfinished ones. A folder that can't be read is reported and costs only its own models. */
 export async function scanModelLibrary(paths: ModelPaths, log: Pick<Log, 'warn'>): Promise<ModelLibraryScan> {
   const pace = new Pace()
   const models: ScannedModel[] = []
+  const unfinished: ScannedModel[] = []
   const failedPathKeys = new Set<string>()
   for (const target of MODEL_SCAN_TARGETS) {
     const folder = targetFolder(paths, target)
     if (!folder || !existsSync(folder)) continue
     try {
       for (const model of await scanTarget(folder, target, pace)) models.push(model)
+      for (const model of await scanUnfinished(folder, target, pace)) unfinished.push(model)
     } catch (error) {
       log.warn(`Failed to scan model directory "${folder}": ${error}`, SOURCE)
       failedPathKeys.add(target.pathKey)
     }
   }
-  return { models, failedPathKeys: [...failedPathKeys] }
+  return { models: [...models, ...unfinished], failedPathKeys: [...failedPathKeys] }
 }
 
 async function scanTarget(folder: string, target: ModelScanTarget, pace: Pace): Promise<ScannedModel[]> {
@@ -125,6 +127,21 @@ async function scanTarget(folder: string, target: ModelScanTarget, pace: Pace): 
   return models
 }
 
+/** Gigabytes may lie there, of which nothing else tells. */
+async function scanUnfinished(folder: string, target: ModelScanTarget, pace: Pace): Promise<ScannedModel[]> {
+  const { pathKey, useCase, serviceBackend } = target
+  const models: ScannedModel[] = []
+  for (const found of entriesIn(folder)) {
+    const name = found.entry.isDirectory() && isUnfinished(found.name) && unfinishedModel(found.path)
+    if (!name) continue
+    const size = await measure(found, pace)
+    if (size.sizeBytes === Buffer.byteLength(name)) continue
+    const place = { absolutePath: found.path, isDirectory: true }
+    models.push({ pathKey, useCase, serviceBackend, name, ...place, ...size, isUnfinished: true })
+  }
+  return models
+}
+
 function targetFolder(paths: ModelPaths, { pathKey, subDir }: ModelScanTarget): string | undefined {
   const folder = paths[pathKey]
   return folder && subDir ? join(folder, subDir) : folder
@@ -132,7 +149,10 @@ function targetFolder(paths: ModelPaths, { pathKey, subDir }: ModelScanTarget): 
 
 /** What may be a model of the target, for `isModel` to judge. */
 function modelCandidates(folder: string, { entryKind }: ModelScanTarget): Iterable<FolderEntry> {
-  if (entryKind === 'file') return entriesBelow(folder)
+  return entryKind === 'file' ? entriesBelow(folder) : entriesIn(folder)
+}
+
+function entriesIn(folder: string): FolderEntry[] {
   const entries = readdirSync(folder, { withFileTypes: true })
   return entries.map((entry) => ({ path: join(folder, entry.name), name: entry.name, entry }))
 }

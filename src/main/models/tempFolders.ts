@@ -2,9 +2,9 @@
  * Clears away what unfinished downloads left behind. A later download resumes from these folders, so this is only ever
  * done when somebody asks for it, never at start-up.
  */
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { normalize } from 'node:path'
+import { join, normalize } from 'node:path'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { Log } from '../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
@@ -15,6 +15,15 @@ const SOURCE = 'tmpCleanup'
 /** Whether a path below a model folder, with "/" on every system, leads through an unfinished download. */
 export function isUnfinished(name: string): boolean {
   return name.split('/').some((part) => TMP_FOLDER_PATTERN.test(part))
+}
+
+/** Which model the parts in such a folder are of. The downloader notes it; nothing for a folder without a note. */
+export function unfinishedModel(folder: string): string | undefined {
+  try {
+    return readFileSync(join(folder, 'name.txt'), 'utf8')
+  } catch {
+    return undefined
+  }
 }
 
 export function findTempFolders(baseDir: string): string[] {

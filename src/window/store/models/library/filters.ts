@@ -119,7 +119,7 @@ export function entriesWithService(
   entries: ModelEntry[],
   isOffered: (service: BackendServiceName) => boolean,
 ): ModelEntry[] {
-  return entries.filter(({ downloaded, serviceBackend }) => downloaded || isOffered(SERVICES[serviceBackend]))
+  return entries.filter((entry) => entry.downloaded || entry.isUnfinished || isOffered(SERVICES[entry.serviceBackend]))
 }
 
 export function availableBackends(entries: readonly ModelEntry[]): ModelServiceBackend[] {

@@ -17,6 +17,7 @@ import { usePresets } from '../../presets.ts'
 import { useProductMode } from '../../productMode.ts'
 import { useVramFitLevels, type VramFitTarget } from '../../vram/vramFit.ts'
 import { requestDownload } from '../consent.ts'
+import { modelDownloads } from '../downloads/modelDownloads.ts'
 import { useModels } from '../models.ts'
 import { useModelPreferences } from '../preferences.ts'
 import { entriesToDownloadParams } from './downloadRequests.ts'
@@ -24,6 +25,10 @@ import { countByUseCase, entriesForProductMode, entriesWithService } from './fil
 import { buildEntries, type ModelEntry, type RequiredModelInput } from './rows.ts'
 import { setUpShownRows } from './shownRows.ts'
 import { speechModels } from './speechModels.ts'
+
+function isDownloading(name: string): boolean {
+  return modelDownloads().downloads.some(({ models }) => models.some(({ repo_id: repoId }) => repoId === name))
+}
 
 export const useModelLibrary = defineStore('modelLibrary', () => {
   const backends = useBackendServices()
@@ -57,7 +62,8 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
   const entries = computed(() => {
     const known = buildEntries({
       catalogModels: models.models,
-      scanned: scanned.value,
+      // What just grows is no leftover.
+      scanned: scanned.value.filter(({ isUnfinished, name }) => !isUnfinished || !isDownloading(name)),
       requiredModels: requiredModels.value,
       speechModels: speechModels(productMode.isVoriduModeSelected),
       preferences: preferences.preferences,
@@ -177,7 +183,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
         const answer = await answerOf(hostApi.deleteModelPath(entry.absolutePath))
         if (answer.success) {
           count.deleted += 1
-          chat.clearSelectionOfModel(entry.name)
+          if (entry.downloaded) chat.clearSelectionOfModel(entry.name)
         } else {
           count.failed += 1
           const isBusy = /EBUSY|resource busy/.test(answer.error)

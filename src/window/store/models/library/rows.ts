@@ -31,11 +31,13 @@ export interface ModelEntry extends ModelPlacement, PublisherSettings {
   label: string
   source: ModelSource
   downloaded: boolean
-  /** These four only for what was found on disk. */
+  /** These five only for what was found on disk. */
   absolutePath?: string
   sizeBytes?: number
   modifiedAt?: number
   isDirectory?: boolean
+  /** Only a part of it lies there. */
+  isUnfinished?: boolean
   /** With the user's corrections; means something for language models only. */
   capabilities: ModelCapabilityValues
   hasCapabilityOverrides: boolean
@@ -129,9 +131,9 @@ export function buildEntries({
     )
   }
 
-  // The catalogue lists every language and embedding model on disk already.
+  // The catalogue lists every language and embedding model on disk already, but not what is left of one taken off it.
   for (const [id, found] of onDisk) {
-    if (found.useCase !== 'media' && found.useCase !== 'speech') continue
+    if (found.useCase !== 'media' && found.useCase !== 'speech' && !found.isUnfinished) continue
     const [need, voice] = [required.get(id), speech.get(id)]
     add(id, {
       name: need?.model ?? voice?.name ?? readableModelName(found.name),
@@ -140,7 +142,7 @@ export function buildEntries({
       // The speech folders hold the models of several services.
       serviceBackend: voice?.serviceBackend ?? found.serviceBackend,
       source: need || voice ? 'catalog' : 'disk',
-      downloaded: true,
+      downloaded: !found.isUnfinished,
       ...placeOnDisk(found),
       additionalLicenseLink: need?.additionalLicenceLink,
     })
@@ -163,6 +165,11 @@ export function buildEntries({
   return [...entries.values()]
 }
 
+/** Whole or in part: it can be shown there, and deleted. */
+export function isOnDisk({ downloaded, isUnfinished, absolutePath }: ModelEntry): boolean {
+  return (downloaded || isUnfinished === true) && absolutePath !== undefined
+}
+
 /** An addition stays one after its download, so that it can still be taken off the list. */
 function sourceOf({ isPredefined, isCustom, downloaded }: ModelRecord): ModelSource {
   if (isPredefined) return 'catalog'
@@ -176,6 +183,7 @@ function placeOnDisk(found: ScannedModel | undefined) {
       sizeBytes: found.sizeBytes,
       modifiedAt: found.modifiedAt,
       isDirectory: found.isDirectory,
+      isUnfinished: found.isUnfinished,
     }
   )
 }

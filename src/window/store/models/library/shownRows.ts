@@ -12,7 +12,7 @@ import {
   type ModelSort,
   type ModelSortKey,
 } from './filters.ts'
-import type { ModelEntry } from './rows.ts'
+import { isOnDisk, type ModelEntry } from './rows.ts'
 
 export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, options: FilterOptions) {
   const chosen = shallowRef<Readonly<ModelLibraryFilters>>(DEFAULT_FILTERS)
@@ -50,9 +50,7 @@ export function setUpShownRows(entries: ComputedRef<readonly ModelEntry[]>, opti
 
   const selectedEntries = computed(() => visibleEntries.value.filter(({ id }) => selection.value.has(id)))
   const selectedDownloadable = computed(() => selectedEntries.value.filter(({ downloaded }) => !downloaded))
-  const selectedDeletable = computed(() =>
-    selectedEntries.value.filter(({ downloaded, absolutePath }) => downloaded && absolutePath),
-  )
+  const selectedDeletable = computed(() => selectedEntries.value.filter((entry) => isOnDisk(entry)))
   const allVisibleSelected = computed(
     () => visibleEntries.value.length > 0 && selectedEntries.value.length === visibleEntries.value.length,
   )
