@@ -1,3 +1,5 @@
+import { isRecord } from './isRecord.ts'
+
 /**
  * How deep JSON may be nested. Whoever copies, stores or sends a value goes down as far as it does, and a model that has lost
  * itself opens one bracket after the other.
@@ -5,10 +7,16 @@
 export const DEEPEST = 500
 
 export function isTooDeep(value: unknown, depth = 0): boolean {
-  if (typeof value !== 'object' || value === null) return false
-  if (depth === DEEPEST) return true
-  if (Array.isArray(value)) return value.some((entry) => isTooDeep(entry, depth + 1))
-  for (const key in value) if (isTooDeep(Reflect.get(value, key), depth + 1)) return true
+  if (Array.isArray(value)) {
+    if (depth === DEEPEST) return true
+    for (const entry of value) if (typeof entry === 'object' && isTooDeep(entry, depth + 1)) return true
+  } else if (isRecord(value)) {
+    if (depth === DEEPEST) return true
+    for (const key in value) {
+      const entry = value[key]
+      if (typeof entry === 'object' && isTooDeep(entry, depth + 1)) return true
+    }
+  }
   return false
 }
 
