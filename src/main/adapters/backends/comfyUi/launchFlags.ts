@@ -23,7 +23,12 @@ const isShortFor = (flag: string, shortest: string) => (name: string) =>
 const isListen = isShortFor('--listen', '--li')
 const isCors = isShortFor('--enable-cors-header', '--enable-c')
 
-/** Without what would open ComfyUI to others: an address beyond this computer, or another page's origin. */
+const leavesOutNodes = isShortFor('--disable-all-custom-nodes', '--disable-al')
+
+/**
+ * Without what would open ComfyUI to others: an address beyond this computer, another page's origin, or a start without custom
+ * nodes, since the lock on its door is one.
+ */
 export function sanitizeUserComfyUiParameters(text: string, warn: (message: string) => void = () => {}): string[] {
   const tokens = text.split(/\s+/).filter(Boolean)
   const kept: string[] = []
@@ -34,6 +39,8 @@ export function sanitizeUserComfyUiParameters(text: string, warn: (message: stri
     if (isCors(name)) {
       if (joined === undefined && hasNext) tokens.shift()
       warn(`Dropping user-supplied ${token}; CORS origin is forced by Zembrix`)
+    } else if (leavesOutNodes(name)) {
+      warn(`Dropping ${token}; without custom nodes any web page could use ComfyUI`)
     } else if (!isListen(name)) {
       kept.push(token)
     } else if (joined !== undefined) {
