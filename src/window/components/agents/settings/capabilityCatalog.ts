@@ -7,11 +7,13 @@ import { agentToolCatalogue } from '../../../store/agents/turns/toolCatalogue.ts
 import { useTextInference } from '../../../store/chat/textInference.ts'
 import { useErrors } from '../../../store/errors.ts'
 
+/** The panel opens with what it showed last, and nothing in it moves when the answer comes. */
+const catalog = shallowRef<readonly AgentCapabilityInfo[]>([])
+let newest = 0
+
 export function useCapabilityCatalog() {
   const agent = useAgentMode()
   const chat = useTextInference()
-  const catalog = shallowRef<readonly AgentCapabilityInfo[]>([])
-  let newest = 0
 
   const query = () => ({
     workspaceDir: agent.workspaceDir || undefined,
