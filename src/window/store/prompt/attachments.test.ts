@@ -167,7 +167,7 @@ test('documents are for the conversation in which they were attached', async () 
   expect(conversations.conversationRagSelection).toEqual({ [first]: ['one.txt', 'two.txt'] })
 })
 
-test('a picture becomes the reference of an image mode, which then edits it', async () => {
+test('a picture becomes the reference of an image mode, which then edits it, if the preset takes one', async () => {
   const input = { type: 'image' } as ComfyDynamicInputWithCurrent
   const gallery: MediaItem[] = []
   const imagePanel = {
@@ -188,6 +188,10 @@ test('a picture becomes the reference of an image mode, which then edits it', as
   expect(gallery).toMatchObject([
     { id: imagePanel.selectedEditedImageId, mode: 'imageEdit', imageUrl: url, fromImageGen: true },
   ])
+
+  imagePanel.comfyInputs = []
+  await attachments.drop([png('a.png')])
+  expect([errors, gallery.length]).toEqual([['This preset does not use images. Choose one that does.'], 1])
 })
 
 test.each([

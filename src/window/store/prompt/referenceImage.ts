@@ -6,6 +6,7 @@ import { laterStores } from '../../parts/laterStores.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
+import { toast } from '../toast.ts'
 
 export function useReferenceImage(): (file: File) => Promise<void> {
   const presets = usePresets()
@@ -17,7 +18,7 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       if (!imagePanel) return
       const preset = presets.activePresetWithVariant
       const input = imagePanel.comfyInputs.find(({ type }) => type === 'image')
-      if (!input) return
+      if (!input) return void toast.error(t('PROMPT_ATTACH_NO_INPUT'))
       const { fitReference } = await import('../../lib/media/fitReference.ts')
       const imageUrl = await saveImageToMediaInput(
         await fitReference(
