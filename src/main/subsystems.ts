@@ -365,11 +365,14 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
     },
     forgetVisitorSettings() {
+      const { huggingfaceEndpoint } = settings
       machineSettings.forgetVisitor(pickDemoModeValues(settings))
       mcpConfigPlace.forget()
       userPresets.forget()
       presets.invalidatePresetCatalog()
       backends.restoreDevices()
+      // It would hear the owner's token.
+      if (settings.huggingfaceEndpoint !== huggingfaceEndpoint) backends.restartHubServices()
     },
     waysOut: { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog },
   })

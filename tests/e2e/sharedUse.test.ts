@@ -141,7 +141,10 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   await field().press('Control+a')
   await field().press('Control+c')
   await app.hostApi.cloudProvider.saveKey('custom', "the visitor's key")
-  await app.hostApi.updateLocalSettings({ webSearchAddress: 'https://visitor.example' })
+  const address = 'https://visitor.example'
+  await app.hostApi.updateLocalSettings({ webSearchAddress: address, huggingfaceEndpoint: address })
+  const serviceStarts = () => app.output().split('started server ai-backend').length
+  const startsBefore = serviceStarts()
   await app.hostApi.mcp.addServer('visitors', { command: 'visitors-program' })
   await startLongAnswer('The visitor asks.')
   expect(filesWith(await storedFiles(), 'The visitor asks.')).toEqual([expect.stringMatching(/^conversations-demo\//)])
@@ -174,6 +177,8 @@ test('a visitor who walks away leaves nothing to the next one, not even an answe
   expect((await app.hostApi.getLocalSettings()).webSearchAddress).toBe('')
   expect(JSON.stringify(await app.hostApi.mcp.listServers())).not.toContain('visitors')
   expect((await app.hostApi.getKernelSnapshot()).state.chatTurns).toEqual([])
+  // Until it starts again, it goes on with the visitor's address.
+  await expect.poll(serviceStarts).toBe(startsBefore + 1)
   await leaveTour(page)
   await field().press('Control+v')
   expect(await field().inputValue()).toBe('')

@@ -1,6 +1,7 @@
 /** The backend services of this installation: how they start together, make room for each other, and end. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
+import { HUB_SERVICES } from '../../../common/lib/models/hubServices.ts'
 import type { RequiredModel } from '../../../common/types/preset.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
 import type { LocalSettings } from '../../../common/types/settings.ts'
@@ -103,6 +104,18 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
         const service = finished?.getService(name)
         const change = isForSpeech ? service?.selectSttDevice?.(device) : service?.selectDevice(device)
         change?.catch((error: unknown) => log.warn(`Could not go back to ${key}: ${extractMessage(error)}`, name))
+      }
+    },
+
+    /** For another address of the model hub. Each goes on by itself. */
+    restartHubServices() {
+      for (const name of HUB_SERVICES) {
+        const service = finished?.getService(name)
+        if (service?.currentStatus !== 'running' && service?.currentStatus !== 'starting') continue
+        service
+          .stop()
+          .then(() => service.start())
+          .catch((error: unknown) => log.warn(`Could not start again: ${extractMessage(error)}`, name))
       }
     },
 

@@ -1,9 +1,7 @@
 /** Starts the backends that talk to the model hub again, so that they use its new address. */
-import type { BackendServiceName } from '../../../../common/types/services.ts'
+import { HUB_SERVICES } from '../../../../common/lib/models/hubServices.ts'
 import type { MessageKey } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
-
-const HUB_SERVICES: readonly BackendServiceName[] = ['ai-backend', 'comfyui-backend']
 
 /** Answers what went wrong. What isn't installed needs no restart. */
 export async function restartHubServices(): Promise<MessageKey | undefined> {
