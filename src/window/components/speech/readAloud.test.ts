@@ -57,5 +57,9 @@ test('an answer that was stopped, or left for another conversation, is not read,
   await answer('Unheard', left)
   await ask('Typed')
   await answer('Silent')
+  conversations.activeKey = left
+  await flushPromises()
+  await ask('Typed there')
+  await answer('Silent, too')
   expect(heard).toEqual([])
 })

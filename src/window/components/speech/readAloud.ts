@@ -12,8 +12,8 @@ export function readAnswersAloud(): void {
   const conversations = useConversations()
   const settings = useTextInference()
   const speech = useSpeechIO()
-  /** The conversation whose question was spoken. What is dictated meanwhile is the next one. */
-  let spokenIn: string | undefined
+  /** Conversations whose newest question was spoken. */
+  const spoken = new Set<string>()
 
   function readAnswer(): void {
     if (!speech.speakRepliesAvailable || !settings.speakRepliesAllowed()) return
@@ -21,17 +21,16 @@ export function readAnswersAloud(): void {
     if (answer?.role === 'assistant') void speech.speak(getMessageTextForCopy(answer), answer.id)
   }
 
-  watch([() => conversations.activeKey, () => chat.processing], ([key, isBusy], [keyBefore, wasBusy]) => {
+  watch([() => conversations.activeKey, () => chat.processing], ([key, isBusy], [keyBefore]) => {
     if (key !== keyBefore || isBusy) speech.stopSpeaking()
     if (key !== keyBefore) return
-    if (isBusy && speech.pendingVoiceTurn) {
+    if (isBusy) {
+      if (speech.pendingVoiceTurn) spoken.add(key)
+      else spoken.delete(key)
+      // What is dictated from here on is the next question.
       speech.pendingVoiceTurn = false
-      spokenIn = key
-    } else if (wasBusy && !isBusy && spokenIn === key) {
-      spokenIn = undefined
       // Whoever stops an answer doesn't want to hear it.
-      if (!chat.isStopped) readAnswer()
-    }
+    } else if (spoken.delete(key) && !chat.isStopped) readAnswer()
   })
   // A deleted answer has taken along the button that would stop it.
   watch(
