@@ -22,6 +22,7 @@ import { setUpOpening } from './sessions/opening.ts'
 import { setUpSending } from './sessions/sending.ts'
 import { setUpSessionSettings } from './sessions/settings.ts'
 import { setUpSessionState } from './sessions/state.ts'
+import { setUpTurnContexts } from './sessions/turnContexts.ts'
 import type { TurnOutcome } from './turns/agentRuntime.ts'
 import { createAgentRuntimes } from './turns/agentRuntimes.ts'
 import { prepareEmbeddingModel } from './turns/prepareEmbeddingModel.ts'
@@ -39,6 +40,8 @@ export const useAgentMode = defineStore('agentMode', () => {
   const attachments = setUpAttachments()
   const hostShell = setUpHostShell(state.workspaceDir)
   const heldAnswers = setUpHeldAnswers()
+  const turnContexts = setUpTurnContexts(state, settings, hostShell.isUnsandboxed)
+  const { contexts } = turnContexts
 
   /** A turn that ended while its session wasn't open. */
   const unseenTurns = shallowRef<Readonly<Record<string, 'done' | 'failed' | undefined>>>({})
@@ -49,12 +52,12 @@ export const useAgentMode = defineStore('agentMode', () => {
   // Turns tell the parts below how they go, and those start turns.
   const runtimes = createAgentRuntimes({
     messagesOf: (id) => sessions.value[id]?.messages,
-    buildTurnConfig: (id) => sending.turnConfigOf(id),
+    buildTurnConfig: turnContexts.turnConfigOf,
     tools: {
       [OFFER_GAME_AGENT_TOOL]: (input, id) => handoff.offerGameAgent(input, id),
       [RAG_PREPARE_EMBEDDING_MODEL]: prepareEmbeddingModel,
     },
-    isQuiet: (id) => sending.contexts.get(id)?.quietErrors === true,
+    isQuiet: (id) => contexts.get(id)?.quietErrors === true,
     onSubmitted,
     onPaused: (id) => prompts.tellPause(id),
     onEnded,
@@ -68,10 +71,10 @@ export const useAgentMode = defineStore('agentMode', () => {
     state,
     files,
     settings,
+    turnContexts,
     runtimes: { open: runtimes.open, find: runtimeOf },
     takeAttachments: attachments.takeAttachments,
     giveBackAttachments: attachments.giveBackAttachments,
-    isUnsandboxed: hostShell.isUnsandboxed,
   })
   const opening = setUpOpening({
     state,
@@ -83,7 +86,7 @@ export const useAgentMode = defineStore('agentMode', () => {
   const prompts = setUpHeldPrompts({
     state,
     hasTurn,
-    answerOrigin: (id) => sending.contexts.get(id)?.answer,
+    answerOrigin: (id) => contexts.get(id)?.answer,
     openSession: opening.members.openSession,
   })
   const handoff = setUpGameHandoff({
@@ -109,8 +112,8 @@ export const useAgentMode = defineStore('agentMode', () => {
   /** Whoever waits for the end finds the transcript stored, and the session free unless a listener has taken it again. */
   function onEnded(id: string, outcome: TurnOutcome): void {
     sending.saveSession(id)
-    const context = sending.contexts.get(id)
-    if (context) sending.contexts.set(id, { ...context, stored: false, answer: undefined })
+    const context = contexts.get(id)
+    if (context) contexts.set(id, { ...context, stored: false, answer: undefined })
     const isOpen = id === openSessionId.value
     if (outcome.kind !== 'stopped' && !isOpen && sessions.value[id]) {
       mark(unseenTurns, id, outcome.kind === 'error' ? 'failed' : 'done')
@@ -157,7 +160,7 @@ export const useAgentMode = defineStore('agentMode', () => {
         })
         return
       }
-      sending.contexts.delete(id)
+      contexts.delete(id)
       mark(unseenTurns, id, undefined)
       mark(notRunMessages, id, undefined)
       if (id === openSessionId.value) opening.openDraft()
@@ -244,6 +247,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     ...hostShell,
     ...heldAnswers.members,
     ...sending.members,
+    quietSessionErrors: turnContexts.quietSessionErrors,
     resendNotRun: sending.resend,
     deleteSession,
     stopSession,

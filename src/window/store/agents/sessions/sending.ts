@@ -19,32 +19,15 @@ import {
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
-import { usesSessionSettings, type StoredSessionInference } from '../../chat/settings/perSession.ts'
-import { useTextInference } from '../../chat/textInference.ts'
+import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useErrors } from '../../errors.ts'
-import { useI18N } from '../../i18n.ts'
 import { usePresets } from '../../presets.ts'
 import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
-import { buildTurnConfig } from '../turns/turnConfig.ts'
 import type { SessionFiles } from './files.ts'
 import type { SessionSettings } from './settings.ts'
 import type { SessionState } from './state.ts'
-
-/** What a turn is sent with. */
-export interface TurnContext {
-  workspaceDir: string
-  presetName: string
-  capabilities: readonly string[]
-  settings?: AgentSessionSettings
-  planningThinkingOnly: boolean
-  inference: StoredSessionInference
-  /** It runs on stored settings, which saving must not replace by the live ones. */
-  stored: boolean
-  /** Whoever sent it records its failure. */
-  quietErrors?: boolean
-  answer?: AgentAnswerOrigin
-}
+import type { TurnContext, TurnContexts } from './turnContexts.ts'
 
 /** The run that holds a session; whoever sends with its signal belongs to it. */
 export interface SessionTaskLock {
@@ -78,76 +61,23 @@ export interface SendingDeps {
   state: SessionState
   files: SessionFiles
   settings: SessionSettings
+  turnContexts: TurnContexts
   runtimes: { open(id: string): AgentRuntime; find(id: string): AgentRuntime | undefined }
   takeAttachments(): readonly WorkspaceAttachment[]
   /** Those of a prompt that was stopped before it went out. */
   giveBackAttachments(attachments: readonly WorkspaceAttachment[]): void
-  isUnsandboxed(folder: string): boolean
 }
 
-export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, ...deps }: SendingDeps) {
+export function setUpSending({ state, files, settings, turnContexts, runtimes, ...attachments }: SendingDeps) {
   const { sessions, openSessionId, workspaceDir, agentPresetName } = state
-  const chat = useTextInference()
-  const contexts = new Map<string, TurnContext>()
+  const { contexts, liveContext, storedContext, responseLocaleOf } = turnContexts
   /** Sends that wait for a game's folder or for attachments, by session. */
   const preparing = shallowReactive(new Map<string, AbortController>())
-  /** Titles and languages of sessions that have no record yet. */
+  /** Of sessions that have no record yet. */
   const titles = new Map<string, string>()
-  const locales = new Map<string, string>()
   const findTaskLock = shallowRef<(sessionId: string) => SessionTaskLock | undefined>(() => undefined)
 
   const isBusy = (id: string) => preparing.has(id) || runtimes.find(id)?.processing.value === true
-
-  /* What a turn runs on */
-
-  function liveContext(): TurnContext {
-    return {
-      workspaceDir: workspaceDir.value,
-      // A session keeps the preset that it was held with, also when switching to it has failed.
-      presetName: state.openRecord.value?.presetName ?? agentPresetName.value,
-      capabilities: [...settings.members.capabilities.value],
-      settings: settings.openSettings.value && { ...settings.openSettings.value },
-      planningThinkingOnly: settings.members.effectivePlanningThinkingOnly.value,
-      inference: chat.liveSessionInference(),
-      stored: false,
-    }
-  }
-
-  function storedContext(id: string, given?: AgentSessionSettings): TurnContext | undefined {
-    const record = sessions.value[id]
-    if (!record) return undefined
-    const presetName = record.presetName ?? AGENT_PRESET
-    const own = given ?? record.settings ?? {}
-    const defaults = settings.defaultEquipment()
-    return {
-      workspaceDir: record.workspaceDir,
-      presetName,
-      capabilities: own.capabilities ?? record.capabilities ?? defaults.capabilities,
-      settings: own,
-      planningThinkingOnly: own.planningThinkingOnly ?? defaults.planningThinkingOnly,
-      inference: chat.inferenceForSettings(presetName, own),
-      stored: true,
-    }
-  }
-
-  /** Fixed with the session's first turn: its instructions mustn't change when the window's language does. */
-  function responseLocaleOf(id: string): string {
-    const locale = sessions.value[id]?.responseLocale ?? locales.get(id) ?? useI18N().langName
-    locales.set(id, locale)
-    return locale
-  }
-
-  async function turnConfigOf(id: string) {
-    const context = contexts.get(id)
-    if (!context) throw new Error(t('AGENT_NOTHING_TO_RUN_ON'))
-    return buildTurnConfig({
-      ...context,
-      sessionId: id,
-      responseLocale: responseLocaleOf(id),
-      systemPrompt: state.chatPresetNamed(context.presetName)?.systemPrompt ?? '',
-      unsandboxed: isUnsandboxed(context.workspaceDir),
-    })
-  }
 
   /* Saving */
 
@@ -175,7 +105,6 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
     })
     if (!record) return
     titles.delete(id)
-    locales.delete(id)
     const { capabilities, ...withSettings } = record
     const next = record.settings ? withSettings : { ...withSettings, capabilities }
     if (!existing || !isSameSession(existing, next)) files.rewriteSession(next)
@@ -188,9 +117,7 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
     await send(runtimes.open(id))
   }
 
-  /**
-   * Of a session that was sent; a new one takes what there is. Told where the settings are, and by the prompt bar.
-   */
+  /** Of a session that was sent; a new one takes what there is. Told where the settings are, and by the prompt bar. */
   async function findLiveProblems(id: string, context: TurnContext): Promise<SessionSettingsProblem[]> {
     await settings.loadMcpServersFor(context.capabilities)
     const isSent = (sessions.value[id]?.messages.length ?? 0) > 0
@@ -254,9 +181,9 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
     const isGame = state.chatPresetNamed(context.presetName)?.agentWorkspace === 'games'
     if (isGame) context.workspaceDir = await prepareGameFolder(id, context, prompt)
     if (!(await hasFolder(context.workspaceDir)) || signal.aborted) return undefined
-    const attachments = deps.takeAttachments()
-    const references = await importAttachments(context.workspaceDir, attachments)
-    if (signal.aborted) deps.giveBackAttachments(attachments)
+    const taken = attachments.takeAttachments()
+    const references = await importAttachments(context.workspaceDir, taken)
+    if (signal.aborted) attachments.giveBackAttachments(taken)
     return prompt + references
   }
 
@@ -379,23 +306,14 @@ export function setUpSending({ state, files, settings, runtimes, isUnsandboxed, 
     return id
   }
 
-  /** For a turn that an earlier page of this window has sent. */
-  function quietSessionErrors(id: string): void {
-    const context = contexts.get(id) ?? storedContext(id)
-    if (context) contexts.set(id, { ...context, quietErrors: true })
-  }
-
   return {
-    contexts,
     isBusy,
     cancelPreparation,
-    turnConfigOf,
     saveSession,
     members: {
       generate,
       sendToSession,
       createSession,
-      quietSessionErrors,
       setTaskLockLookup: (lookup: typeof findTaskLock.value) => void (findTaskLock.value = lookup),
     },
     resend,
