@@ -1,4 +1,4 @@
-/** For a field of one line in a dialog: Enter there does what the dialog's main button does. */
+/** For a field of one line: Enter there does what the main button beside it does. */
 export function enterTo(submit: () => unknown) {
   return (event: KeyboardEvent): void => {
     // One confirms a word of an input method; one is still held from opening the dialog.

@@ -1,6 +1,6 @@
 /**
- * What preset files and other shipped ones say, in the user's language. The translations are kept by the English words, so what users wrote
- * themselves, and what a newer file says, is shown as it stands.
+ * What preset files and other shipped ones say, in the user's language. The translations are kept by the English words, so
+ * what users wrote themselves, and what a newer file says, is shown as it stands.
  */
 import type { Preset } from '../../../common/types/preset.ts'
 import { findText } from '../texts.ts'
