@@ -3,7 +3,6 @@
  * what was saved lives in the Home Agent store. Nothing here rejects: what goes wrong is told beside the button that began it.
  */
 import { computed, onScopeDispose, reactive, ref } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import type { ChannelIdentity } from '../../../common/types/homeAgent.ts'
 import { explain } from '../../lib/codedTexts.ts'
@@ -96,7 +95,7 @@ export function useBotSetup(options: BotSetupOptions) {
       if (hasSecrets.value) await inject({ ...credentials(), [identityField]: found.identity })
       await channel.flushPending(kind).catch(() => {})
     } catch (error) {
-      Object.assign(detection, { state: 'error', text: extractMessage(error) })
+      Object.assign(detection, { state: 'error', text: explain(error) })
     }
   }
 

@@ -151,10 +151,15 @@ test('what a poll brings after the channel was switched off is dropped', async (
 
 test('a token that was withdrawn since its test is told', async () => {
   const { host, wait } = await open()
-  host.answer({ 'channel:detectIdentityFromSaved': () => ({ error: 'Telegram error: Unauthorized', isRefused: true }) })
+  const refused = {
+    error: 'Refused',
+    coded: { code: 'channel/bad-token', values: { length: 9 } },
+    isRefused: true,
+  } as const
+  host.answer({ 'channel:detectIdentityFromSaved': () => refused })
   const tell = vi.spyOn(toast, 'error')
   await wait(16_000)
-  expect(tell.mock.calls).toEqual([['Telegram error: Unauthorized']])
+  expect(tell.mock.calls).toEqual([[expect.stringContaining('BotFather. (token length: 9)')]])
 })
 
 test('one message that fails takes no other with it', async () => {

@@ -18,6 +18,7 @@ import { createLocalWebAdapter } from '../../lib/channels/lanAdapter.ts'
 import { createRemoteSpeech } from '../../lib/channels/remoteSpeech.ts'
 import { createSlackAdapter } from '../../lib/channels/slackAdapter.ts'
 import { createTelegramAdapter } from '../../lib/channels/telegramAdapter.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
@@ -179,7 +180,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   /** Credentials that were tested once can be withdrawn, and the phone would wait for ever. */
   async function tellRefusal(kind: ChannelKind): Promise<void> {
     const answer = await hostApi.homeAgent.channel.detectIdentityFromSaved(kind).catch(() => undefined)
-    if (answer && 'error' in answer && answer.isRefused) toast.error(answer.error)
+    if (answer && 'error' in answer && answer.isRefused) toast.error(explain(answer))
   }
 
   async function inject(kind: ChannelKind): Promise<void> {

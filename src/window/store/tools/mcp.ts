@@ -4,10 +4,8 @@
  */
 import { defineStore } from 'pinia'
 import { computed, readonly, ref, shallowRef } from 'vue'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { McpServerInfo, McpStatus, McpToolInfo } from '../../../common/types/mcp.ts'
-import { say } from '../../lib/codedTexts.ts'
-import { explain } from '../../lib/codedTexts.ts'
+import { explain, say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { toast } from '../toast.ts'
 
@@ -59,7 +57,7 @@ export const useMcp = defineStore('mcp', () => {
       if (status.state === 'running') keep(id, status, await hostApi.mcp.listServerTools(id))
     } catch (error) {
       console.error(`Failed to refresh MCP status for ${id}:`, error)
-      keep(id, { state: 'error', lastError: extractMessage(error) })
+      keep(id, { state: 'error', lastError: explain(error) })
     }
   }
 
