@@ -13,6 +13,8 @@ export interface ShownThread {
   readonly waitingPrompt?: ZmbxUiMessage
   readonly processing: boolean
   readonly error?: string
+  /** Why the newest question has no answer. */
+  readonly failure?: string
   /** The user ended the newest answer. */
   readonly isStopped?: boolean
   readonly reasoningInProgress: boolean
@@ -47,6 +49,9 @@ export function useConversationThread(): ShownThread {
     },
     get error() {
       return chat.error
+    },
+    get failure() {
+      return chat.failure
     },
     get isStopped() {
       return chat.isStopped

@@ -246,18 +246,29 @@ test.each(['Regenerate', 'Delete'])(
   },
 )
 
-test('a question that failed can be asked again, or taken away', async () => {
+test('a question that failed says why for as long as it stands there, and can be asked again, or taken away', async () => {
   const { engine, view, key, prompt } = await openView()
+  const told = vi.spyOn(toast, 'error').mockReturnValue({ hide: () => {} })
+  told.mockClear()
   prompt.submitPrompt('Why?')
   await flushPromises()
   const actions = () => view.findAll('footer button').map((button) => button.text())
+  const reason = () => view.find('.inner > [role=alert]')
   expect(actions()).toEqual([])
-  engine.say(key, { type: 'error', errorText: 'The server fell over' })
-  engine.end(key)
-  await flushPromises()
-  expect([actions(), view.find('article').exists()]).toEqual([['Regenerate', 'Delete'], false])
-  await view.get('footer button').trigger('click')
-  await flushPromises()
+  for (const errorText of ['The server fell over', 'It fell again']) {
+    engine.say(key, { type: 'error', errorText })
+    engine.end(key)
+    await flushPromises()
+    expect([reason().text(), actions(), view.find('article').exists()]).toEqual([
+      `Generation failed: ${errorText}`,
+      ['Regenerate', 'Delete'],
+      false,
+    ])
+    await view.get('footer button').trigger('click')
+    await flushPromises()
+    expect(reason().exists()).toBe(false)
+  }
+  expect(told).not.toHaveBeenCalled()
   engine.say(key, ...answerChunks('turn2', 'Because.'))
   engine.end(key)
   await flushPromises()

@@ -95,6 +95,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
       // The answer that is being written would come back with its next word.
       chat.stop()
       chat.thread.clearError()
+      chat.turnError.value = undefined
     }
     const first = messages[index]!.role === 'user' ? index : Math.max(0, index - 1)
     const others = messages.toSpliced(first, index - first + 1)
@@ -166,6 +167,8 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     reasoningInProgress: computed(() => current.value?.reasoningInProgress.value ?? false),
     reasoningStartedAt: computed(() => current.value?.reasoningStartedAt.value ?? 0),
     error: computed(() => current.value?.thread.error?.message || undefined),
+    /** Why the newest prompt has no answer. */
+    failure: computed(() => current.value?.turnError.value?.userMessage),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
     unsentPrompt: computed(
       () => current.value?.unsentPrompt.value && promptText(current.value.unsentPrompt.value.prompt),

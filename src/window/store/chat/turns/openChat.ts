@@ -43,6 +43,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   let ragSource: string | null = null
   let exchange: { signal: AbortSignal; settled: Promise<void> } | undefined
   let isAccepted = false
+  /** If the turn fails now, the transcript ends with a prompt, and says below it why. */
+  let endsWithPrompt = false
   let isEdited = false
 
   const thread = createChatThread({
@@ -61,6 +63,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
             conversations.applyConversationMessages(thread.messages, key)
             promptUnderWay.value = undefined
           }
+          endsWithPrompt = conversations.conversationList[key]?.at(-1)?.role === 'user'
         }
         return reply
       },
@@ -97,14 +100,14 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** An answer that had begun says itself why it ended, now and whenever it is read again. Told in passing it would be twice. */
   function breakOff(error: Error): void {
     const answer = thread.messages.at(-1)
-    if (answer?.role !== 'assistant' || !saysSomething(answer)) return fail(error)
+    if (answer?.role !== 'assistant' || !saysSomething(answer)) return fail(error, endsWithPrompt)
     turnError.value = reportStreamFailure(error, key, true)
     const metadata = { ...answer.metadata, failure: { text: streamFailureReason(error) } }
     thread.messages = [...thread.messages.slice(0, -1), { ...answer, metadata }]
   }
 
-  function fail(error: unknown): void {
-    turnError.value = reportStreamFailure(error, key)
+  function fail(error: unknown, isInTranscript = false): void {
+    turnError.value = reportStreamFailure(error, key, isInTranscript)
   }
 
   /** Counts the conversation as busy while the work lasts. A stop ends it quietly. */
@@ -130,6 +133,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     await exchange?.settled
     const [client] = await abortable(Promise.all([thread.client(), mainTurns.ended(key)]), signal)
     isAccepted = false
+    endsWithPrompt = false
     await stream(signal, () => start(client))
     return isAccepted
   }

@@ -101,6 +101,7 @@ async function send(
 export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, messageId: string): Promise<void> {
   const { thread } = chat
   const turn = await beginTurn(chat, signal, 'toast')
+  chat.turnError.value = undefined
   if (turn.preset?.sttPreset) {
     toast.warning(t('CHAT_TRANSCRIPT_ONCE'))
     return

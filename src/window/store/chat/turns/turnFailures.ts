@@ -4,10 +4,12 @@ import type { AppError, AppErrorSurface } from '../../../../common/types/errors.
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
+import { isChatLikeMode } from '../../../lib/promptBusy.ts'
 import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
+import { usePromptStore } from '../../prompt.ts'
 import { openSetup } from '../../setup/openSetup.ts'
 import { isSettingsLocked } from '../../sharedUse/lock.ts'
 import { useConversations } from '../conversations.ts'
@@ -28,12 +30,14 @@ export function streamFailureReason(failure: unknown): string {
   return hint ? `${message}. ${hint}` : message
 }
 
-export function reportStreamFailure(failure: unknown, conversationKey: string, isShown = false): AppError {
+/** What the transcript says itself is told in passing only to who looks at something else. */
+export function reportStreamFailure(failure: unknown, conversationKey: string, isInTranscript = false): AppError {
+  const isRead = isInTranscript && isChatLikeMode(usePromptStore().currentMode)
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/stream-failed',
     userMessage: t('CHAT_GENERATION_FAILED', { reason: streamFailureReason(failure) }),
-    surface: useConversations().activeKey === conversationKey && !isShown ? 'toast' : 'silent',
+    surface: useConversations().activeKey === conversationKey && !isRead ? 'toast' : 'silent',
     context: { conversationKey },
   })
 }
