@@ -15,6 +15,11 @@ export function isChatLikeMode(mode: ModeType): boolean {
   return !isWorkflowMode(mode)
 }
 
+/** Agents have sessions in place of conversations. */
+export function showsConversation(mode: ModeType): boolean {
+  return isChatLikeMode(mode) && mode !== 'agent'
+}
+
 export function promptBusy(mode: ModeType, targets: PromptBusyTargets): boolean {
   if (mode === 'agent') return targets.agentSession
   return isChatLikeMode(mode) ? targets.conversation : targets.panelRun

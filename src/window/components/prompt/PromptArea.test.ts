@@ -121,6 +121,19 @@ test('a prompt that never got through is back in the field, before what was writ
   expect([text(), chat.fileInput, controls()]).toEqual(['Why?\n\nAnd how?', [clip], ['Send']])
 })
 
+test('who comes back after a download that failed hours ago reads why, until the next try', async () => {
+  let answer = Promise.withResolvers<void>()
+  const { send, text, bar } = await open({ others: withoutModels(() => answer.promise) })
+  const note = () => bar.find('[role=alert]')
+  await send('Why?')
+  answer.reject(new Error('No network'))
+  await flushPromises()
+  expect([note().text(), text(), told]).toEqual(['Could not start generation: No network', 'Why?', []])
+  answer = Promise.withResolvers<void>()
+  await send('Why?')
+  expect(note().exists()).toBe(false)
+})
+
 test('what was typed is still there when set-up has had the window in between', async () => {
   const { bar, field } = await open()
   await field.setValue('Half a thou')

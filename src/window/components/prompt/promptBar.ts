@@ -6,7 +6,7 @@ import { storeToRefs } from 'pinia'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { typeOver } from '../../lib/page/typeOver.ts'
-import { isChatLikeMode, promptBusy, promptOnBusyChange } from '../../lib/promptBusy.ts'
+import { isChatLikeMode, promptBusy, promptOnBusyChange, showsConversation } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { useActivities } from '../../store/activities.ts'
@@ -159,6 +159,7 @@ export function usePromptBar(onSend: () => void) {
     lockingTask,
     stepsRun,
     problems,
+    failure: computed(() => (showsConversation(mode.value) ? chat.preparationFailure : undefined)),
     downloadGroup,
     placeholder,
     canRunSteps,

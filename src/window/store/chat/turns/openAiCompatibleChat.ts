@@ -169,6 +169,8 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     error: computed(() => current.value?.thread.error?.message || undefined),
     /** Why the newest prompt has no answer. */
     failure: computed(() => current.value?.turnError.value?.userMessage),
+    /** Why the last prompt is back in the field. */
+    preparationFailure: computed(() => current.value?.preparationError.value?.userMessage),
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
     unsentPrompt: computed(
       () => current.value?.unsentPrompt.value && promptText(current.value.unsentPrompt.value.prompt),

@@ -31,6 +31,8 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   /** Operations under way; a stopped one isn't any more, though it may take a moment to notice. */
   const running = shallowReactive(new Set<AbortController>())
   const turnError = shallowRef<AppError>()
+  /** Why the last turn could not begin. */
+  const preparationError = shallowRef<AppError>()
   /** By the user; until the next operation begins. */
   const isStopped = ref(false)
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
@@ -115,6 +117,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     const operation = new AbortController()
     running.add(operation)
     isStopped.value = false
+    preparationError.value = undefined
     try {
       await work(operation.signal)
     } catch (error) {
@@ -209,6 +212,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     isBusy,
     isStopped,
     turnError,
+    preparationError,
     waitingPrompt,
     promptUnderWay,
     unsentPrompt,

@@ -162,7 +162,9 @@ async function exchange(
   try {
     await abortable(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)
   } catch (error) {
-    throw isCancellation(error) ? error : reportPreparationFailure(error, chat.key, surface)
+    if (isCancellation(error)) throw error
+    chat.preparationError.value = reportPreparationFailure(error, chat.key, surface)
+    throw chat.preparationError.value
   }
   if (isLocalBackend(turn.settings.backend)) settings.startBackendPreparation(turn)
   if (question && buildChatRagRequest(question, turn)) chat.beginRagActivity(t('COM_ACTIVITY_SEARCHING_DOCS'))

@@ -4,7 +4,7 @@ import type { AppError, AppErrorSurface } from '../../../../common/types/errors.
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
-import { isChatLikeMode } from '../../../lib/promptBusy.ts'
+import { showsConversation } from '../../../lib/promptBusy.ts'
 import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useDialogStore } from '../../dialog.ts'
@@ -30,9 +30,13 @@ export function streamFailureReason(failure: unknown): string {
   return hint ? `${message}. ${hint}` : message
 }
 
-/** What the transcript says itself is told in passing only to who looks at something else. */
+/** What stands in a chat is told in passing only to who looks at something else. */
+function isOnScreen(conversationKey: string): boolean {
+  return useConversations().activeKey === conversationKey && showsConversation(usePromptStore().currentMode)
+}
+
 export function reportStreamFailure(failure: unknown, conversationKey: string, isInTranscript = false): AppError {
-  const isRead = isInTranscript && isChatLikeMode(usePromptStore().currentMode)
+  const isRead = isInTranscript && isOnScreen(conversationKey)
   return useErrors().report(failure, {
     category: 'inference',
     code: 'inference/stream-failed',
@@ -42,6 +46,7 @@ export function reportStreamFailure(failure: unknown, conversationKey: string, i
   })
 }
 
+/** It may come after hours of a download, when nobody is there: the prompt bar shows it until the next try. */
 export function reportPreparationFailure(
   failure: unknown,
   conversationKey: string,
@@ -51,7 +56,7 @@ export function reportPreparationFailure(
     category: 'inference',
     code: 'inference/preparation-failed',
     userMessage: t('CHAT_START_FAILED', { reason: explain(failure) }),
-    surface,
+    surface: isOnScreen(conversationKey) ? 'silent' : surface,
     context: { conversationKey },
   })
 }
