@@ -180,7 +180,7 @@ test('a break that the user leaves at that is a failure', async () => {
 
 test('a full disk is final, and says how much is missing', async () => {
   await breakDown('not_enough_disk_space')
-  const message = 'Not enough disk space: 5G needed, only 1G free.'
+  const message = 'Not enough disk space: 5.0 GB needed, only 1.0 GB free.'
   expect([heard, text()?.includes(message), button('Retry')]).toEqual([
     [{ type: 'error', error: message }],
     true,

@@ -1,6 +1,7 @@
 import { say } from '../../../lib/codedTexts.ts'
-import { localFigure, t } from '../../../lib/texts.ts'
+import { t } from '../../../lib/texts.ts'
 import type { ModelDownloadError } from './client.ts'
+import { shownSize } from './figures.ts'
 
 /** For the user: what went wrong, and what exactly the service says of it. */
 export function describeDownloadFailure(detail: ModelDownloadError | undefined): string {
@@ -11,8 +12,8 @@ function kindOfFailure(detail: ModelDownloadError | undefined): string {
   switch (detail?.errType) {
     case 'not_enough_disk_space':
       return t('ERR_NOT_ENOUGH_DISK_SPACE', {
-        requires_space: localFigure(detail.requiresSpace ?? ''),
-        free_space: localFigure(detail.freeSpace ?? ''),
+        requires_space: shownSize(detail.requiresSpace),
+        free_space: shownSize(detail.freeSpace),
       })
     case 'repositories_not_found':
       return t('ERROR_REPO_NOT_EXISTS')

@@ -339,7 +339,7 @@ test('a turn is told why its download failed in the words of the dialog', async 
   await confirm()
   await flushPromises()
   expect(answers(id).at(-1)).toEqual({
-    error: 'Not enough disk space: 5.00G needed, only 1.00G free.',
+    error: 'Not enough disk space: 5.0 GB needed, only 1.0 GB free.',
     cancelled: false,
   })
 })
