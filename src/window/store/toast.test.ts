@@ -37,6 +37,14 @@ test.each([
   }
 })
 
+test('a long text stays until it can be read', async () => {
+  toast.error('word '.repeat(40))
+  await after(9999)
+  expect(shown()).toHaveLength(1)
+  await after(1)
+  expect(shown()).toEqual([])
+})
+
 test('its button hides it, then acts, once', async () => {
   const order: unknown[] = []
   toast.show('text', { action: { label: 'Open', run: () => order.push('run') }, settings: { duration: 0 } })

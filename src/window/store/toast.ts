@@ -8,7 +8,7 @@ import { wantsStillness } from '../lib/page/stillness.ts'
 type StyleMap = Record<string, string>
 
 export interface ToastSettings {
-  /** Milliseconds until it hides by itself; 0 keeps it. */
+  /** Milliseconds until it hides by itself, otherwise as long as reading it takes; 0 keeps it. */
   duration?: number
 }
 
@@ -28,6 +28,8 @@ export interface ToastTransition {
 }
 
 const DURATION_MS = 4000
+/** A sentence of a hundred letters takes five seconds to read. */
+const READING_MS = 50
 const TRANSITIONS: { show: ToastTransition; hide: ToastTransition } = {
   show: { keyframes: [{ opacity: 0 }, { opacity: 1 }], duration: 500, easing: 'ease' },
   hide: {
@@ -106,7 +108,7 @@ function display(
   if (!host) throw new Error('options.mounted is undefine')
   host.append(layer)
 
-  const duration = options.settings?.duration ?? DURATION_MS
+  const duration = options.settings?.duration ?? Math.max(DURATION_MS, text.length * READING_MS)
   current = { layer, leave: transitions.hide, timer: duration > 0 ? setTimeout(hide, duration) : undefined }
   void animate(layer, transitions.show)
   return { hide }
