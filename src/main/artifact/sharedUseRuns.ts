@@ -1,3 +1,7 @@
+/**
+ * Shared Use on a single run. Nothing that the window sends is trusted: while the safety checker is locked, the main
+ * process's own copy of the workflow runs, with the checker as the administrator has set it.
+ */
 import { findKeysByTitle } from '../../common/lib/media/workflow/nodes.ts'
 import { presetToRun } from '../../common/lib/presets/applyVariant.ts'
 import { comfyInputsOf } from '../../common/lib/presets/comfyInputs.ts'
@@ -6,10 +10,6 @@ import {
   workflowHasSafetyNode,
   type SharedUseContentPolicy,
 } from '../../common/lib/sharedUse/contentPolicy.ts'
-/**
- * Shared Use on a single run. Nothing that the window sends is trusted: while the safety checker is locked, the main
- * process's own copy of the workflow runs, with the checker as the administrator has set it.
- */
 import { isPresetDisabledByList } from '../../common/lib/sharedUse/options.ts'
 import type { ComfyInput, ComfyUIApiWorkflow, ComfyUiPreset } from '../../common/types/preset.ts'
 import type { ArtifactRunInput } from './workflow/rewriteWorkflow.ts'

@@ -31,7 +31,7 @@ type ToolInputDelta = Extract<ZmbxUiMessageChunk, { type: 'tool-input-delta' }>
 
 /** In letters, far beyond what any model writes at once; longer ones keep the window from answering. */
 const LONGEST_ANSWER = 2_000_000
-/** An answer takes 20 steps at most. Each call is a card, and a thousand of them would keep the window busy for half a minute. */
+/** In 20 steps at most. Each is a card, and a thousand of them would keep the window busy for half a minute. */
 const MOST_CALLS = 300
 
 /** A reader parses a tool's whole input again for every piece, so the pieces grow with it by this share. */

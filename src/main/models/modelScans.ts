@@ -94,7 +94,10 @@ export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log:
   return files.map((name) => name.replaceAll('/', sep)).sort()
 }
 
-/** Every model with its size and age, and behind them the unfinished ones. A folder that can't be read is reported and costs only its own models. */
+/**
+ * Every model with its size and age, and behind them the unfinished ones. A folder that can't be read is reported and costs
+ * only its own models.
+ */
 export async function scanModelLibrary(paths: ModelPaths, log: Pick<Log, 'warn'>): Promise<ModelLibraryScan> {
   const pace = new Pace()
   const models: ScannedModel[] = []

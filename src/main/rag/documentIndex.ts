@@ -12,7 +12,6 @@ import type {
   WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
-import { joinChunks } from './reading/splitText.ts'
 import type { RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
 
@@ -35,9 +34,7 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
       try {
         const filepath = join(folder, 'document')
         await writeFile(filepath, bytes)
-        const document: IndexedDocument = { filename, filepath, type, splitDB: [], hash: '', isChecked: false }
-        const { splitDB } = await request('addDocumentToRAGList', { document })
-        return joinChunks(splitDB.map(({ pageContent }) => pageContent))
+        return await request('readDocumentText', { filename, filepath, type })
       } finally {
         await rm(folder, { recursive: true, force: true })
       }

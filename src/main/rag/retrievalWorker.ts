@@ -15,6 +15,7 @@ import {
   type WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import type { Log } from '../observability/log.ts'
+import type { DocumentFile } from './reading/readDocument.ts'
 
 /** The server's key, which the main process adds. */
 interface WithKey {
@@ -26,6 +27,7 @@ export interface RetrievalRequests {
     args: { document: IndexedDocument; trevaneKmConfig?: TrevaneKmIngestConfig & WithKey }
     answer: IndexedDocument
   }
+  readDocumentText: { args: DocumentFile; answer: string }
   embedInputUsingRag: { args: EmbedInquiry; answer: RagSourceDocument[] }
   warmupKVCacheForDocument: { args: WarmupWorkerRequest & WithKey; answer: WarmupWorkerResult }
   abortKVCacheWarmup: { args: undefined; answer: void }

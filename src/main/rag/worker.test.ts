@@ -49,6 +49,12 @@ test('documents that are read at once come back to their callers, and a broken o
   ])
 })
 
+test('a document that lies in no file is read whole, page by page', async () => {
+  const { readDocumentText } = startWorker(temporaryFolder())
+  const pdf = writePdf([['Page 1 of 2'], ['2 lamps']])
+  expect(await readDocumentText(Buffer.from(pdf), 'lamps.pdf', 'pdf')).toBe('Page 1 of 2\n\n2 lamps')
+})
+
 test('a search finds the passage again when the worker was started anew', async () => {
   const folder = temporaryFolder()
   const server = await startLlamaServer({}, ['--embedding'])

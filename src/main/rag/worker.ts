@@ -41,10 +41,13 @@ function serve() {
     switch (type) {
       case 'addDocumentToRAGList': {
         const { filename, filepath, type } = args.document
-        const document = { ...args.document, ...(await readDocument({ filename, filepath, type })) }
+        const { splitDB, hash } = await readDocument({ filename, filepath, type })
+        const document = { ...args.document, splitDB, hash }
         const { trevaneKmConfig: server } = args
         return server?.embeddingServerUrl ? { ...document, ...(await buildMergedGroups(document, server)) } : document
       }
+      case 'readDocumentText':
+        return (await readDocument(args)).text
       case 'embedInputUsingRag':
         return search(args)
       case 'warmupKVCacheForDocument':

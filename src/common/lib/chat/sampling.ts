@@ -1,8 +1,8 @@
-import type { InferenceDefaults, ReasoningEffort, SamplingProfile } from '../../types/models.ts'
 /**
  * The sampling that a model's publisher recommends, and how a request states it. Temperature and reasoning effort feed
  * settings that the user can override; everything else goes onto the request as it is.
  */
+import type { InferenceDefaults, ReasoningEffort, SamplingProfile } from '../../types/models.ts'
 import { isRecord } from '../isRecord.ts'
 
 /** The server that a request is made for. Each refuses or ignores what only the other knows. */

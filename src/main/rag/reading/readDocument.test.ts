@@ -21,6 +21,7 @@ const read = (filepath: string, type = filepath.split('.').at(-1)) =>
 test('a text file becomes chunks that name their lines, and the hash of its bytes', async () => {
   const filepath = write('a.md', '\n# Ice\r\n\r\nIs cold.\n')
   expect(await read(filepath)).toEqual({
+    text: '\n# Ice\n\nIs cold.\n',
     splitDB: [{ pageContent: '# Ice\n\nIs cold.', metadata: { source: filepath, loc: { lines: { from: 2, to: 4 } } } }],
     hash: createHash('sha256').update('\n# Ice\r\n\r\nIs cold.\n').digest('hex'),
   })

@@ -1,4 +1,4 @@
-/** From a document's file to its chunks and its hash. Runs in a thread of its own, see documentReader.ts. */
+/** From a document's file to its text, its chunks and its hash. Runs in a thread of its own, see documentReader.ts. */
 import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import {
@@ -11,7 +11,7 @@ import { DocumentError } from './documentError.ts'
 import { splitText } from './splitText.ts'
 
 export type DocumentFile = Pick<IndexedDocument, 'filename' | 'filepath' | 'type'>
-export type ReadDocument = Pick<IndexedDocument, 'splitDB' | 'hash'>
+export type ReadDocument = Pick<IndexedDocument, 'splitDB' | 'hash'> & { text: string }
 
 const LARGEST_FILE = 500 * 1024 * 1024
 /** Some 25,000 pages. */
@@ -30,8 +30,8 @@ export async function readDocument({ filename, filepath, type }: DocumentFile): 
   if (!Object.hasOwn(kinds, type)) throw new Error('Invalid document type')
   try {
     const bytes = await readBytes(filepath)
-    const splitDB = await readChunks(bytes, filepath, type)
-    return { splitDB, hash: hash('sha256', bytes) }
+    const pages = await readPages(bytes, type)
+    return { text: pages.join('\n\n'), splitDB: cutToChunks(pages, filepath, type), hash: hash('sha256', bytes) }
   } catch (error) {
     const reason =
       error instanceof DocumentError ? error.message : `${documentProblems.damaged} or isn't a ${kinds[type]}`
@@ -52,14 +52,18 @@ async function readBytes(filepath: string): Promise<Buffer> {
   }
 }
 
-async function readChunks(bytes: Buffer, source: string, type: ValidFileExtension): Promise<DocumentChunk[]> {
-  const pages = (await readPages(bytes, type)).map(cleanText)
+async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<string[]> {
+  const pages = (await readRawPages(bytes, type)).map(cleanText)
   if (pages.reduce((sum, page) => sum + page.length, 0) > LONGEST_TEXT) {
     throw new DocumentError(documentProblems.tooLarge)
   }
   if (!pages.some((page) => /\S/.test(page))) {
     throw new DocumentError(type === 'pdf' ? documentProblems.scanned : documentProblems.empty)
   }
+  return pages
+}
+
+function cutToChunks(pages: string[], source: string, type: ValidFileExtension): DocumentChunk[] {
   const pdf = { totalPages: pages.length }
   return pages.flatMap((page, index) =>
     splitText(page).map(({ text, lines }) => ({
@@ -70,7 +74,7 @@ async function readChunks(bytes: Buffer, source: string, type: ValidFileExtensio
 }
 
 /** Only a PDF document has pages of its own. A reader is loaded when a document needs it: PDFium alone is 5 MB. */
-async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<string[]> {
+async function readRawPages(bytes: Buffer, type: ValidFileExtension): Promise<string[]> {
   if (type === 'pdf') return (await import('./pdf/readPdf.ts')).readPdf(bytes)
   if (type === 'txt' || type === 'md') return [(await import('./plainText.ts')).readPlainText(bytes)]
   return [await (await import('./word/readWord.ts')).readWord(bytes)]

@@ -1,13 +1,12 @@
 import { array, assert, constantFrom, integer, property, tuple } from 'fast-check'
 import { expect, test } from 'vitest'
-import { CHUNK_OVERLAP, CHUNK_SIZE, joinChunks, splitText } from './splitText.ts'
+import { CHUNK_OVERLAP, CHUNK_SIZE, splitText } from './splitText.ts'
 
 test('a text is cut between paragraphs, then lines, then words, and goes on a few words earlier', () => {
   const words = (from: number, to: number) =>
     Array.from({ length: to - from + 1 }, (_, index) => String(from + index).padEnd(9, '.')).join(' ')
   const text = `\n${words(1, 30)}\n\n${words(31, 60)}\n${words(61, 140)}\n`
 
-  expect(joinChunks(splitText(text).map((chunk) => chunk.text))).toBe(text.trim())
   expect(splitText(text)).toEqual([
     { text: words(1, 30), lines: { from: 2, to: 2 } },
     { text: `${words(25, 30)}\n\n${words(31, 60)}`, lines: { from: 2, to: 4 } },

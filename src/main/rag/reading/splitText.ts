@@ -37,15 +37,6 @@ export function splitText(wholeText: string): TextStretch[] {
   return stretches
 }
 
-/** The text again, but for the blanks between chunks that share none. */
-export function joinChunks(chunks: readonly string[]): string {
-  return chunks.reduce((text, chunk) => {
-    let shared = Math.min(CHUNK_OVERLAP, chunk.length)
-    while (shared > 0 && !text.endsWith(chunk.slice(0, shared))) shared -= 1
-    return text + (shared > 0 ? chunk.slice(shared) : `\n${chunk}`)
-  })
-}
-
 function findEnd(text: string, start: number): number {
   if (text.length - start <= CHUNK_SIZE) return text.length
   const window = text.slice(start, start + CHUNK_SIZE + 2)
