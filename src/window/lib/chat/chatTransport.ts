@@ -10,7 +10,7 @@ import type { ChatTurnRequest, ChatTurnResumeResult, ChatTurnSubmitResult } from
 import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 import type { IpcFail } from '../../../common/types/rows.ts'
-import { say } from '../codedTexts.ts'
+import { failureInWords } from './failureInWords.ts'
 
 export interface KernelChatTransportDeps {
   submitTurn(request: ChatTurnRequest): Promise<({ success: true } & ChatTurnSubmitResult) | IpcFail>
@@ -63,10 +63,7 @@ export function createKernelChatTransport(deps: KernelChatTransportDeps): ChatTr
         start(controller) {
           const send = (chunk: ZmbxUiMessageChunk) => {
             deps.onChunk?.(chunk)
-            // The chat keeps only the words of a failure, not its code.
-            controller.enqueue(
-              chunk.type === 'error' ? { type: 'error', errorText: say(chunk.coded, chunk.errorText) } : chunk,
-            )
+            controller.enqueue(failureInWords(chunk))
           }
           replay.forEach(send)
           apply = (event) => {

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { showLanguage } from '../../lib/texts.ts'
 import { fakeAgentEngine } from '../../testing/agentEngine.ts'
 import { useErrors } from '../errors.ts'
 import { usePromptStore } from '../prompt.ts'
@@ -107,6 +108,21 @@ test('a turn that fails on its way keeps what it said, and the session is free o
     parts: [{ type: 'text', text: 'Half', state: 'done' }],
     metadata: { failure: { text: 'The server is gone' } },
   })
+})
+
+test("a failure is told in the user's language, in its answer and in passing", async () => {
+  const { agent, engine } = await openAgentWindow()
+  showLanguage({ CHAT_FAILED_NO_ANSWER: 'Nichts.' })
+  onTestFinished(() => showLanguage(null))
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Half'))
+  engine.say(id, { type: 'error', errorText: 'Nothing.', coded: { code: 'answer/none' } })
+  engine.end(id)
+  await settled()
+  expect(engine.records.get(id)?.messages[1]).toMatchObject({ metadata: { failure: { text: 'Nichts.' } } })
+  expect(useErrors().recentErrors[0]?.userMessage).toBe('Agent turn failed: Nichts.')
 })
 
 test('sessions work beside each other; one that ends out of sight says so until it is opened', async () => {

@@ -4,13 +4,14 @@
  */
 import { shallowReactive, shallowRef } from 'vue'
 import { MODEL_DOWNLOAD_DECLINED, promptHasImageAttachment } from '../../../../common/lib/agentCapabilities.ts'
-import { createAppError, extractMessage, isCancellation } from '../../../../common/lib/appErrors.ts'
+import { createAppError, isCancellation } from '../../../../common/lib/appErrors.ts'
 import { cloneForIpc } from '../../../../common/lib/cloneForIpc.ts'
 import type { AgentTask, AgentTaskOutcome } from '../../../../common/types/agent.ts'
 import type { PauseReason } from '../../../../common/types/lifecycle.ts'
 import { AGENT_PRESET } from '../../../lib/agents/sessionRecord.ts'
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { firstStepTurn, stepPrompts, stepTurn } from '../../../lib/agents/steps.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
@@ -119,7 +120,7 @@ export function setUpTaskRuns({ list, taskProblems, presetNameOf }: TaskRunDeps)
         const message = t('AGENT_TASK_RUN_DOWNLOAD_DECLINED', { model: activeModel })
         return { ok: false, reason: 'download-declined', message }
       }
-      const error = extractMessage(failure)
+      const error = explain(failure)
       const message = t('AGENT_TASK_RUN_DOWNLOAD_FAILED', { model: activeModel, error })
       useErrors().report(failure, {
         category: 'backend',

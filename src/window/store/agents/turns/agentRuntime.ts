@@ -13,6 +13,8 @@ import type { AgentTurnState, PauseReason } from '../../../../common/types/lifec
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
 import { promptOf, withFailure, withoutEmptyAnswer } from '../../../lib/agents/turnMessages.ts'
+import { failureInWords } from '../../../lib/chat/failureInWords.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import type { ChatClient } from '../../chat/turns/chatClient.ts'
 import { createChatThread } from '../../chat/turns/chatThread.ts'
 
@@ -84,9 +86,9 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
   async function start(started: Turn, prompt: string, config: AgentModeTurnConfig): Promise<void> {
     try {
       const answer = await hostApi.agentMode.startTurn(started.id, prompt, config)
-      if (!answer.success) fail(started, answer.error || 'The agent turn could not start.')
+      if (!answer.success) fail(started, explain(answer) || 'The agent turn could not start.')
     } catch (error) {
-      fail(started, extractMessage(error))
+      fail(started, explain(error))
     }
     end(started)
   }
@@ -103,7 +105,7 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
   }
 
   function say(to: Turn, chunk: ZmbxUiMessageChunk): void {
-    if (to.isOpen) to.chunks.enqueue(chunk)
+    if (to.isOpen) to.chunks.enqueue(failureInWords(chunk))
   }
 
   function fail(failed: Turn, errorText: string): void {
