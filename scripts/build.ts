@@ -18,16 +18,17 @@ const dist = join(root, 'dist')
 const resources = join(root, 'release', 'resources')
 const { values: options } = parseArgs({ options: { uv: { type: 'string' } } })
 
-/** They find files of their own beside them, and are loaded only with the first agent. */
-const largePackages = [
-  '@mariozechner/pi-coding-agent',
-  '@mariozechner/pi-ai',
-  '@silvia-odwyer/photon-node',
-  'just-bash',
-]
+/** The first two find files of their own beside them; no agent here calls the others. */
+const largePackages = ['@silvia-odwyer/photon-node', 'just-bash', '@google/genai', '@mistralai/mistralai']
+
+/** For a terminal and its plug-ins, which no agent here has. Without them the agent runtime loads in half the time. */
+const unusedPackages = {
+  'jiti/static': 'data:text/javascript,export let createJiti',
+  'cli-highlight': 'data:text/javascript,export let highlight, supportsLanguage',
+}
 
 /** The window opens without them. */
-const laterPackages = /node_modules.(ai|@ai-sdk|@modelcontextprotocol|undici)\b/
+const laterPackages = /node_modules.(ai|@ai-sdk|@mariozechner|@modelcontextprotocol|undici)\b/
 
 const openQuickly: Plugin = {
   name: 'open-quickly',
@@ -77,6 +78,7 @@ function nodeProgram(input: Record<string, string>): InlineConfig {
   return {
     ...withoutWindow(),
     plugins: [openQuickly],
+    resolve: { alias: unusedPackages },
     ssr: { noExternal: true, external: [...builtinModules, ...largePackages] },
     build: {
       ssr: true,
