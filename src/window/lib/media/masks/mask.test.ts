@@ -1,16 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  changedRuns,
-  drawTint,
-  emptyMask,
-  invertRuns,
-  paintAll,
-  runsOutside,
-  stampDisc,
-  stampLine,
-  tintArea,
-  type Mask,
-} from './mask.ts'
+import { drawTint, emptyMask, stampDisc, stampLine, tintArea, type Mask } from './mask.ts'
 
 function rows({ width, pixels }: Mask): string[] {
   return (
@@ -32,30 +21,6 @@ test('a quick stroke has no gaps', () => {
   const mask = emptyMask(9, 5)
   stampLine(mask, { x: 1.5, y: 2.5 }, { x: 7.5, y: 2.5, radius: 1 }, 'brush')
   expect(rows(mask)).toEqual(['.........', '.########', '.########', '.########', '.........'])
-})
-
-test('a stroke over an older one is taken back without it', () => {
-  const mask = emptyMask(9, 5)
-  stampDisc(mask, { x: 4.5, y: 2.5, radius: 1.5 }, 'brush')
-  const before = mask.pixels.slice()
-  for (const tool of ['brush', 'eraser'] as const) {
-    const area = stampLine(mask, { x: 0, y: 2.5 }, { x: 9, y: 2.5, radius: 1.5 }, tool)
-    expect(mask.pixels).not.toEqual(before)
-    invertRuns(mask, changedRuns(mask, before, area))
-    expect(mask.pixels).toEqual(before)
-  }
-})
-
-test('what was painted earlier and read later stays when the stroke over it is taken back', () => {
-  const earlier = emptyMask(5, 1)
-  earlier.pixels.set([0, 1, 1, 0, 0])
-  const mask = emptyMask(5, 1)
-  const before = mask.pixels.slice()
-  mask.pixels.set([0, 0, 1, 1, 0])
-  const runs = changedRuns(mask, before, { left: 0, top: 0, right: 5, bottom: 1 })
-  paintAll(mask.pixels, earlier)
-  invertRuns(mask, runsOutside(runs, earlier))
-  expect(mask).toEqual(earlier)
 })
 
 test('a stroke that leaves the picture paints what lies inside, and nothing on the other side', () => {

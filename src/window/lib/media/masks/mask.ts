@@ -73,47 +73,6 @@ export function stampLine(mask: Mask, from: Point, { x, y, radius }: Disc, tool:
   return around(areas)
 }
 
-/** Adds what is painted in the other one. */
-export function paintAll(pixels: Uint8Array, other: Mask): void {
-  for (let at = 0; at < pixels.length; at += 1) if (other.pixels[at] === 1) pixels[at] = 1
-}
-
-/** Where the runs of pixels begin and end in which the mask isn't what it was. */
-export function changedRuns({ width, pixels }: Mask, before: Uint8Array, area: Area): number[] {
-  const runs: number[] = []
-  for (let row = area.top; row < area.bottom; row += 1) {
-    addRuns(runs, row * width + area.left, row * width + area.right, (at) => pixels[at] !== before[at])
-  }
-  return runs
-}
-
-/** What of them the mask leaves free. */
-export function runsOutside(runs: number[], { pixels }: Mask): number[] {
-  const outside: number[] = []
-  for (let run = 0; run < runs.length; run += 2) {
-    addRuns(outside, runs[run]!, runs[run + 1]!, (at) => pixels[at] === 0)
-  }
-  return outside
-}
-
-function addRuns(runs: number[], from: number, to: number, belongs: (at: number) => boolean): void {
-  let isInRun = false
-  for (let at = from; at < to; at += 1) {
-    if (belongs(at) === isInRun) continue
-    isInRun = !isInRun
-    runs.push(at)
-  }
-  if (isInRun) runs.push(to)
-}
-
-/** Takes a change back. */
-export function invertRuns({ pixels }: Mask, runs: number[]): void {
-  for (let run = 0; run < runs.length; run += 2) {
-    // All of a run was painted, or nothing of it.
-    pixels.fill(1 - pixels[runs[run]!]!, runs[run], runs[run + 1])
-  }
-}
-
 /** The smallest area that holds all of them. */
 export function around(areas: Area[]): Area {
   return {
