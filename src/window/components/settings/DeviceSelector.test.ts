@@ -38,6 +38,13 @@ test('it offers the allowed devices, and shows none when the one in use is not a
   expect(open('stopped', { allowedDevicePrefixes: [' '], nameOnly: true }).list.props('items')).toHaveLength(3)
 })
 
+test('screen readers hear what the device is for, in the words of the row', () => {
+  const names = [{}, { 'aria-label': 'Device' }].map((row) =>
+    open('stopped', row).list.get('button').attributes('aria-label'),
+  )
+  expect(names).toEqual(['Inference Device: CPU: Processor', 'Device: CPU: Processor'])
+})
+
 test.each([
   ['a service that runs is started anew', 'running', 'GPU.0', false, ['stopService', 'startService']],
   ['one at rest stays at rest', 'stopped', 'GPU.0', false, []],
