@@ -2,9 +2,9 @@
  * Recordings from a channel become text, and answers to them are read aloud. Nobody sits at the computer, so nothing here asks
  * there; whoever sent a recording that can't be used hears why.
  */
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { RemoteAudio } from '../../../common/types/homeAgent.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
+import { explain } from '../codedTexts.ts'
 import { t } from '../texts.ts'
 import type { ChannelAdapter, InboundMeta } from './adapter.ts'
 
@@ -45,7 +45,7 @@ export function createRemoteSpeech({ transcription, synthesis, answerDownload, l
   ): Promise<VoicePreparation> {
     const failed = async (error: unknown) => {
       log('homeAgent: speech model download failed', error)
-      await say(t('CHANNEL_VOICE_FAILED', { error: extractMessage(error) }))
+      await say(t('CHANNEL_VOICE_FAILED', { error: explain(error) }))
       return false
     }
     try {
@@ -82,9 +82,7 @@ export function createRemoteSpeech({ transcription, synthesis, answerDownload, l
       } catch (error) {
         log('homeAgent: audio transcription failed', error)
         const isMissing = transcription.isNoEndpoint(error)
-        await say(
-          isMissing ? t('CHANNEL_VOICE_NO_BACKEND') : t('CHANNEL_VOICE_FAILED', { error: extractMessage(error) }),
-        )
+        await say(isMissing ? t('CHANNEL_VOICE_NO_BACKEND') : t('CHANNEL_VOICE_FAILED', { error: explain(error) }))
         return null
       } finally {
         stopTyping()

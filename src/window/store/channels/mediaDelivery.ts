@@ -1,7 +1,7 @@
 /** Generated media reach a channel as its own kind of media, never as addresses. What can't be sent is told there. */
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ChannelSendResult } from '../../lib/channels/adapter.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
 import { reply, reportSilently, type Place } from './place.ts'
@@ -49,7 +49,7 @@ export function createMediaDelivery(renderThumbnail: RenderThumbnail) {
         if (!sent.success) throw new Error(sent.error ?? `${fallbacks[kind]} returned failure`)
       } catch (error) {
         if (kind === 'audio') reportSilently('homeAgent: sending speech to the channel failed', error)
-        await reply(place, t(NOT_SENT[kind], { reason: escapeHtml(extractMessage(error)) }))
+        await reply(place, t(NOT_SENT[kind], { reason: escapeHtml(explain(error)) }))
       }
     },
   }

@@ -1,6 +1,7 @@
 /** Where something is said: a channel, and the message that is being answered there. */
-import { extractMessage, isAppError } from '../../../common/lib/appErrors.ts'
+import { isAppError } from '../../../common/lib/appErrors.ts'
 import type { ChannelAdapter, ChannelSendResult, InboundMeta } from '../../lib/channels/adapter.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { useErrors } from '../errors.ts'
 
@@ -24,7 +25,7 @@ export function replyMarkdown({ adapter, meta }: Place, markdown: string): Promi
 }
 
 export function relayTurnError(place: Place, failure: unknown): Promise<ChannelSendResult> {
-  const text = isAppError(failure) ? failure.userMessage : extractMessage(failure)
+  const text = isAppError(failure) ? failure.userMessage : explain(failure)
   return reply(place, `⚠️ ${escapeHtml(text)}`)
 }
 

@@ -5,8 +5,8 @@
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
 import highMemoryPresets from '../../../../modes/base/presets/_highMemory.json'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { Preset } from '../../../common/types/preset.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { presetToMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -54,7 +54,7 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
       return { success: true }
     } catch (failure) {
       useErrors().report(failure, { code: 'preset/switch-failed', userMessage: t('PRESET_SWITCH_ERROR') })
-      return { success: false, error: extractMessage(failure) }
+      return { success: false, error: explain(failure) }
     } finally {
       isSwitching.value = false
     }
