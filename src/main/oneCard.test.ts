@@ -135,7 +135,7 @@ vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
         killStaleProcesses: async () => undefined as never,
       })
       const registry = current
-      for (const { ports, build } of recipes) registry.register(build(ports[0], host))
+      for (const { ports, build } of recipes) registry.register(build(ports[0], { ...host, leftoversGone: async () => {} }))
       setLlmServiceLookup((name) => registry.getService(name))
       return registry
     },
@@ -691,6 +691,8 @@ async function createWorld() {
     must(programs.running().length === 0, 'no server outlives the application')
   }
 
+  // The clock doesn't wait for modules.
+  await chat.prepareModelCalls()
   await backends.start()
   const started = Promise.all([service().start(), service(COMFY).start()])
   await clock.pass(1000)

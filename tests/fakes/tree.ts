@@ -1,12 +1,33 @@
-/** Real files for tests: a folder that goes away with its test, and whole trees written and read as plain records. */
-import { mkdirSync, mkdtempSync, readFileSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+/** Real files for tests: a folder that goes away with its tests, and whole trees written and read as plain records. */
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { afterAll, onTestFinished } from 'vitest'
 
+/** For one test, or for each in `beforeEach`. */
 export function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return makeFolder(onTestFinished)
+}
+
+/** For all tests of a file, which gets it while it is loaded. */
+export function commonFolder(): string {
+  return makeFolder(afterAll)
+}
+
+/** Without links in its path. */
+function makeFolder(atEnd: (remove: () => void) => void): string {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'zembrix-test-')))
+  // What the tests have ended may still write there.
+  atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   return folder
 }
 

@@ -3,11 +3,12 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import { chunk, streamed } from '../../../tests/fakes/modelEndpoint.ts'
+import { temporaryFolder } from '../../../tests/fakes/tree.ts'
 import { ENGLISH, failure, type TextCode } from '../../common/lib/codedTexts.ts'
 import type { AgentTracing, TracedTurn } from '../observability/tracing/agentRun.ts'
 import type { AgentCapability } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
-import { answers, call, createAgentWorld, temporaryFolder } from './testing/agentWorld.ts'
+import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
 import { textResult, type AgentTool } from './tools/agentTool.ts'
 
 let server: RunningLlamaServer

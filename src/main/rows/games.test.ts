@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../tests/fakes/tree.ts'
 import type { RequestContext } from '../../shell/types.ts'
 import { createGames } from '../agent/games/games.ts'
-import { temporaryFolder } from '../agent/testing/agentWorld.ts'
 import { buildGamesRegistry } from './games.ts'
 
 const context = {} as RequestContext

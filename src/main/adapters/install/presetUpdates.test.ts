@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import { createPresetUpdates, type PresetUpdateOptions } from './presetUpdates.ts'
 
 const preset = readFileSync(join(import.meta.dirname, '../../../../modes/base/presets/assistant.json'), 'utf8')
@@ -13,14 +13,14 @@ let repository: string
 let base: string
 let own: string
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'presets-'))
+  home = temporaryFolder()
   repository = join(home, 'maker', 'presets')
   base = join(home, 'modes', 'base', 'presets')
   own = join(home, 'modes', 'studio', 'presets')
   mkdirSync(repository, { recursive: true })
   git('init', '--quiet', '--initial-branch', 'main')
-  write(base, { 'old.json': named('Old'), 'old.png': 'picture' })
-  write(own, { 'mine.json': named('Mode') })
+  writeTree(base, { 'old.json': named('Old'), 'old.png': 'picture' })
+  writeTree(own, { 'mine.json': named('Mode') })
 })
 
 function git(...args: string[]) {
@@ -28,17 +28,10 @@ function git(...args: string[]) {
   execFileSync('git', [...who, ...args], { cwd: repository })
 }
 
-function write(folder: string, files: Record<string, string>) {
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true })
-    writeFileSync(join(folder, name), text)
-  }
-}
-
 function publish(branch: string, files: Record<string, string>) {
   git('checkout', '--quiet', '--orphan', branch)
   git('rm', '--quiet', '-r', '-f', '--ignore-unmatch', '.')
-  write(repository, { 'README.md': 'All the rest', ...files })
+  writeTree(repository, { 'README.md': 'All the rest', ...files })
   git('add', '.')
   git('commit', '--quiet', '-m', 'Presets')
 }

@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
 import { detectAndRegisterAutoMcpServers, oskirRule } from './autoDetection.ts'
 import { createMcpConfigFile } from './configFile.ts'
@@ -13,7 +13,7 @@ const stored = () => JSON.parse(readFileSync(path, 'utf8'))
 const store = (document: unknown) => writeFileSync(path, JSON.stringify(document))
 
 beforeEach(() => {
-  path = join(mkdtempSync(join(tmpdir(), 'mcp-')), 'mcp.json')
+  path = join(temporaryFolder(), 'mcp.json')
 })
 
 test('the first server makes the file, in a form that people can edit', () => {

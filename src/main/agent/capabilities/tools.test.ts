@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
-import { temporaryFolder } from '../testing/agentWorld.ts'
 import type { CapabilityHost } from './capability.ts'
 import { createCatalog, type CatalogDeps } from './catalog.ts'
 

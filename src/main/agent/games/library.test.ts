@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { temporaryFolder } from '../testing/agentWorld.ts'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { createArcade, type Arcade } from './arcade.ts'
 import { createGame, listGames, provisionalName, setGameIcon, slugify, updateGame } from './library.ts'
 import { SCAFFOLD_ANCHORS } from './scaffold.ts'

@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { temporaryFolder } from '../testing/agentWorld.ts'
+import { commonFolder } from '../../../../tests/fakes/tree.ts'
 import { createPreview, type Preview } from './preview.ts'
 import { formatProbeReport, injectProbe, probeReportSchema } from './probe.ts'
 import { PROBE_PATH } from './probeScript.ts'
@@ -11,12 +11,11 @@ import { writeScaffold } from './scaffold.ts'
 
 const TAG = `<script src="${PROBE_PATH}"></script>`
 const log = { info() {}, warn() {}, error() {} }
-let folder: string
+const folder = commonFolder()
 let preview: Preview
 let base: string
 
 beforeAll(async () => {
-  folder = temporaryFolder()
   preview = createPreview({ log, limits: { load: 2000, script: 2000, alive: 1000 } })
   base = (await preview.urlOf('s', folder)) ?? ''
 })

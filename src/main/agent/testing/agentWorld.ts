@@ -1,7 +1,6 @@
 /** Agent mode on the real runtime, event stream and queue, for tests against a model server on this machine. */
-import { mkdtempSync, realpathSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { KernelEvent } from '../../../common/types/kernel.ts'
 import * as eventBus from '../../kernel/events/eventBus.ts'
@@ -132,8 +131,4 @@ export function answers(...steps: string[]): string {
 
 export function call(tool: string, input: object): string {
   return `!call ${tool} ${JSON.stringify(input)}`
-}
-
-export function temporaryFolder(): string {
-  return realpathSync(mkdtempSync(join(tmpdir(), 'zembrix-agent-')))
 }

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
-import { temporaryFolder } from '../testing/agentWorld.ts'
 import { createAgentToolAccess, type AgentToolAccess, type AgentToolAccessOptions } from './toolAccess.ts'
 
 let runtime: AgentRuntime
@@ -12,10 +12,8 @@ let outside: string
 let workspace: string
 let open: AgentToolAccess[] = []
 
-beforeAll(async () => {
+beforeEach(async () => {
   runtime = await loadAgentRuntime(agentFolder(temporaryFolder()))
-})
-beforeEach(() => {
   outside = temporaryFolder()
   writeFileSync(join(outside, 'secret.txt'), 'the secret')
   workspace = join(outside, 'work')

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { commonFolder } from '../../../../tests/fakes/tree.ts'
 import { createZmbxMedia } from './zmbxMedia.ts'
 
-const root = mkdtempSync(join(tmpdir(), 'zmbx-media-'))
+const root = commonFolder()
 const inMedia = (...path: string[]) => join(root, 'media', ...path)
 const media = createZmbxMedia({ media: () => join(root, 'media'), games: () => join(root, 'games') })
 
@@ -12,7 +12,6 @@ beforeAll(() => {
   mkdirSync(inMedia(), { recursive: true })
   for (const name of ['film.mp4', 'VOICE.M4A']) writeFileSync(inMedia(name), '0123456789')
 })
-afterAll(() => rmSync(root, { recursive: true }))
 
 test.each([
   ['zmbx-media://media/castle%20gate.png', inMedia('castle gate.png')],

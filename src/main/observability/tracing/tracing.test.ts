@@ -1,10 +1,10 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
 import { startTraceCollector, type TraceCollector } from '../../../../tests/fakes/traceCollector.ts'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { answers, call, createAgentWorld } from '../../agent/testing/agentWorld.ts'
 import { textResult, type AgentTool } from '../../agent/tools/agentTool.ts'
 import { createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
@@ -18,7 +18,7 @@ let collector: TraceCollector
 let server: RunningLlamaServer
 const warn = vi.fn()
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'tracing-'))
+  folder = temporaryFolder()
   warn.mockClear()
   ;[collector, server] = await Promise.all([startTraceCollector(), startLlamaServer()])
 })
