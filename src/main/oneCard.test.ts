@@ -135,7 +135,8 @@ vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
         killStaleProcesses: async () => undefined as never,
       })
       const registry = current
-      for (const { ports, build } of recipes) registry.register(build(ports[0], { ...host, leftoversGone: async () => {} }))
+      for (const { ports, build } of recipes)
+        registry.register(build(ports[0], { ...host, leftoversGone: async () => {} }))
       setLlmServiceLookup((name) => registry.getService(name))
       return registry
     },

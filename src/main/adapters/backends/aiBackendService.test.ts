@@ -6,7 +6,6 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
 import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
-import { setLeftoverSweep } from '../install/processes/staleProcesses.ts'
 import { AiBackendService } from './aiBackendService.ts'
 import { createTestHost, isRunning, type TestHost } from './testHost.ts'
 
@@ -139,7 +138,7 @@ test('an installation that fails, is stopped or killed leaves the environment th
 test('it starts only once what an earlier run left behind is gone', async () => {
   const service = await installed()
   let running: number[] | undefined
-  setLeftoverSweep(async () => void (running = service.ownedPids()))
+  host.leftoversGone = async () => void (running = service.ownedPids())
   await service.start()
   expect(running).toEqual([])
 })

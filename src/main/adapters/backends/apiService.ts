@@ -27,6 +27,8 @@ export interface BackendHost {
   modelFolder(kind: string): string | undefined
   /** For what would cut an answer off: waits until no turn uses a local model, and lets none begin meanwhile. */
   betweenTurns(change: () => Promise<void>, stopped?: AbortSignal): Promise<void>
+  /** Awaited before each start of a server: what an earlier run left behind may still hold the memory. */
+  leftoversGone(): Promise<void>
   /** Where generated media go. */
   mediaDir(): string
   /** What the pages of the window name as their origin. */

@@ -9,7 +9,7 @@ import type { Log } from '../../observability/log.ts'
 import { findFreePort } from '../install/freePort.ts'
 import { refuseNewBackends, runningProcesses } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
-import { killStaleProcesses, leftoversGone, setLeftoverSweep } from '../install/processes/staleProcesses.ts'
+import { killStaleProcesses } from '../install/processes/staleProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
 import { setLlmServiceLookup } from './llmServerSnapshot.ts'
 
@@ -41,6 +41,7 @@ export class ApiServiceRegistryImpl {
   readonly #effects: RegistryEffects
   #disabledBackends: BackendServiceName[] = []
   #closing = false
+  #leftoversEnd: Promise<void> | undefined
 
   constructor(log: Log, effects = realEffects) {
     this.#log = log
@@ -73,6 +74,11 @@ export class ApiServiceRegistryImpl {
     this.#disabledBackends = names
   }
 
+  /** The first call has the work done, so that the window opens without it. */
+  leftoversGone(): Promise<void> {
+    return (this.#leftoversEnd ??= this.reapOrphansFromPreviousSession())
+  }
+
   /** Spares what this run has started, so it may run at any time. */
   async reapOrphansFromPreviousSession(): Promise<void> {
     const groups = this.#services
@@ -84,7 +90,7 @@ export class ApiServiceRegistryImpl {
 
   /** Settles when the starts are launched, not when they have ended. */
   async startAllSetUpServices(disabledBackends = this.#disabledBackends): Promise<void> {
-    await leftoversGone()
+    await this.leftoversGone()
     const provisioned = await Promise.all(this.#services.map(isProvisioned))
     const ready = this.#services.filter((service, index) => {
       if (!provisioned[index]) return false
@@ -191,17 +197,17 @@ export function peekApiServiceRegistry(): ApiServiceRegistryImpl | undefined {
  * started by whoever knows when the window has opened: until then every program would hold it up.
  */
 export async function zembrixApiServiceRegistry(
-  host: BackendHost,
+  application: Omit<BackendHost, 'leftoversGone'>,
   recipes: ServiceRecipe[],
   effects = realEffects,
 ): Promise<ApiServiceRegistryImpl> {
   if (registry) return registry
-  const building = (registry = new ApiServiceRegistryImpl(host.log, effects))
+  const building = (registry = new ApiServiceRegistryImpl(application.log, effects))
+  const host = { ...application, leftoversGone: () => building.leftoversGone() }
   setLlmServiceLookup((name) => building.getService(name))
   // One after another: a port is free only until the next service has got it.
   const offered = recipes.filter(({ isOffered }) => isOffered?.(host) ?? true)
   for (const { ports, build } of offered) building.register(build(await effects.findFreePort(...ports), host))
-  setLeftoverSweep(() => building.reapOrphansFromPreviousSession())
   building.setDisabledBackends(host.settings.disabledBackends)
   return building
 }

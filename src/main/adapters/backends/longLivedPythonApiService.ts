@@ -24,7 +24,7 @@ import { findFreePort } from '../install/freePort.ts'
 import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
-import { leftoversGone, type ProcessSignature } from '../install/processes/staleProcesses.ts'
+import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import {
   removeBrokenVenv,
   removeVenvTree,
@@ -170,7 +170,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
     this.setStatus('starting')
     try {
       await this.assertReadyToStart()
-      await leftoversGone()
+      await this.host.leftoversGone()
       await this.#leavePortToOthers()
       cancelled.throwIfAborted()
       const child = this.spawnAPIProcess()

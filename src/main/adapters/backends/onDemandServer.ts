@@ -4,10 +4,9 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import type { BackendServiceName } from '../../../common/types/services.ts'
-import type { Log } from '../../observability/log.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
-import { leftoversGone } from '../install/processes/staleProcesses.ts'
+import type { BackendHost } from './apiService.ts'
 import { ServerOutput } from './llamaCpp/serverOutput.ts'
 
 export interface ServerLaunch {
@@ -20,11 +19,10 @@ export interface ServerLaunch {
   ready(child: ChildProcess, output: ServerOutput, signal: AbortSignal): Promise<void>
 }
 
-export interface OnDemandServerOptions {
+export interface OnDemandServerOptions extends Pick<BackendHost, 'leftoversGone' | 'log'> {
   owner: BackendServiceName
   /** As in "embedding server". */
   label: string
-  log: Log
 }
 
 export interface RunningServer<Wish> {
@@ -66,7 +64,7 @@ export class OnDemandServer<Wish extends { model: string }> {
     prepare: (signal: AbortSignal) => Promise<ServerLaunch>,
     unwanted?: AbortSignal,
   ): Promise<void> {
-    const { owner, label, log } = this.#options
+    const { owner, label, leftoversGone, log } = this.#options
     const signal = AbortSignal.any([this.#cancel.signal, ...(unwanted ? [unwanted] : [])])
     const start = this.#starts.then(async () => {
       signal.throwIfAborted()

@@ -24,6 +24,7 @@ export async function createTestHost(overrides: Partial<BackendHost> = {}): Prom
     isSharedInstall: () => false,
     modelFolder: () => undefined,
     betweenTurns: (change) => change(),
+    leftoversGone: async () => {},
     mediaDir: () => join(installRoot, 'media'),
     windowOrigin: 'https://window.localhost',
     askUser: async () => 0,

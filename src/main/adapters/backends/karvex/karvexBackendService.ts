@@ -104,6 +104,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     })
     this.#servers = new KsrvServers({
       owner: this.name,
+      leftoversGone: host.leftoversGone,
       log,
       installRoot,
       executable: this.#executable,

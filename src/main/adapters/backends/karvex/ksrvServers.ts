@@ -5,17 +5,13 @@ import { KSRV_MTP_GRAPH_FILE, resolveKsrvMtpLaunch } from '../../../../common/li
 import { KARVEX_NPU_MAX_PROMPT_LEN } from '../../../../common/lib/models/choices.ts'
 import { servedModelName } from '../../../../common/lib/models/modelLibrary.ts'
 import type { Model } from '../../../../common/types/models.ts'
-import type { BackendServiceName } from '../../../../common/types/services.ts'
-import type { Log } from '../../../observability/log.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import { waitForServerReadyOrThrow } from '../../install/processes/processLifecycle.ts'
 import { modelIdSegments } from '../llamaCpp/modelFiles.ts'
-import { OnDemandServer, type ServerLaunch } from '../onDemandServer.ts'
+import { OnDemandServer, type OnDemandServerOptions, type ServerLaunch } from '../onDemandServer.ts'
 import { SERVER_KINDS, serverArguments, type ServerKind, type ServerWish } from './serverKinds.ts'
 
-export interface KsrvServersOptions {
-  owner: BackendServiceName
-  log: Log
+export interface KsrvServersOptions extends Omit<OnDemandServerOptions, 'label'> {
   installRoot: string
   executable: string
   tree: string
@@ -43,8 +39,7 @@ export class KsrvServers {
 
   constructor(options: KsrvServersOptions) {
     this.#options = options
-    const { owner, log } = options
-    const server = (kind: ServerKind) => new OnDemandServer<ServerWish>({ owner, log, label: SERVER_KINDS[kind].label })
+    const server = (kind: ServerKind) => new OnDemandServer<ServerWish>({ ...options, label: SERVER_KINDS[kind].label })
     this.#servers = Object.fromEntries(kinds.map((kind) => [kind, server(kind)])) as Record<
       ServerKind,
       OnDemandServer<ServerWish>

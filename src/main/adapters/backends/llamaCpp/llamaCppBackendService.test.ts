@@ -8,7 +8,7 @@ import { startReleaseServer, tarArchive, type ReleaseServer } from '../../../../
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import { serverKeyFor } from '../../../kernel/loopback/serverKeys.ts'
 import { ownedPids } from '../../install/processes/ownedProcesses.ts'
-import { killStaleProcesses, setLeftoverSweep } from '../../install/processes/staleProcesses.ts'
+import { killStaleProcesses } from '../../install/processes/staleProcesses.ts'
 import { createTestHost, isRunning, type TestHost } from '../testHost.ts'
 import { LlamaCppBackendService } from './llamaCppBackendService.ts'
 
@@ -475,10 +475,10 @@ test('a server that an earlier run left behind is ended, one of this run stays',
 })
 
 test('a model loads only once what an earlier run left behind is gone', async () => {
+  let running: number[] | undefined
+  host.leftoversGone = async () => void (running = service.ownedPids())
   const service = await installed()
   await placeModel(chatModel)
-  let running: number[] | undefined
-  setLeftoverSweep(async () => void (running = service.ownedPids()))
   await service.ensureBackendReadiness(chatModel)
   expect(running).toEqual([])
 })

@@ -68,6 +68,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
     this.#offload = createOffloadBuild(this.#serviceFolder, this.name, host.log, offloadEffects)
     this.#servers = new ModelServers({
       owner: this.name,
+      leftoversGone: host.leftoversGone,
       log: host.log,
       polling,
       current: async () => {

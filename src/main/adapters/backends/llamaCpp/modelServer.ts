@@ -5,14 +5,13 @@
 import type { ChildProcess } from 'node:child_process'
 import { failure } from '../../../../common/lib/codedTexts.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
-import type { Log } from '../../../observability/log.ts'
 import { hasEnded, spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import {
   probeHealth,
   terminateProcessTree,
   waitForServerReadyOrThrow,
 } from '../../install/processes/processLifecycle.ts'
-import { leftoversGone } from '../../install/processes/staleProcesses.ts'
+import type { BackendHost } from '../apiService.ts'
 import { adviceFromError, createApplicationControlWatch } from '../applicationControl.ts'
 import { exitFailure, memoryFailure, refusalIn, type Refusal } from './loadFailures.ts'
 import { isGpuLayerFlag } from './parameters.ts'
@@ -42,10 +41,9 @@ export interface Launch<Key extends LaunchKey> {
   patience?: number
 }
 
-export interface ModelServerOptions {
+export interface ModelServerOptions extends Pick<BackendHost, 'leftoversGone' | 'log'> {
   owner: BackendServiceName
   label: 'LLM' | 'embedding'
-  log: Log
   /** How the wait for the loaded model goes, and the one for a sign of life; tests shorten them. */
   polling?: { maxAttempts?: number; delayMs?: number; aliveMs?: number }
 }
@@ -84,7 +82,7 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
 
   /** Ends the server before, and settles when the new one has loaded its model. */
   async launch({ key, port, executable, args, cwd, env, signal, patience }: Launch<Key>): Promise<void> {
-    const { owner, label, log, polling } = this.#options
+    const { owner, label, leftoversGone, log, polling } = this.#options
     await this.stop()
     await leftoversGone()
     signal.throwIfAborted()

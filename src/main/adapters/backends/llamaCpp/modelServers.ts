@@ -4,9 +4,8 @@
  */
 import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
-import type { BackendServiceName, InferenceDevice } from '../../../../common/types/services.ts'
+import type { InferenceDevice } from '../../../../common/types/services.ts'
 import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
-import type { Log } from '../../../observability/log.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import type { Refusal } from './loadFailures.ts'
@@ -35,10 +34,7 @@ const llmPorts = [39100, 39199] as const
 const OFFLOAD_PATIENCE = 500
 const embeddingPorts = [39200, 39299] as const
 
-export interface ModelServersOptions {
-  owner: BackendServiceName
-  log: Log
-  polling?: ModelServerOptions['polling']
+export interface ModelServersOptions extends Omit<ModelServerOptions, 'label'> {
   /** What holds at the moment of a launch. */
   current(): Promise<{
     executable: string
@@ -69,9 +65,8 @@ export class ModelServers {
 
   constructor(options: ModelServersOptions) {
     this.#options = options
-    const { owner, log, polling } = options
-    this.#llm = new ModelServer({ owner, log, polling, label: 'LLM' })
-    this.#embedding = new ModelServer({ owner, log, polling, label: 'embedding' })
+    this.#llm = new ModelServer({ ...options, label: 'LLM' })
+    this.#embedding = new ModelServer({ ...options, label: 'embedding' })
   }
 
   /** Serves the language model and, when one is named, the embedding model; what already fits stays untouched. */

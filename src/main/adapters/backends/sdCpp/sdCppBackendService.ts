@@ -108,7 +108,8 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
       log: host.log,
       run,
     })
-    this.#server = new OnDemandServer({ owner: this.name, label: 'sd-server', log: host.log })
+    const { leftoversGone, log } = host
+    this.#server = new OnDemandServer({ owner: this.name, label: 'sd-server', leftoversGone, log })
     this.#part = getBundledBackendVersionSync(this.name)?.releaseTag ?? packages.part
     this.isSetUp = this.#looksInstalled()
     this.currentStatus = this.isSetUp ? 'notYetStarted' : 'notInstalled'

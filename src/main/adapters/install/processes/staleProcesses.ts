@@ -38,20 +38,6 @@ export interface KillStaleProcessesOptions {
   }
 }
 
-let endLeftovers = async () => {}
-let leftoversEnd: Promise<void> | undefined
-
-/** For whoever knows which programs could be left: it happens at the first call of `leftoversGone`. */
-export function setLeftoverSweep(sweep: () => Promise<void>): void {
-  endLeftovers = sweep
-  leftoversEnd = undefined
-}
-
-/** Awaited before each start of a server. The first call has the work done, so that the window opens without it. */
-export function leftoversGone(): Promise<void> {
-  return (leftoversEnd ??= endLeftovers())
-}
-
 const thisSystem = { platform: process.platform, pid: process.pid, snapshot: snapshotProcesses, kill: killStaleProcess }
 
 /** Never fails: a sweep that can't be done must not hold up the start. */
