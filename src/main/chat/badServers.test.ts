@@ -353,24 +353,28 @@ test.each<[string, status: number, (body: SentBody) => string | false | undefine
 })
 
 test.each([
-  'registry/library/gemma:2b does not support tools',
-  'No endpoints found that support tool use. Try disabling "searchWeb".',
-  '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set',
-  'Function calling is not enabled for models/gemma',
-  '`tools` is not supported with this model.',
-])('a model without tools answers without them: %s', async (words) => {
-  endpoint = await startModelEndpoint((response, { body }) =>
-    'tools' in JSON.parse(body)
-      ? answerWith(400, 'application/json', refusal(words))(response)
-      : sendAll(streamed('Hello'))(response),
-  )
-  world = createChatWorld({ tools: { byName: { searchWeb: () => ({}) } } })
-  const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
-  expect(await world.run(turnRequest('Hi', cloudModel(endpoint.url), { tools }))).toMatchObject({
-    text: 'Hello',
-    errors: [],
-  })
-})
+  ['Hello', 'registry/library/gemma:2b does not support tools'],
+  ['Hello', 'No endpoints found that support tool use. Try disabling "searchWeb".'],
+  ['Hello', '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'],
+  ['Hello', 'Function calling is not enabled for models/gemma'],
+  ['Hello', '`tools` is not supported with this model.'],
+  ['', 'This model supports at most 128 tools.'],
+])(
+  'a model without tools answers without them, and one that gets too many says so: "%s" after "%s"',
+  async (text, words) => {
+    endpoint = await startModelEndpoint((response, { body }) =>
+      'tools' in JSON.parse(body)
+        ? answerWith(400, 'application/json', refusal(words))(response)
+        : sendAll(streamed('Hello'))(response),
+    )
+    world = createChatWorld({ tools: { byName: { searchWeb: () => ({}) } } })
+    const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
+    expect(await world.run(turnRequest('Hi', cloudModel(endpoint.url), { tools }))).toMatchObject({
+      text,
+      errors: text ? [] : [expect.stringContaining(words)],
+    })
+  },
+)
 
 test('a provider gets its key, and no one else ever sees it', async () => {
   const key = 'sk-very-secret'

@@ -16,9 +16,9 @@ interface Mend {
 
 const REFUSAL = /unsupported|unrecognized|unknown|deprecated|forbidden|not (?:supported|permitted)/i
 
-/** Providers rarely say beforehand which of their models can't call tools. */
+/** Providers rarely say beforehand which of their models can't call tools. "At most 128 tools" is something else. */
 const HAS_NO_TOOLS = [
-  /\b(?:support|supports|supported)[^.]{0,20} (?:tools?|tool use|tool calling|function calling)\b/i,
+  /\b(?:support|supports|supported)[^.\d]{0,20} (?:tools?|tool use|tool calling|function calling)\b/i,
   /\b(?:tools?|tool choice|tool calling|function calling)[`'"]? (?:is|are) not (?:supported|enabled)/i,
   /tool choice requires/i,
 ]
