@@ -1,7 +1,7 @@
 /**
  * Questions to the window. Tools run in this process, but the speech engines, the confirmation card, the live settings
  * and the 3D renderer live in the window. Any number of questions may be open, and none has a time limit: a user answers
- * when he likes, or the turn is stopped.
+ * when they like, or the turn is stopped.
  */
 import { randomUUID } from 'node:crypto'
 import type {

@@ -7,7 +7,7 @@ import { languageFor, type Language } from '../../common/lib/languages.ts'
 import type texts from './userTexts.json'
 
 export type UserText = keyof typeof texts
-export type UserTexts = (key: UserText, values?: Record<string, string | number>) => string
+type UserTexts = (key: UserText, values?: Record<string, string | number>) => string
 
 let readChoice: () => Promise<Language | undefined> = async () => undefined
 

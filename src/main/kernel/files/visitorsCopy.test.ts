@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import { visitorsCopy } from './visitorsCopy.ts'
 
-test('a visitor finds what the owner has, and what he changes is gone with him', () => {
+test('a visitor finds what the owner has, and what they change is gone with them', () => {
   const folder = temporaryFolder()
   const [owners, copy] = [join(folder, 'owners'), join(folder, 'copy')]
   writeTree(owners, { 'one.json': '1', 'two.json': '2' })
