@@ -3,6 +3,7 @@
  * names that come from their content, and what nobody needs leaves.
  */
 import { createHash } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { isImageUrl } from '../../../common/lib/media/mediaUrl.ts'
 import { injectKsrvImageUrl, injectSdCppImageUrl } from '../../../common/lib/media/workflow/imageServers.ts'
@@ -42,6 +43,9 @@ export interface WorkflowRewriteDeps {
 const EMPTY_PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNgYAAAAAMAASsJTYQAAAAASUVORK5CYII='
 
+/** A multiple of three, so that no group of base64 is torn. */
+const PIECE_BYTES = 3 * 2 ** 20
+
 const PICTURE_TYPES: readonly string[] = ['image', 'inpaintMask', 'outpaintCanvas']
 
 export async function rewriteWorkflowForRun(
@@ -75,15 +79,20 @@ export async function modifyDynamicSettingsInWorkflow(
     const [nodeId] = findKeysByTitle(workflow, input.nodeTitle)
     const target = nodeId === undefined ? undefined : workflow[nodeId]?.inputs
     if (!target) continue
-    const value = await valueFor(input, platform, deps)
+    const value = await valueFor(input, inputs, platform, deps)
     if (value !== undefined) target[input.nodeInput] = value
   }
 }
 
 /** What the node gets; nothing leaves it as the preset has it. */
-async function valueFor(input: ArtifactRunInput, platform: string, deps: WorkflowRewriteDeps): Promise<unknown> {
+async function valueFor(
+  input: ArtifactRunInput,
+  all: readonly ArtifactRunInput[],
+  platform: string,
+  deps: WorkflowRewriteDeps,
+): Promise<unknown> {
   const { type, current } = input
-  if (PICTURE_TYPES.includes(type)) return uploadPicture(input, deps)
+  if (PICTURE_TYPES.includes(type)) return uploadPicture(input, all, deps)
   if (type === 'video') return typeof current === 'string' ? uploadVideo(current, deps) : undefined
   if (type !== 'model') return chosenOption(input)
   if (current === OPTIONAL_MODEL_NONE) return undefined
@@ -95,11 +104,22 @@ function chosenOption({ options, current }: ArtifactRunInput): unknown {
   return options?.find((option) => typeof option === 'number' && String(option) === current) ?? current
 }
 
-async function uploadPicture(input: ArtifactRunInput, deps: WorkflowRewriteDeps): Promise<string | undefined> {
+async function uploadPicture(
+  input: ArtifactRunInput,
+  all: readonly ArtifactRunInput[],
+  deps: WorkflowRewriteDeps,
+): Promise<string | undefined> {
   const picture = await pictureOf(input, deps)
   if (!picture) return undefined
-  const png = await reencodeImageTo8BitPng(picture)
-  return upload(png, 'png', deps)
+  // What is painted over is stored alone, and has its colours from the picture.
+  const painted = input.type === 'inpaintMask' ? all.find(isPaintedPicture) : undefined
+  const colours = painted && (await pictureOf(painted, deps))
+  const png = await reencodeImageTo8BitPng(picture, colours)
+  return png ? upload(png, 'image/png', 'png', deps) : upload(bytesOf(picture), mimeOf(picture), 'png', deps)
+}
+
+function isPaintedPicture({ type, nodeTitle, nodeInput }: ArtifactRunInput): boolean {
+  return type === 'image' && nodeTitle === 'Load Image' && nodeInput === 'image'
 }
 
 async function pictureOf(input: ArtifactRunInput, deps: WorkflowRewriteDeps): Promise<string | undefined> {
@@ -115,14 +135,29 @@ async function pictureOf(input: ArtifactRunInput, deps: WorkflowRewriteDeps): Pr
 
 function uploadVideo(dataUri: string, deps: WorkflowRewriteDeps): Promise<string> | undefined {
   const subtype = /^data:video\/(mp4|h264|h265)[;,]/.exec(dataUri)?.[1]
-  return subtype === undefined ? undefined : upload(dataUri, subtype, deps)
+  return subtype === undefined ? undefined : upload(bytesOf(dataUri), mimeOf(dataUri), subtype, deps)
 }
 
 /** The same content always gets the same name, so that ComfyUI's input folder doesn't fill up with copies. */
-async function upload(dataUri: string, extension: string, deps: WorkflowRewriteDeps): Promise<string> {
-  const name = `${createHash('sha256').update(dataUri).digest('hex')}.${extension}`
-  await deps.uploadInputFile({ name, data: new Blob([bytesOf(dataUri)], { type: mimeOf(dataUri) }) })
+async function upload(
+  bytes: Buffer<ArrayBuffer>,
+  type: string,
+  extension: string,
+  deps: WorkflowRewriteDeps,
+): Promise<string> {
+  const name = `${await digest(bytes, type)}.${extension}`
+  await deps.uploadInputFile({ name, data: new Blob([bytes], { type }) })
   return name
+}
+
+/** Of the data URI. In pieces, between which others have their turn: a large photo takes half a second. */
+async function digest(bytes: Buffer, type: string): Promise<string> {
+  const hash = createHash('sha256').update(`data:${type};base64,`)
+  for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
+    hash.update(bytes.toString('base64', at, at + PIECE_BYTES))
+    await setImmediate()
+  }
+  return hash.digest('hex')
 }
 
 function isPicture(value: unknown): boolean {

@@ -8,14 +8,13 @@ import { useDialogStore } from '../dialog.ts'
 import { usePresets } from '../presets.ts'
 import { useImageGenerationPresets } from './imageGeneration.ts'
 
-/** What the thread for pictures is asked, each answered when the test says so. */
+/** The masks that the thread for pictures is to pack, each answered when the test says so. */
 const packed: (() => void)[] = []
 vi.mock(import('../../lib/media/pictures/pictureWork.ts'), () => ({
   readPicture: async () => new Blob(),
-  workOnPicture: (async (_kind: string, { mask }: { mask: { width: number } }) => {
-    await new Promise<void>((settle) => packed.push(settle))
-    const picture = new Blob([String(mask.width)], { type: 'image/png' })
-    return { image: picture, preview: picture }
+  workOnPicture: (async (kind: string, { mask }: { mask: { width: number } }) => {
+    if (kind === 'packMask') await new Promise<void>((settle) => packed.push(settle))
+    return new Blob([String(mask.width)], { type: 'image/png' })
   }) as never,
 }))
 
@@ -92,6 +91,7 @@ test('the panel shows an edit only where the workflow gets it', async () => {
   useDialogStore().setMaskEditorOriginalImage('zmbx-media://media/a.png')
   panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
   await finishPacking(panel.storeEditsNow())
+  await vi.waitFor(() => expect(panel.isEditPreviewed).toBe(true))
   const shown = [panel.isEditPreviewed]
   await choose('Other')
   shown.push(panel.isEditPreviewed)

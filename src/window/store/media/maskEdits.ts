@@ -18,7 +18,6 @@ import {
   type Size,
 } from '../../lib/media/masks/placement.ts'
 import { readPicture, workOnPicture } from '../../lib/media/pictures/pictureWork.ts'
-import type { EditedPicture } from '../../lib/media/pictures/pictureWorker.ts'
 import { t } from '../../lib/texts.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
@@ -31,6 +30,11 @@ const PLACEMENT = '#placement'
 const DIRECTION = 'OutpaintDirection'
 const EDITED = ['inpaintMask', 'outpaintCanvas'] as const
 const SIDES = ['left', 'top', 'right', 'bottom'] as const
+
+interface Edit {
+  image: Blob
+  preview: Blob | (() => Promise<Blob>)
+}
 
 interface StoredPlacement {
   url: string
@@ -54,11 +58,12 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
 
   /** What the panel's preview shows. Each variant of a preset has an edit of its own. */
   const previewed = ref<string>()
+  let lastStored: string | undefined
   let newest: (() => Promise<void>) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let storing = Promise.resolve()
 
-  function storeSoon(type: (typeof EDITED)[number], url: string, make: () => Promise<EditedPicture>): void {
+  function storeSoon(type: (typeof EDITED)[number], url: string, make: () => Promise<Edit>): void {
     const input = inputOfType(type)
     if (!input) return
     const key = settings.settingsKey.value
@@ -69,9 +74,8 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
         // Another picture may have been loaded meanwhile.
         if (settings.settingsKey.value === key && sourceUrl.value !== url) return
         settings.saveInput(input.reference, stored, key)
-        if (dialogs.maskEditorOriginalImageUrl !== url) return
-        dialogs.setMaskEditorPreview(await fileToDataUri(preview))
-        previewed.value = stored
+        // A run needn't wait for what only the panel shows, and a large photo takes a while to read.
+        void showPreview(preview, stored, url)
       } catch (error) {
         useErrors().report(error, {
           category: 'generation',
@@ -82,6 +86,20 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     }
     clearTimeout(timer)
     timer = setTimeout(storeNow, PAUSE_MS)
+  }
+
+  async function showPreview(preview: Edit['preview'], stored: string, url: string): Promise<void> {
+    lastStored = stored
+    const isOutdated = () => lastStored !== stored || dialogs.maskEditorOriginalImageUrl !== url
+    if (isOutdated()) return
+    try {
+      const shown = await fileToDataUri(preview instanceof Blob ? preview : await preview())
+      if (isOutdated()) return
+      dialogs.setMaskEditorPreview(shown)
+      previewed.value = stored
+    } catch (error) {
+      console.warn('The edit can’t be previewed:', error)
+    }
   }
 
   function storeNow(): Promise<void> {
@@ -95,7 +113,10 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
   /* The two editors */
 
   function storeMask(mask: Mask, url: string): void {
-    storeSoon('inpaintMask', url, async () => workOnPicture('exportMask', { picture: await readPicture(url), mask }))
+    storeSoon('inpaintMask', url, async () => ({
+      image: await workOnPicture('packMask', { mask }),
+      preview: async () => workOnPicture('previewMask', { picture: await readPicture(url), mask }),
+    }))
   }
 
   /** Some workflows take no canvas, only the numbers. */

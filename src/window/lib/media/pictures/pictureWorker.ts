@@ -2,25 +2,21 @@
  * The work on whole pictures, on a thread of its own: reading and packing sixteen million pixels takes seconds, in which the
  * window has to follow the pen.
  */
-import type { Mask } from '../masks/mask.ts'
+import { drawTint, type Mask } from '../masks/mask.ts'
 import type { Placement, Size } from '../masks/placement.ts'
-import { encodePng } from './png.ts'
+import { encodeMask } from './png.ts'
 
+/** Previews are small, as the panel shows them. */
 export interface PictureWork {
-  /** Opaque where the picture stays, transparent where the mask is painted. */
-  exportMask(task: { picture: Blob; mask: Mask }): Promise<EditedPicture>
+  /** The mask alone: opaque where the picture stays, transparent where it is painted. */
+  packMask(task: { mask: Mask }): Promise<Blob>
+  previewMask(task: { picture: Blob; mask: Mask }): Promise<Blob>
   /** The other way round: whatever is fully transparent was painted. The picture is stretched to the size. */
   readMask(task: { picture: Blob } & Size): Promise<Mask>
   /** What stays of a picture, on an else transparent canvas. */
-  exportPlacement(task: { picture: Blob; placement: Placement; canvas: Size }): Promise<EditedPicture>
+  exportPlacement(task: { picture: Blob; placement: Placement; canvas: Size }): Promise<{ image: Blob; preview: Blob }>
   /** As small as it can be while it still covers the size. */
   shrink(task: { picture: Blob } & Size): Promise<Blob>
-}
-
-export interface EditedPicture {
-  image: Blob
-  /** Small, as the panel shows it. */
-  preview: Blob
 }
 
 export type PictureTask = { id: number; kind: keyof PictureWork; task: never }
@@ -35,18 +31,17 @@ const GRID_STEP = 64
 const TO_FILL = 'rgb(156 163 175 / 15%)'
 
 const work: PictureWork = {
-  async exportMask({ picture, mask }) {
-    const image = await createImageBitmap(picture)
-    const context = surface(mask)
-    context.drawImage(image, 0, 0)
-    const pixels = context.getImageData(0, 0, mask.width, mask.height)
-    for (let at = 0; at < mask.pixels.length; at += 1) pixels.data[at * 4 + 3] = mask.pixels[at] === 1 ? 0 : 255
+  async packMask({ mask }) {
+    return encodeMask(mask)
+  },
 
+  async previewMask({ picture, mask }) {
+    const image = await createImageBitmap(picture)
     const preview = surface(previewSize(mask))
     const { width, height } = preview.canvas
     preview.drawImage(image, 0, 0, width, height)
-    preview.drawImage(paintOver(mask), 0, 0, width, height)
-    return { image: encodePng(pixels), preview: await encodePreview(preview) }
+    preview.drawImage(paintOver(mask, { width, height }), 0, 0)
+    return encodePreview(preview)
   },
 
   async readMask({ picture, width, height }) {
@@ -103,15 +98,13 @@ function encodePreview({ canvas }: OffscreenCanvasRenderingContext2D): Promise<B
   return canvas.convertToBlob({ type: 'image/png' })
 }
 
-function paintOver(mask: Mask): OffscreenCanvas {
-  const colour = surface({ width: 1, height: 1 })
-  colour.fillStyle = PAINTED
-  colour.fillRect(0, 0, 1, 1)
-  const [painted = 0] = new Uint32Array(colour.getImageData(0, 0, 1, 1).data.buffer)
-  const tint = new Uint32Array(mask.pixels.length)
-  for (let at = 0; at < tint.length; at += 1) if (mask.pixels[at] === 1) tint[at] = painted
-  const context = surface(mask)
-  context.putImageData(new ImageData(new Uint8ClampedArray(tint.buffer), mask.width, mask.height), 0, 0)
+function paintOver(mask: Mask, { width, height }: Size): OffscreenCanvas {
+  const context = surface({ width, height })
+  context.fillStyle = PAINTED
+  context.fillRect(0, 0, 1, 1)
+  const [colour = 0] = new Uint32Array(context.getImageData(0, 0, 1, 1).data.buffer)
+  const tint = drawTint(mask, { width, height, colour }, { left: 0, top: 0, right: width, bottom: height })
+  context.putImageData(new ImageData(new Uint8ClampedArray(tint.buffer as ArrayBuffer), width, height), 0, 0)
   return context.canvas
 }
 

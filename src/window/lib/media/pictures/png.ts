@@ -1,45 +1,42 @@
 /**
- * Writes a PNG pixel by pixel. A canvas would forget the colours below transparent pixels, which are what a workflow sees of
- * the part that it is to paint anew.
+ * Writes a mask as a PNG of one bit a pixel, whose second colour is transparent: what is painted. A canvas would write four
+ * bytes a pixel, which takes seconds on a large photo.
  */
 import { zlibSync } from 'fflate'
+import type { Mask } from '../masks/mask.ts'
 
 const SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
-const CHANNELS = 4
-/** Each byte as its difference to the pixel on its left, which packs better. */
-const LEFT_NEIGHBOUR = 1
-/** Eight bits for each of red, green, blue and alpha. */
-const COLOURS = [8, 6, 0, 0, 0]
+/** One bit a pixel, which names a colour of the palette. */
+const ONE_BIT_PALETTE = [1, 3, 0, 0, 0]
+const PALETTE = Uint8Array.of(0, 0, 0, 255, 255, 255)
+const OPACITY = Uint8Array.of(255, 0)
 
-export function encodePng({ data, width, height }: ImageData): Blob {
+export function encodeMask(mask: Mask): Blob {
   const header = new DataView(new ArrayBuffer(13))
-  header.setUint32(0, width)
-  header.setUint32(4, height)
-  COLOURS.forEach((value, at) => header.setUint8(8 + at, value))
-
-  // The browser's own packer has one level, which takes ten times as long and saves a tenth.
-  const pixels = zlibSync(filterRows(data, width, height), { level: 1 }) as Uint8Array<ArrayBuffer>
+  header.setUint32(0, mask.width)
+  header.setUint32(4, mask.height)
+  ONE_BIT_PALETTE.forEach((value, at) => header.setUint8(8 + at, value))
   return new Blob(
     [
       Uint8Array.from(SIGNATURE),
       ...chunk('IHDR', new Uint8Array(header.buffer)),
-      ...chunk('IDAT', pixels),
+      ...chunk('PLTE', PALETTE),
+      ...chunk('tRNS', OPACITY),
+      ...chunk('IDAT', zlibSync(packRows(mask), { level: 1 }) as Uint8Array<ArrayBuffer>),
       ...chunk('IEND', new Uint8Array()),
     ],
     { type: 'image/png' },
   )
 }
 
-function filterRows(data: ImageData['data'], width: number, height: number): Uint8Array<ArrayBuffer> {
-  const length = width * CHANNELS
-  const rows = new Uint8Array(height * (length + 1))
+/** Each row begins with a byte that says that it follows as it is. */
+function packRows({ width, height, pixels }: Mask): Uint8Array {
+  const length = 1 + Math.ceil(width / 8)
+  const rows = new Uint8Array(height * length)
   for (let row = 0; row < height; row += 1) {
-    const to = row * (length + 1)
-    const from = row * length
-    rows[to] = LEFT_NEIGHBOUR
-    for (let at = 0; at < length; at += 1) {
-      rows[to + 1 + at] = data[from + at]! - (at < CHANNELS ? 0 : data[from + at - CHANNELS]!)
-    }
+    const from = row * width
+    const to = row * length + 1
+    for (let x = 0; x < width; x += 1) if (pixels[from + x] === 1) rows[to + (x >> 3)]! |= 128 >> (x & 7)
   }
   return rows
 }
