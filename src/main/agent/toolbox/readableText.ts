@@ -18,6 +18,5 @@ export async function readableText(bytes: Buffer, path: string, readDocument: Re
   }
   if (isUtf8(bytes) && !bytes.includes(0)) return bytes
   const { decodeText } = await import('../../kernel/files/decodeText.ts')
-  const text = decodeText(bytes)
-  return Buffer.from(text.includes('\0') ? `[${name} holds no text: ${bytes.length} bytes of another kind.]` : text)
+  return Buffer.from(decodeText(bytes) ?? `[${name} holds no text: ${bytes.length} bytes of another kind.]`)
 }

@@ -129,9 +129,9 @@ test('documents and letters of older encodings are read as text, and of other fi
   const greeting = 'Viele Grüße aus München und schöne Tage'
   expect(await read('latin.txt', Buffer.from(greeting, 'latin1'))).toBe(greeting)
   expect(await read('wide.txt', Buffer.from(`\ufeff${greeting}`, 'utf16le'))).toBe(greeting)
-  expect(await read('data.bin', Buffer.from([0, 200, 1, 255]))).toBe(
-    '[data.bin holds no text: 4 bytes of another kind.]',
-  )
+  for (const bytes of [Buffer.from([0, 200, 1, 255]), Buffer.from('ff0000000f010000', 'hex')]) {
+    expect(await read('data.bin', bytes)).toBe(`[data.bin holds no text: ${bytes.length} bytes of another kind.]`)
+  }
 })
 
 test.runIf(process.platform !== 'win32').each([

@@ -4,10 +4,17 @@ import { detect } from 'chardet'
 
 /** Enough to tell encodings apart. */
 const SAMPLE_BYTES = 64 * 1024
+/** By what a file of them begins with. */
+const WIDE_LETTERS: Record<string, string> = { fffe: 'utf-16le', feff: 'utf-16be' }
 
-export function decodeText(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes)
+/** Nothing for bytes that are no text; they may be those of a whole model, so they are only glanced at. */
+export function decodeText(bytes: Buffer): string | undefined {
+  const wide = WIDE_LETTERS[bytes.toString('hex', 0, 2)]
+  if (wide) {
+    const text = new TextDecoder(wide).decode(bytes)
+    return text.includes('\0') ? undefined : text
+  }
+  if (bytes.includes(0)) return undefined
   const text = new TextDecoder().decode(bytes)
   if (isUtf8(bytes) || isMostlyWhole(text)) return text
   // Until the first letter that isn't ASCII all of them look alike.

@@ -10,6 +10,6 @@ const EMBEDDED_FILES = /data:[\w.+/-]+;base64,[\w+/=]+/g
 
 export function readPlainText(bytes: Buffer): string {
   const text = decodeText(bytes)
-  if (text.includes('\0')) throw new Error('Binary data')
+  if (text === undefined) throw new Error('Binary data')
   return text.replace(TERMINAL_CODES, '').replace(EMBEDDED_FILES, '')
 }
