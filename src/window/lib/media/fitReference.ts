@@ -15,6 +15,8 @@ export async function fitReference(
 ): Promise<string> {
   const workflow = fittingWorkflow(preset?.comfyUiApiWorkflow, nodeTitle)
   const budget = referencePixelBudget(preset?.category, panelSize.width, panelSize.height)
+  // Nothing would shrink it, whatever its size: a large photo takes a second to unpack.
+  if (!budget && !fittedReferenceSize(1, 1, workflow)) return dataUri
   try {
     const data = await resize(await (await fetch(readableUrl(dataUri))).blob(), ({ width, height }) =>
       fittedReferenceSize(width, height, workflow, budget),
