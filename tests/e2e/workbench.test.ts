@@ -81,7 +81,7 @@ async function openEditor(preset: string): Promise<void> {
   await button('Open Mask Editor').click()
 }
 
-test('what is painted over, and not taken back, is what ComfyUI paints anew', async () => {
+test('what is painted over, and not taken back, is what ComfyUI paints anew, and is there again in the editor', async () => {
   await start('inpaint')
   await openEditor('Inpaint')
   await app.page.getByRole('application').click({ position: { x: 20, y: 100 } })
@@ -89,6 +89,14 @@ test('what is painted over, and not taken back, is what ComfyUI paints anew', as
   await paintOver(app.page)
   await ask('A lighthouse')
   await expect.poll(() => middleRow(0), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
+
+  await button('Open Mask Editor').click()
+  const painted = () =>
+    app.page.getByRole('application').evaluate((canvas: HTMLCanvasElement) => {
+      const { data } = canvas.getContext('2d')!.getImageData(0, canvas.height / 2, canvas.width, 1)
+      return [134, 135, 184, 185].map((x) => data[x * 4 + 3])
+    })
+  await expect.poll(painted).toEqual([0, 255, 255, 0])
 })
 
 test('a picture stays where it was put on its larger canvas, step by step', async () => {
