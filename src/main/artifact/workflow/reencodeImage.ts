@@ -8,8 +8,8 @@ type Sharp = typeof import('sharp').default
 let codec: Sharp | undefined
 
 /**
- * As a PNG; nothing when it can't be read. Given another picture of the same size, it keeps only its transparency and takes the
- * colours from there.
+ * As a PNG; nothing when it can't be read. Given another picture, it keeps only its transparency and takes size and colours
+ * from there.
  */
 export async function reencodeImageTo8BitPng(
   dataUri: string,
@@ -18,8 +18,10 @@ export async function reencodeImageTo8BitPng(
   // Only who makes pictures of pictures needs it, and its library is large.
   codec ??= createRequire(import.meta.url)('sharp') as Sharp
   try {
-    const masked = colours === undefined ? undefined : await withTransparency(codec, colours, dataUri)
-    const picture = masked ?? codec(bytesOf(dataUri)).autoOrient().toColourspace('srgb').ensureAlpha()
+    const picture =
+      colours === undefined
+        ? codec(bytesOf(dataUri)).autoOrient().toColourspace('srgb').ensureAlpha()
+        : await withTransparency(codec, colours, dataUri)
     // Packing a photo takes ten times as long as all the rest, and saves a fifth.
     const compressionLevel = mimeOf(colours ?? dataUri) === 'image/jpeg' ? 0 : 3
     return (await picture.png({ compressionLevel }).toBuffer()) as Buffer<ArrayBuffer>
@@ -29,18 +31,19 @@ export async function reencodeImageTo8BitPng(
 }
 
 async function withTransparency(codec: Sharp, picture: string, mask: string) {
-  const [colours, alpha] = await Promise.all([
-    codec(bytesOf(picture))
-      .autoOrient()
-      .toColourspace('srgb')
-      .removeAlpha()
-      .raw()
-      .toBuffer({ resolveWithObject: true }),
-    codec(bytesOf(mask)).ensureAlpha().extractChannel('alpha').raw().toBuffer({ resolveWithObject: true }),
-  ])
-  const { width, height } = colours.info
-  if (alpha.info.width !== width || alpha.info.height !== height) return undefined
-  return codec(colours.data, { raw: colours.info }).joinChannel(alpha.data, { raw: alpha.info })
+  const { data, info } = await codec(bytesOf(picture))
+    .autoOrient()
+    .toColourspace('srgb')
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  const alpha = await codec(bytesOf(mask))
+    .ensureAlpha()
+    .extractChannel('alpha')
+    .resize(info.width, info.height, { fit: 'fill', kernel: 'nearest' })
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  return codec(data, { raw: info }).joinChannel(alpha.data, { raw: alpha.info })
 }
 
 export function bytesOf(dataUri: string): Buffer<ArrayBuffer> {

@@ -86,20 +86,24 @@ test('the same picture is one file, whatever it comes from', async () => {
   expect(await broken!.data.text()).toBe('broken')
 })
 
-test('a mask comes with the colours of its picture, turned as the picture is', async () => {
-  const raw = (pixels: number[], width: number, height: number, channels: 3 | 4) =>
-    sharp(Uint8Array.from(pixels), { raw: { width, height, channels } }).png()
-  const uri = async (picture: Sharp) => `data:image/png;base64,${(await picture.toBuffer()).toString('base64')}`
-  const lying = raw([1, 2, 3, 4, 5, 6], 2, 1, 3).withMetadata({ orientation: 6 })
-  const { uploads } = await rewrite({ 1: 'Load Image', 2: 'Mask' }, [
-    input('image', 'Load Image', await uri(lying), { nodeInput: 'image' }),
-    input('inpaintMask', 'Mask', await uri(raw([0, 0, 0, 255, 0, 0, 0, 0], 1, 2, 4))),
-  ])
-  const pixels = await sharp(await uploads[1]!.data.arrayBuffer())
-    .raw()
-    .toBuffer()
-  expect([...pixels]).toEqual([1, 2, 3, 255, 4, 5, 6, 0])
-})
+test.each([1, 2])(
+  'a mask comes with colours and size of its picture, turned as the picture is: %i times as large',
+  async (times) => {
+    const raw = (pixels: number[], width: number, height: number, channels: 3 | 4) =>
+      sharp(Uint8Array.from(pixels), { raw: { width, height, channels } }).png()
+    const uri = async (picture: Sharp) => `data:image/png;base64,${(await picture.toBuffer()).toString('base64')}`
+    const lying = raw([1, 2, 3, 4, 5, 6], 2, 1, 3).withMetadata({ orientation: 6 })
+    const mask = [255, 0].flatMap((alpha) => Array.from({ length: times * times }, () => [0, 0, 0, alpha]).flat())
+    const { uploads } = await rewrite({ 1: 'Load Image', 2: 'Mask' }, [
+      input('image', 'Load Image', await uri(lying), { nodeInput: 'image' }),
+      input('inpaintMask', 'Mask', await uri(raw(mask, times, 2 * times, 4))),
+    ])
+    const pixels = await sharp(await uploads[1]!.data.arrayBuffer())
+      .raw()
+      .toBuffer()
+    expect([...pixels]).toEqual([1, 2, 3, 255, 4, 5, 6, 0])
+  },
+)
 
 test('a film is uploaded as it is', async () => {
   const { values, uploads } = await rewrite({ 1: 'Film' }, [input('video', 'Film', 'data:video/mp4;base64,AAAA')])
