@@ -164,6 +164,19 @@ test('only the document itself has the bridge, and nothing else of it', async ()
   ).toEqual(['undefined', 'undefined', 'undefined'])
 })
 
+test('a page in a frame doesn’t learn which of the user’s pictures there are', async () => {
+  const pixel = Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64')
+  await open(false, { schemes: { 'zmbx-media': async () => ({ status: 200, headers: {}, body: pixel }) } })
+  expect(
+    await inPage(`
+    const look = \`<img src="zmbx-media://media/secret.png" onload="parent.postMessage('there', '*')" onerror="parent.postMessage('nothing', '*')">\`
+    return await new Promise(resolve => {
+      addEventListener('message', event => resolve(event.data), { once: true })
+      document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: look, sandbox: 'allow-scripts' }))
+    })`),
+  ).toBe('nothing')
+})
+
 test('a reloaded page never gets the answers of the one before', async () => {
   await open()
   const slow = Promise.withResolvers<string>()

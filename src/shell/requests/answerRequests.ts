@@ -49,6 +49,7 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   const documentOrigin = new URL(options.developmentServer ?? DOCUMENT_ORIGIN).origin
   const held = new Map<string, Promise<unknown>>()
   let prepareDocument = async (html: string) => html
+  const windowFrames = new Set<string>()
   /** Read while the browser is still starting, and each given once. */
   const firstFiles = new Map<string, Promise<Answer>>()
   if (!options.developmentServer) void readFirstFiles()
@@ -59,6 +60,8 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
       browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' })
     })
   })
+  browser.on('Target.attachedToTarget', ({ targetInfo }) => void windowFrames.add(targetInfo.targetId))
+  browser.on('Target.detachedFromTarget', ({ targetId = '' }) => void windowFrames.delete(targetId))
   signInAtProxy(browser, options.proxy)
   browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true })
   browser.tell('Browser.grantPermissions', {
@@ -87,7 +90,7 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     if (resourceType === 'Media' && toPageUrl(request.url) !== request.url) {
       return fulfill(requestId, { status: 307, headers: { Location: toPageUrl(request.url) }, body: Buffer.alloc(0) })
     }
-    if (isAskedByStranger(request)) {
+    if (isAskedByStranger(paused)) {
       return fulfill(requestId, { status: 403, headers: {}, body: Buffer.alloc(0) })
     }
     const answer = await answerOurselves(request)
@@ -106,9 +109,11 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   }
 
   /** A page of somebody else's that the browser shows could read the user's pictures; their addresses are easy to guess. */
-  function isAskedByStranger({ url, headers }: Request): boolean {
+  function isAskedByStranger({ request: { url, headers }, frameId, resourceType }: Paused): boolean {
+    if (toSchemeUrl(url) === undefined) return false
     const origin = findHeader(headers, 'origin')
-    if (origin === undefined || toSchemeUrl(url) === undefined) return false
+    // Pictures are asked for without one. Strangers show up in frames only, and ours has none.
+    if (origin === undefined) return resourceType !== 'Document' && !windowFrames.has(frameId)
     return origin !== documentOrigin && toSchemeUrl(`${origin}/`) === undefined
   }
 

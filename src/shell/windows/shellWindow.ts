@@ -4,7 +4,7 @@ import type { EnvVars } from '../../common/types/bridge.ts'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { IpcSwitchboard } from '../ipc.ts'
 import type { FromPage, ToPage } from '../page/messages.ts'
-import { toPageUrl } from '../requests/addresses.ts'
+import { emptyPageUrl, toPageUrl } from '../requests/addresses.ts'
 import { contentType } from '../requests/contentTypes.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../types.ts'
 import { controlBounds } from './bounds.ts'
@@ -14,6 +14,7 @@ import { watchForHangs } from './hangs.ts'
 import { answerLeaving } from './leaving.ts'
 import { followLoads } from './pageLoads.ts'
 import { connectPage, type PageDocument } from './pageWire.ts'
+import { setOutWithBridge } from './setOut.ts'
 import type { WorkArea } from './workArea.ts'
 
 export interface WindowPage {
@@ -117,9 +118,22 @@ export function createShellWindow(
     })
 
   // Last, since from now on the page takes no commands before its document is there. That one waits for the bridge.
+  let bridged: Promise<unknown> = wire ? wire.ready : Promise.resolve()
   if (isUntouched && options.url !== undefined) {
-    if (wire) services.holdAnswers(targetId, wire.ready)
-    loads.setOut(toPageUrl(options.url))
+    const url = toPageUrl(options.url)
+    const setOut = () => loads.setOut(url)
+    if (wire) bridged = setOutWithBridge({ bridge: wire.ready, hold, setOut, showEmptyPage })
+    else setOut()
+    // Told to whoever loads it.
+    bridged.catch(() => {})
+  }
+
+  function hold(until: Promise<unknown>) {
+    services.holdAnswers(targetId, until)
+  }
+
+  function showEmptyPage() {
+    page.tell('Page.navigate', { url: emptyPageUrl(id) })
   }
 
   function receive(message: FromPage, from: PageDocument) {
@@ -176,7 +190,7 @@ export function createShellWindow(
       navigationHandler = handler
     },
     async load(url) {
-      if (wire) await wire.ready
+      await bridged
       await loads.load(toPageUrl(url))
       // Nothing lies behind the document: going back would end on an empty page.
       page.tell('Page.resetNavigationHistory')

@@ -5,6 +5,7 @@
  */
 import type { DevTools } from '../browser/devTools.ts'
 import { emptyPageUrl } from '../requests/addresses.ts'
+import { settlesWithin } from '../settlesWithin.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../types.ts'
 import {
   answerFirstQuestions,
@@ -23,6 +24,9 @@ export interface Windows {
 
 /** The user closed the window before there was anything in it. */
 export class WindowClosedError extends Error {}
+
+/** A browser that starts from a cold, busy disk may take half of it. One that hangs takes for ever. */
+const PAGE_COMES_WITHIN_MS = 60_000
 
 export interface WindowsOptions extends Omit<WindowServices, 'browser'> {
   devTools: DevTools
@@ -121,7 +125,11 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
       const isFirst = firstIsFree
       const { width, height } = options
       const firstAnswers = answerFirstQuestions(services.ipc, options, beforeTheWindow, true)
-      const page = await findPage(options)
+      const comingPage = findPage(options)
+      if (!(await settlesWithin(comingPage, PAGE_COMES_WITHIN_MS))) {
+        throw new Error(`The browser opened no window within ${PAGE_COMES_WITHIN_MS / 1000} seconds`)
+      }
+      const page = await comingPage
       if (!livePages.has(page.targetId)) throw new WindowClosedError(`The window "${options.title}" was closed`)
       const opened = createShellWindow(page, options, { browser, ...services }, firstAnswers)
       openWindows.set(page.targetId, opened)

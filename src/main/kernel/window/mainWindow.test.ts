@@ -78,7 +78,7 @@ test.each([
   ['file:///home/user/dropped.txt', navigation, 'refuse', false],
   ['https://example.org/', link, 'refuse', true],
   ['http://localhost:8188/', link, 'refuse', true],
-  ['http://192.168.0.7/', link, 'refuse', true],
+  ['http://192.168.0.7/', link, 'refuse', false],
   ['http://localhost.example.org/', link, 'refuse', true],
 ])('%s, asked for as %o: %s, opened outside: %s', async (url, how, answer, outside) => {
   await open()

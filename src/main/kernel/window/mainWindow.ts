@@ -3,6 +3,7 @@
  * go. The document is loaded separately, once everything it calls exists. A new window can't answer what an old one was
  * asked, so creating it first settles all open questions.
  */
+import { isPrivateHost, isThisComputer } from '../../../common/lib/hosts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { InvokeChannelName } from '../../../common/types/channels.ts'
 import { toSchemeUrl } from '../../../shell/requests/addresses.ts'
@@ -91,7 +92,7 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     if (!newWindow && isAppDocumentUrl(url, deps.documentUrl)) return 'allow'
     // What a model calls a link often leads nowhere, such as "README.md": that is an address of ours, without a page.
     const isOurs = sameOrigin(url, deps.documentUrl) || toSchemeUrl(url) !== undefined
-    if (!isOurs && /^https?:/i.test(url)) deps.openExternal(url)
+    if (!isOurs && /^https?:/i.test(url) && !(newWindow && leadsToNeighbour(url))) deps.openExternal(url)
     return 'refuse'
   })
   return window
@@ -137,6 +138,12 @@ export async function fitToScreen(window: ShellWindow, area: { width: number; he
   } catch (error) {
     appLoggerInstance.warn(`Could not fit the window: ${error}`, 'host-backend')
   }
+}
+
+/** A model may name any device of the home network in a link, and some of them do things when they are only looked at. */
+function leadsToNeighbour(url: string): boolean {
+  const { protocol, hostname } = new URL(url)
+  return protocol === 'http:' && isPrivateHost(hostname) && !isThisComputer(hostname)
 }
 
 /** The page may reload itself, also under another query or fragment. */

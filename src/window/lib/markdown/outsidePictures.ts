@@ -4,10 +4,8 @@
  * one from this computer or the local network is never asked for. Nor is a file that the model only names: the page has none
  * of that address.
  */
+import { isPrivateHost } from '../../../common/lib/hosts.ts'
 import { t } from '../texts.ts'
-
-const PRIVATE_HOST =
-  /^(?:localhost|.*\.(?:localhost|local|internal|lan|home|home\.arpa)|[^.:]+|0(?:\.\d+){3}|(?:127|10)(?:\.\d+){3}|(?:192\.168|169\.254)(?:\.\d+){2}|172\.(?:1[6-9]|2\d|3[01])(?:\.\d+){2}|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7])(?:\.\d+){2}|\[.*\])$/i
 
 /** Before the nodes are in the page, where the browser would ask for them at once. */
 export function frameOutsidePictures(nodes: DocumentFragment): void {
@@ -39,7 +37,7 @@ export function showOutsidePicture(pressed: Element): boolean {
 }
 
 function frameFor({ href, hostname: host }: URL, alt: string): HTMLElement {
-  const isPrivate = PRIVATE_HOST.test(host)
+  const isPrivate = isPrivateHost(host)
   const note = t(isPrivate ? 'ANSWER_PICTURE_PRIVATE' : 'ANSWER_PICTURE_FROM', { host })
   const text = [alt, note].filter(Boolean).join(' — ')
   if (isPrivate) return frame('span', text)

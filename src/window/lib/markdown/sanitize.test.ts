@@ -45,6 +45,7 @@ test('what the parser makes stays, what runs or isn’t on the list goes', () =>
 test.each([
   ['https://example.org/a.png?chat=secret', 'button', 'Map — Show the image from example.org'],
   ['http://127.0.0.1:39101/a.png', 'span', 'Map — An image on 127.0.0.1, which is on your own network, is not loaded'],
+  ['http://localhost.:39101/a.png', 'span', expect.stringContaining('own network') as string],
   ['http://2130706433/a.png', 'span', expect.stringContaining('127.0.0.1') as string],
   ['http://[::ffff:10.0.0.1]/a.png', 'span', expect.stringContaining('own network') as string],
   ['http://printer/a.png', 'span', expect.stringContaining('printer') as string],

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setOutWithBridge } from './setOut.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A browser whose page makes the bridge at once, or only once another page has come after it. */
+function openPage(answersAtOnce: boolean) {
+  const bridge = Promise.withResolvers<void>()
+  if (answersAtOnce) bridge.resolve()
+  let held: Promise<unknown> = Promise.resolve()
+  const seen: string[] = []
+  const show = (page: string) => void held.then(() => seen.push(page))
+  const ready = setOutWithBridge({
+    bridge: bridge.promise,
+    hold: (until) => void (held = until),
+    setOut: () => show('document'),
+    showEmptyPage() {
+      show('empty')
+      void held.then(() => bridge.resolve())
+    },
+  })
+  return { ready, seen }
+}
+
+test('the first document sets out at once where the page takes commands', async () => {
+  const { ready, seen } = openPage(true)
+  await ready
+  expect(seen).toEqual(['document'])
+})
+
+test('a page that takes no commands is replaced, and the document comes after that', async () => {
+  const { ready, seen } = openPage(false)
+  await vi.advanceTimersByTimeAsync(1000)
+  await ready
+  expect(seen.slice(-2)).toEqual(['empty', 'document'])
+})
