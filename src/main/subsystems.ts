@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
 import { allowsToolCalling, isEphemeralSession } from '../common/lib/sharedUse/options.ts'
-import type { PushChannelName, PushPayload } from '../common/types/channels.ts'
+import type { PushChannelName, PushPayload } from '../common/types/manifest.ts'
 import type { MediaItem } from '../common/types/media.ts'
 import type { Shell } from '../shell/index.ts'
 import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'

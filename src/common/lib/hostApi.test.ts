@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { CHANNELS, type ChannelName } from '../types/channels.ts'
 import type { ChatTurnRequest } from '../types/chat.ts'
 import type { BridgePath } from '../types/hostApi.ts'
+import { CHANNELS, type ChannelName } from '../types/manifest.ts'
 import { invoke, push, send, withOptions } from '../types/rows.ts'
 import { bridgePaths, buildHostApi } from './hostApi.ts'
 

@@ -4,8 +4,8 @@
  * arguments to the port.
  */
 import type { BridgePort } from '../types/bridge.ts'
-import { CHANNELS, KERNEL_EVENT_CHANNEL, type InvokeChannelName } from '../types/channels.ts'
 import type { HostApi } from '../types/hostApi.ts'
+import { CHANNELS, KERNEL_EVENT_CHANNEL, type InvokeChannelName } from '../types/manifest.ts'
 import type { IpcRow } from '../types/rows.ts'
 import { cloneForIpc } from './cloneForIpc.ts'
 

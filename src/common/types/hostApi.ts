@@ -1,3 +1,4 @@
+import type { KernelEvent } from './kernel.ts'
 /**
  * The type of `hostApi`, the bridge object through which the window reaches the main process: one member for each row
  * of the manifest, at the place that the row's name and options give it. Nothing here is listed by hand but the two
@@ -13,8 +14,7 @@ import type {
   PushPayload,
   RawPushChannelName,
   SendChannelName,
-} from './channels.ts'
-import type { KernelEvent } from './kernel.ts'
+} from './manifest.ts'
 
 /** The members without a row. */
 export interface IpcExtraBridgeMembers {

@@ -6,7 +6,7 @@
  */
 import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { LogLine } from '../../common/types/channels/media.ts'
+import type { LogLine } from '../../common/types/rows/window.ts'
 import type { ShellWindow } from '../../shell/types.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 import { redact } from './redact.ts'

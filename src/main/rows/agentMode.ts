@@ -7,17 +7,11 @@ import {
 } from '../../common/types/agent.ts'
 import type { AgentMediaFileAction, AgentMediaFileRef } from '../../common/types/media.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { agentModeRows } from '../../common/types/rows/agentMode.ts'
 import type { ShellWindow } from '../../shell/types.ts'
 import { answered, demand, mutation, okWith, parseArgument } from '../kernel/wire/answers.ts'
-import {
-  ipcErrorText,
-  ipcFail,
-  type DomainInvokeName,
-  type InvokeHandlerMap,
-  type SendHandlerMap,
-} from '../kernel/wire/ipc.ts'
+import { ipcErrorText, ipcFail, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
-import type { AgentStoreInvokeName } from './agentStores.ts'
 
 export interface AgentModeDeps {
   /** False while Shared Use forbids it; an agent turn is tool calling throughout. */
@@ -43,9 +37,7 @@ export interface AgentModeDeps {
 
 const FILE_ACTIONS: readonly AgentMediaFileAction[] = ['open', 'reveal', 'drag', 'saveAs']
 
-export function buildAgentModeRegistry(
-  deps: AgentModeDeps,
-): InvokeHandlerMap<Exclude<DomainInvokeName<'agentMode'>, AgentStoreInvokeName>> {
+export function buildAgentModeRegistry(deps: AgentModeDeps): InvokeHandlers<typeof agentModeRows> {
   return {
     'agentMode:startTurn': (_context, turnId, prompt, config) =>
       answered(() => {
@@ -106,6 +98,6 @@ function isMediaFileRef(ref: AgentMediaFileRef | undefined): boolean {
 
 export function buildAgentModeSendRegistry(deps: {
   setVerboseLogging(enabled: boolean): void
-}): SendHandlerMap<'setVerboseAgentLogging'> {
+}): SendHandlers<typeof agentModeRows> {
   return { setVerboseAgentLogging: (_context, enabled) => deps.setVerboseLogging(enabled) }
 }

@@ -8,8 +8,9 @@ import {
   type AgentWorkspaceState,
   type LegacyAgentSessionState,
 } from '../../common/types/agent.ts'
+import type { agentStoresRows } from '../../common/types/rows/agentStores.ts'
 import { demand, mutation, okWith, parseArgument, wholeStore } from '../kernel/wire/answers.ts'
-import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface AgentStoresDeps {
   bootstrapAgentSessions(from?: number): Promise<AgentSessionBootstrap>
@@ -25,19 +26,7 @@ export interface AgentStoresDeps {
   deleteAgentTask(id: unknown): Promise<void>
 }
 
-export type AgentStoreInvokeName =
-  | 'agentMode:bootstrapSessions'
-  | 'agentMode:migrateSessions'
-  | 'agentMode:saveSession'
-  | 'agentMode:saveActiveSessionId'
-  | 'agentMode:readWorkspaceState'
-  | 'agentMode:migrateWorkspaceState'
-  | 'agentMode:writeWorkspaceState'
-  | 'agentMode:readTasks'
-  | 'agentMode:saveTask'
-  | 'agentMode:deleteTask'
-
-export function buildAgentStoresRegistry(deps: AgentStoresDeps): InvokeHandlerMap<AgentStoreInvokeName> {
+export function buildAgentStoresRegistry(deps: AgentStoresDeps): InvokeHandlers<typeof agentStoresRows> {
   return {
     'agentMode:bootstrapSessions': (_context, from) =>
       wholeStore(() => deps.bootstrapAgentSessions(typeof from === 'number' ? from : 0)),

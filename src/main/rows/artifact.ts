@@ -7,7 +7,8 @@ import {
   type ArtifactRunPayload,
   type ArtifactRunResult,
 } from '../../common/types/media.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { artifactRows } from '../../common/types/rows/artifact.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface ArtifactDeps {
@@ -20,7 +21,7 @@ export interface ArtifactDeps {
   warn: Log['warn']
 }
 
-export function buildArtifactRegistry(deps: ArtifactDeps): InvokeHandlerMap<DomainInvokeName<'artifact'>> {
+export function buildArtifactRegistry(deps: ArtifactDeps): InvokeHandlers<typeof artifactRows> {
   return {
     'artifact:run': async (_context, request, options) => {
       const run = ArtifactRunRequestSchema.safeParse(request)

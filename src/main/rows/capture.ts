@@ -5,9 +5,10 @@ import type {
   ScreenshotWindow,
   ScreenshotWindowSource,
 } from '../../common/types/hardware.ts'
+import type { screenshotRows, cameraCaptureRows } from '../../common/types/rows/capture.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { ShellWindow } from '../../shell/types.ts'
-import type { DomainInvokeName, DomainSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface ScreenshotDeps {
   getScreenCaptureStatus(): ScreenCapturePermission['status']
@@ -17,7 +18,7 @@ export interface ScreenshotDeps {
 }
 
 /** Failed captures reject: their messages are written for the user. */
-export function buildScreenshotRegistry(deps: ScreenshotDeps): InvokeHandlerMap<DomainInvokeName<'screenshot'>> {
+export function buildScreenshotRegistry(deps: ScreenshotDeps): InvokeHandlers<typeof screenshotRows> {
   return {
     'screenshot:getPermissionStatus': () => ({ platform: process.platform, status: deps.getScreenCaptureStatus() }),
     'screenshot:listWindows': () => deps.listCaptureWindows(),
@@ -25,7 +26,7 @@ export function buildScreenshotRegistry(deps: ScreenshotDeps): InvokeHandlerMap<
   }
 }
 
-export function buildScreenshotSendRegistry(deps: ScreenshotDeps): SendHandlerMap<DomainSendName<'screenshot'>> {
+export function buildScreenshotSendRegistry(deps: ScreenshotDeps): SendHandlers<typeof screenshotRows> {
   return { 'screenshot:openPermissionSettings': () => deps.openScreenCaptureSettings() }
 }
 
@@ -40,9 +41,7 @@ export interface CameraCaptureDeps {
 }
 
 /** None of these rows rejects. */
-export function buildCameraCaptureRegistry(
-  deps: CameraCaptureDeps,
-): InvokeHandlerMap<DomainInvokeName<'cameraCapture'>> {
+export function buildCameraCaptureRegistry(deps: CameraCaptureDeps): InvokeHandlers<typeof cameraCaptureRows> {
   return {
     async 'cameraCapture:isDirectRunning'() {
       try {

@@ -8,8 +8,9 @@ import {
   type ChatTurnResume,
   type ChatTurnSubmitResult,
 } from '../../common/types/chat.ts'
+import type { chatRows, chatLoadRows } from '../../common/types/rows/chat.ts'
 import { mutation, okWith } from '../kernel/wire/answers.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface ChatDeps {
   /** Validates the request, starts the turn and answers before it runs. */
@@ -21,7 +22,7 @@ export interface ChatDeps {
   summarizeConversationText(request: ChatSummarizeRequest): Promise<string>
 }
 
-export function buildChatRegistry(deps: ChatDeps): InvokeHandlerMap<DomainInvokeName<'chat'>> {
+export function buildChatRegistry(deps: ChatDeps): InvokeHandlers<typeof chatRows> {
   return {
     'chat:submitTurn': (_context, request) => okWith(() => deps.submitChatTurn(request)),
     'chat:resumeTurn': (_context, conversationKey) => {
@@ -44,9 +45,7 @@ export interface ChatLoadDeps {
 }
 
 /** The window tells which model it would load; it comes back after media runs have had the GPU. */
-export function buildChatLoadRegistry(
-  deps: ChatLoadDeps,
-): InvokeHandlerMap<'rememberChatBackendLoad' | 'setLastChatBackendLoadActive'> {
+export function buildChatLoadRegistry(deps: ChatLoadDeps): InvokeHandlers<typeof chatLoadRows> {
   return {
     rememberChatBackendLoad: (_context, args) =>
       mutation(() => {

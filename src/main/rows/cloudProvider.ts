@@ -1,10 +1,11 @@
 /** Cloud providers: their keys, which the window only edits (requests get them here), and what models they offer. */
 import { openAiApiBase } from '../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
+import type { cloudProviderRows } from '../../common/types/rows/cloudProvider.ts'
 import { withoutKey, type CloudUpstreamRequest } from '../chat/model/cloudUpstream.ts'
 import type { ProviderKeys } from '../chat/model/providerKeys.ts'
 import { mutation } from '../kernel/wire/answers.ts'
-import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 
 /** The longest lists, of providers that sell everybody's models, have a few million letters. */
@@ -15,9 +16,7 @@ export interface CloudProviderDeps extends ProviderKeys {
   fetchCloudUpstream(request: CloudUpstreamRequest): Promise<Response>
 }
 
-export function buildCloudProviderRegistry(
-  deps: CloudProviderDeps,
-): InvokeHandlerMap<DomainInvokeName<'cloudProvider'>> {
+export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandlers<typeof cloudProviderRows> {
   const { readCloudProviderKey: getKey, saveCloudProviderKey, deleteCloudProviderKey, fetchCloudUpstream } = deps
   return {
     'cloudProvider:saveKey': (_context, providerId, key) => mutation(() => saveCloudProviderKey(providerId, key ?? '')),

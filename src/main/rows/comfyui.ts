@@ -3,9 +3,10 @@
  * checked before anything else: it came from the window, and ends up in a path and in git commands.
  */
 import { assertSafeCustomNodeRepoId } from '../../common/lib/media/customNodeSpecs.ts'
+import type { comfyuiRows } from '../../common/types/rows/comfyui.ts'
 import type { ComfyUiBackendService } from '../adapters/backends/comfyUi/comfyUiBackendService.ts'
 import { mutation } from '../kernel/wire/answers.ts'
-import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface ComfyuiDeps {
   comfyUi():
@@ -16,10 +17,7 @@ export interface ComfyuiDeps {
 
 const NO_SERVICE = 'ComfyUI backend service not found'
 
-export function buildComfyuiRegistry({
-  comfyUi,
-  openExternal,
-}: ComfyuiDeps): InvokeHandlerMap<DomainInvokeName<'comfyui'>> {
+export function buildComfyuiRegistry({ comfyUi, openExternal }: ComfyuiDeps): InvokeHandlers<typeof comfyuiRows> {
   function nodes() {
     const service = comfyUi()
     if (!service) throw new Error(NO_SERVICE)

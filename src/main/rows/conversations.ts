@@ -6,8 +6,9 @@ import {
   type ConversationLegacyState,
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
+import type { conversationsRows } from '../../common/types/rows/conversations.ts'
 import { demand, mutation, parseArgument, wholeStore } from '../kernel/wire/answers.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface ConversationsDeps {
   bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap>
@@ -17,9 +18,7 @@ export interface ConversationsDeps {
   saveConversationLastMainKey(key: string | null): Promise<void>
 }
 
-export function buildConversationsRegistry(
-  deps: ConversationsDeps,
-): InvokeHandlerMap<DomainInvokeName<'conversations'>> {
+export function buildConversationsRegistry(deps: ConversationsDeps): InvokeHandlers<typeof conversationsRows> {
   return {
     'conversations:bootstrap': (_context, earlierThan) => wholeStore(() => deps.bootstrapConversations(earlierThan)),
     'conversations:migrate': (_context, payload) =>

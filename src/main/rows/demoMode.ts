@@ -1,7 +1,8 @@
+import type { demoModeRows } from '../../common/types/rows/demoMode.ts'
 /** Shared Use: entering, leaving, and the administrator's set-up. */
 import type { SharedUsePresetEntry } from '../../common/types/sharedUse.ts'
 import { answered } from '../kernel/wire/answers.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { DemoModeSwitch } from '../sharedUse/demoModeSwitch.ts'
 
 export interface DemoModeDeps {
@@ -12,7 +13,7 @@ export interface DemoModeDeps {
   listPresets(): Promise<SharedUsePresetEntry[]>
 }
 
-export function buildDemoModeRegistry(deps: DemoModeDeps): InvokeHandlerMap<DomainInvokeName<'demoMode'>> {
+export function buildDemoModeRegistry(deps: DemoModeDeps): InvokeHandlers<typeof demoModeRows> {
   const { demoMode } = deps
   return {
     'demoMode:enter': () => answered(() => demoMode.enterDemoMode()),

@@ -3,9 +3,10 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { z } from 'zod'
 import type { ClassifiedGpuHardwareDevice, GpuHardwareDevice } from '../../common/types/hardware.ts'
+import type { devicesRows } from '../../common/types/rows/devices.ts'
 import type { LocalSettings, ProductModeFile } from '../../common/types/settings.ts'
 import { recommendMode } from '../kernel/settings/modeRecommendation.ts'
-import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface DevicesDeps {
@@ -19,14 +20,12 @@ export interface DevicesDeps {
   log: Pick<Log, 'info' | 'warn'>
 }
 
-type DevicesName = 'detectHardwareForModeRecommendation' | 'detectTrevaneSsd'
-
 const SOURCE = 'host-backend'
 const TREVANE_FIRMWARE_PREFIX = 'KPLZ'
 const DiskSchema = z.object({ FirmwareVersion: z.string().nullish() })
 const DiskListSchema = z.union([z.array(DiskSchema), DiskSchema.transform((disk) => [disk])])
 
-export function buildDevicesRegistry(deps: DevicesDeps): InvokeHandlerMap<DevicesName> {
+export function buildDevicesRegistry(deps: DevicesDeps): InvokeHandlers<typeof devicesRows> {
   const { listDisks = listWindowsDisks } = deps
   let listing: Promise<string> | undefined
   // The window asks several times while it opens, and each look at the disks takes seconds.

@@ -8,12 +8,13 @@ import { readFile, rm } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import { CodedError } from '../../common/lib/codedTexts.ts'
 import { smallPicturePath } from '../../common/lib/media/smallPictures.ts'
+import type { filesRows } from '../../common/types/rows/files.ts'
 import { pathInside } from '../kernel/files/folderPaths.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import { whyNotWritten } from '../kernel/files/whyNotWritten.ts'
 import { AUDIO_ATTACHMENT_EXTENSIONS } from '../kernel/files/zmbxMedia.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
-import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface FilesDeps {
@@ -26,21 +27,9 @@ export interface FilesDeps {
   log: Pick<Log, 'error'>
 }
 
-type FilesName =
-  | 'saveImageToMediaInput'
-  | 'saveAudioToMediaInput'
-  | 'saveGeneratedAudio'
-  | 'readLocalAudioAsDataUri'
-  | 'deleteGeneratedAudio'
-  | 'readZmbxMediaAsBase64'
-  | 'saveSmallPicture'
-  | 'saveHomeAgentDocument'
-  | 'existsPath'
-  | 'getPlatform'
-
 const DOCUMENT_TYPES = ['txt', 'md', 'doc', 'docx', 'pdf']
 
-export function buildFilesRegistry(deps: FilesDeps): InvokeHandlerMap<FilesName> {
+export function buildFilesRegistry(deps: FilesDeps): InvokeHandlers<typeof filesRows> {
   const logged = async <Answer>(what: string, work: () => Promise<Answer>): Promise<Answer> => {
     try {
       return await work()

@@ -3,10 +3,11 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { OemInfo } from '../../common/types/hardware.ts'
+import type { gamesRows } from '../../common/types/rows/games.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Games } from '../agent/games/games.ts'
 import { answered, mutation, okWith } from '../kernel/wire/answers.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface GamesDeps extends Games {
   /** The live record. */
@@ -21,7 +22,7 @@ export interface GamesDeps extends Games {
 
 const PAGES = ['.html', '.htm']
 
-export function buildGamesRegistry(deps: GamesDeps): InvokeHandlerMap<DomainInvokeName<'games'>> {
+export function buildGamesRegistry(deps: GamesDeps): InvokeHandlers<typeof gamesRows> {
   const vendor = async () => (await deps.detectOem(deps.settings.oemVendorOverride)).vendor
 
   async function open(file: string): Promise<void> {

@@ -2,8 +2,9 @@
 import type { ComputeSnapshot, ProbeReport } from '../../common/types/compute.ts'
 import type { OemInfo } from '../../common/types/hardware.ts'
 import type { LlamaCppVramInputs } from '../../common/types/models.ts'
+import type { hardwareRows } from '../../common/types/rows/hardware.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
-import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface HardwareDeps {
   /** The live record. */
@@ -19,9 +20,7 @@ export interface HardwareDeps {
   warn(message: string): void
 }
 
-type HardwareName = 'detectOem' | 'getComputeMetrics' | 'getComputeMetricsDiagnostics' | 'getLlamaCppVramInputs'
-
-export function buildHardwareRegistry(deps: HardwareDeps): InvokeHandlerMap<HardwareName> {
+export function buildHardwareRegistry(deps: HardwareDeps): InvokeHandlers<typeof hardwareRows> {
   return {
     detectOem: () => deps.detectOem(deps.settings.oemVendorOverride),
     getComputeMetrics: () => deps.latestComputeSnapshot() ?? deps.collectComputeSnapshot(),

@@ -1,14 +1,15 @@
 /** The channels of the Home Agent. A kind or an action that doesn't exist names no file and no address: its call rejects. */
 import type { ChannelKind } from '../../common/types/homeAgent.ts'
+import type { homeAgentRows } from '../../common/types/rows/homeAgent.ts'
 import {
   isChannelKind,
   isSendAction,
   type HomeAgentChannels,
 } from '../adapters/backends/homeAgent/homeAgentChannels.ts'
 import { demand } from '../kernel/wire/answers.ts'
-import type { HomeAgentInvokeChannelName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
-export function buildHomeAgentRegistry(channels: HomeAgentChannels): InvokeHandlerMap<HomeAgentInvokeChannelName> {
+export function buildHomeAgentRegistry(channels: HomeAgentChannels): InvokeHandlers<typeof homeAgentRows> {
   const known = (kind: ChannelKind): ChannelKind => {
     demand(isChannelKind(kind), `unknown channel: ${String(kind)}`)
     return kind

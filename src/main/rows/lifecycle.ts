@@ -1,7 +1,8 @@
 /** The window's half of the close question, and the work that only the window knows. */
 import type { CloseAnswerPayload, InFlightWorkItem } from '../../common/types/lifecycle.ts'
+import type { lifecycleRows } from '../../common/types/rows/lifecycle.ts'
 import type { ShellWindow } from '../../shell/types.ts'
-import type { DomainSendName, SendHandlerMap } from '../kernel/wire/ipc.ts'
+import type { SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface LifecycleDeps {
   /** Replaces the window's last report. */
@@ -11,7 +12,7 @@ export interface LifecycleDeps {
   closeBridgeReady(window: ShellWindow): void
 }
 
-export function buildLifecycleSendRegistry(deps: LifecycleDeps): SendHandlerMap<DomainSendName<'lifecycle'>> {
+export function buildLifecycleSendRegistry(deps: LifecycleDeps): SendHandlers<typeof lifecycleRows> {
   return {
     'lifecycle:reportWork': (_context, work) => deps.setRendererWork(Array.isArray(work) ? work : []),
     'lifecycle:requestClose': () => deps.requestClose(),

@@ -1,8 +1,9 @@
+import type { mcpRows } from '../../common/types/rows/mcp.ts'
 /** The window's way to the MCP servers and to the file that lists them. */
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { McpConfigFile } from '../adapters/mcp/configFile.ts'
 import type { Mcp } from '../adapters/mcp/mcp.ts'
-import type { DomainInvokeName, DomainSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface McpDeps extends Omit<Mcp, 'getMcpServerTools'>, Omit<McpConfigFile, 'loadMcpServers'> {
   /** The live record. */
@@ -12,7 +13,7 @@ export interface McpDeps extends Omit<Mcp, 'getMcpServerTools'>, Omit<McpConfigF
   isAutoDetectId(id: string): boolean
 }
 
-export function buildMcpRegistry(deps: McpDeps): InvokeHandlerMap<DomainInvokeName<'mcp'>> {
+export function buildMcpRegistry(deps: McpDeps): InvokeHandlers<typeof mcpRows> {
   return {
     'mcp:listServers': () => deps.listMcpServers(),
     'mcp:startServer': (_context, id) => deps.startMcpServer(id),
@@ -47,7 +48,7 @@ export interface McpSendDeps {
   revealFileInFolder(path: string): unknown
 }
 
-export function buildMcpSendRegistry(deps: McpSendDeps): SendHandlerMap<DomainSendName<'mcp'>> {
+export function buildMcpSendRegistry(deps: McpSendDeps): SendHandlers<typeof mcpRows> {
   return {
     'mcp:openConfig': () => deps.openFileWithSystem(deps.getMcpConfigPath()),
     'mcp:openConfigInFolder': () => void deps.revealFileInFolder(deps.getMcpConfigPath()),

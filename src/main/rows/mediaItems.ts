@@ -1,8 +1,9 @@
 /** The records of the gallery. */
 import type { MediaItemsBootstrap } from '../../common/types/media.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { mediaItemsRows } from '../../common/types/rows/mediaItems.ts'
 import { answered, demand, mutation, wholeStore } from '../kernel/wire/answers.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface MediaItemsDeps {
   bootstrapMediaItems(): Promise<MediaItemsBootstrap>
@@ -11,7 +12,7 @@ export interface MediaItemsDeps {
   deleteMediaItemRecords(ids: string[]): Promise<IpcMutationResult>
 }
 
-export function buildMediaItemsRegistry(deps: MediaItemsDeps): InvokeHandlerMap<DomainInvokeName<'mediaItems'>> {
+export function buildMediaItemsRegistry(deps: MediaItemsDeps): InvokeHandlers<typeof mediaItemsRows> {
   return {
     'mediaItems:bootstrap': () => wholeStore(() => deps.bootstrapMediaItems()),
     'mediaItems:migrate': (_context, items) =>

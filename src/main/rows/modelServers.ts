@@ -4,10 +4,11 @@
  */
 import type { SpeechSynthesisRequest } from '../../common/types/chat.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../common/types/rows.ts'
+import type { modelServersRows } from '../../common/types/rows/modelServers.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
 import { fetchRemote } from '../chat/model/httpClients.ts'
-import { ipcErrorText, ipcFail, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface ModelServersDeps {
@@ -17,27 +18,13 @@ export interface ModelServersDeps {
 
 const SOURCE = 'host-backend'
 
-type ModelServersInvokeName =
-  | 'getEmbeddingServerUrl'
-  | 'ensureEmbeddingServerReady'
-  | 'startTranscriptionServer'
-  | 'stopTranscriptionServer'
-  | 'getTranscriptionServerUrl'
-  | 'startSpeechServer'
-  | 'stopSpeechServer'
-  | 'getSpeechServerUrl'
-  | 'stopKsrvChatServers'
-  | 'getKsrvImageServerUrl'
-  | 'ensureKsrvImageReady'
-  | 'synthesizeSpeech'
-
 /** Finds a service, or the text that says why there is none. */
 type Found = ApiService | string
 
 export function buildModelServersRegistry({
   services,
   log,
-}: ModelServersDeps): InvokeHandlerMap<ModelServersInvokeName> {
+}: ModelServersDeps): InvokeHandlers<typeof modelServersRows> {
   const find = (name: string, missing = `Service ${name} not found`): Found => {
     const registry = services()
     return registry ? (registry.getService(name) ?? missing) : 'Service registry not ready'

@@ -1,8 +1,9 @@
 /** The model catalogue, the model folders, and revealing and deleting what lies in them. */
 import type { Model } from '../../common/types/models.ts'
+import type { modelsRows } from '../../common/types/rows/models.ts'
 import type { LocalSettings, SetupData } from '../../common/types/settings.ts'
 import { answered, mutation } from '../kernel/wire/answers.ts'
-import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import { deleteModel, resolveModelPath } from '../models/modelDeletion.ts'
 import type { PathsManager } from '../models/modelFolders.ts'
 import {
@@ -30,21 +31,7 @@ export interface ModelsDeps {
 const KNOWN_ADDRESS = '/api/organizations/ggml-org/avatar'
 const HUB_TIMEOUT_MS = 15_000
 
-type ModelsName =
-  | 'getInitSetting'
-  | 'verifyModelHub'
-  | 'loadModels'
-  | 'updateModelPaths'
-  | 'restorePathsSettings'
-  | 'getDownloadedGGUFLLMs'
-  | 'getDownloadedKarvexLLMModels'
-  | 'getDownloadedEmbeddingModels'
-  | 'getComfyUIModels'
-  | 'scanModelLibrary'
-  | 'showModelInFolder'
-  | 'deleteModelPath'
-
-export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlerMap<ModelsName> {
+export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlers<typeof modelsRows> {
   const { folders, log } = deps
   const paths = folders.modelPaths
   return {

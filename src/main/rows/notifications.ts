@@ -1,12 +1,7 @@
 /** What the notifier needs from the window, and who sent a message that the user replied to on a channel. */
 import type { ChannelKind, ChannelMessageOwner, NotificationConfig } from '../../common/types/homeAgent.ts'
-import {
-  ipcErrorText,
-  type DomainInvokeName,
-  type DomainSendName,
-  type InvokeHandlerMap,
-  type SendHandlerMap,
-} from '../kernel/wire/ipc.ts'
+import type { notificationsRows } from '../../common/types/rows/notifications.ts'
+import { ipcErrorText, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface NotificationsDeps {
@@ -14,9 +9,7 @@ export interface NotificationsDeps {
   warn: Log['warn']
 }
 
-export function buildNotificationsRegistry(
-  deps: NotificationsDeps,
-): InvokeHandlerMap<DomainInvokeName<'notifications'>> {
+export function buildNotificationsRegistry(deps: NotificationsDeps): InvokeHandlers<typeof notificationsRows> {
   return {
     'notifications:lookupMessage': async (_context, kind, ref) => {
       if (typeof ref !== 'string' || ref === '') return null
@@ -32,6 +25,6 @@ export function buildNotificationsRegistry(
 
 export function buildNotificationsSendRegistry(deps: {
   setNotificationConfig(config: NotificationConfig): void
-}): SendHandlerMap<DomainSendName<'notifications'>> {
+}): SendHandlers<typeof notificationsRows> {
   return { 'notifications:setConfig': (_context, config) => deps.setNotificationConfig(config) }
 }

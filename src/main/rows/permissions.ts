@@ -9,14 +9,9 @@ import {
   type PermissionsPromptResponse,
   type VramWarningRequest,
 } from '../../common/types/permissions.ts'
+import type { permissionsRows } from '../../common/types/rows/permissions.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
-import {
-  ipcErrorText,
-  type DomainInvokeName,
-  type DomainSendName,
-  type InvokeHandlerMap,
-  type SendHandlerMap,
-} from '../kernel/wire/ipc.ts'
+import { ipcErrorText, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface PermissionsDeps {
   /** Rejects with an error whose `cancelled` is true when the user declined. */
@@ -30,7 +25,7 @@ export interface PermissionsDeps {
   handlePermissionsPromptResponse(response: PermissionsPromptResponse): void
 }
 
-export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlerMap<DomainInvokeName<'permissions'>> {
+export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlers<typeof permissionsRows> {
   return {
     'permissions:requestDownload': async (_context, models, options) => {
       try {
@@ -89,7 +84,7 @@ const LONGEST_SUMMARY = 200
 
 export function buildPermissionsSendRegistry(deps: {
   setAwaitingUser(conversationKey: string, waiting: boolean, reason?: PauseReason): void
-}): SendHandlerMap<DomainSendName<'permissions'>> {
+}): SendHandlers<typeof permissionsRows> {
   return {
     'permissions:awaitingUser': (_context, conversationKey, waiting, reason) => {
       if (typeof conversationKey !== 'string' || typeof waiting !== 'boolean') return

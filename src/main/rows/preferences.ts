@@ -1,6 +1,7 @@
+import type { preferencesRows } from '../../common/types/rows/preferences.ts'
 /** The user's preferences: one file, with a section for each store of the window. */
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface PreferencesDeps {
   readAllPreferences(): Promise<{ sections: Record<string, unknown>; unread?: true }>
@@ -8,7 +9,7 @@ export interface PreferencesDeps {
   writePreferenceSection(section: string, value: unknown): Promise<void>
 }
 
-export function buildPreferencesRegistry(deps: PreferencesDeps): InvokeHandlerMap<DomainInvokeName<'preferences'>> {
+export function buildPreferencesRegistry(deps: PreferencesDeps): InvokeHandlers<typeof preferencesRows> {
   return {
     'preferences:read': () => okWith(() => deps.readAllPreferences()),
     'preferences:migrate': (_context, section, payload) =>

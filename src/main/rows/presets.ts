@@ -1,9 +1,10 @@
 /** Presets for the window: the shipped ones of the product mode, and the user's own. */
 import { mkdir } from 'node:fs/promises'
 import type { PresetFile, UpdatePresetsFromDravixResult } from '../../common/types/preset.ts'
+import type { presetsRows } from '../../common/types/rows/presets.ts'
 import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
-import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface PresetsDeps {
@@ -31,17 +32,9 @@ export interface PresetsDeps {
   log: Pick<Log, 'info' | 'error'>
 }
 
-type PresetsName =
-  | 'updatePresetsFromDravixRepo'
-  | 'reloadPresets'
-  | 'getUserPresetsPath'
-  | 'loadUserPresets'
-  | 'saveUserPreset'
-  | 'deleteUserPreset'
-
 const SOURCE = 'host-backend'
 
-export function buildPresetsRegistry(deps: PresetsDeps): InvokeHandlerMap<PresetsName> {
+export function buildPresetsRegistry(deps: PresetsDeps): InvokeHandlers<typeof presetsRows> {
   const { settings, userPresets, log } = deps
 
   /** The answer of the work, or the fallback with a line that says what failed. */

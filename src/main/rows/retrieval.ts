@@ -1,5 +1,6 @@
 /** Documents that the window has indexed or searches by itself. What a chat turn finds, it finds without the window. */
-import type { InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { retrievalRows } from '../../common/types/rows/retrieval.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { DocumentIndex } from '../rag/documentIndex.ts'
 import type { ReadAhead } from '../rag/readAhead.ts'
 
@@ -8,9 +9,7 @@ export function buildRetrievalRegistry({
   retrieveChunks,
   warmupKmDocument,
   cancelKmDocumentWarmup,
-}: Pick<DocumentIndex, 'ingestDocument' | 'retrieveChunks'> & ReadAhead): InvokeHandlerMap<
-  'addDocumentToRAGList' | 'embedInputUsingRag' | 'warmupKVCacheForDocument' | 'cancelKmWarmup'
-> {
+}: Pick<DocumentIndex, 'ingestDocument' | 'retrieveChunks'> & ReadAhead): InvokeHandlers<typeof retrievalRows> {
   return {
     addDocumentToRAGList: (_context, document, trevaneKmConfig) => ingestDocument(document, trevaneKmConfig),
     embedInputUsingRag: (_context, inquiry) => retrieveChunks(inquiry),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { CHANNELS } from '../../common/types/channels.ts'
+import { CHANNELS } from '../../common/types/manifest.ts'
 import type { IpcRow } from '../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../common/types/settings.ts'
 import type { RequestContext, ShellWindow } from '../../shell/types.ts'

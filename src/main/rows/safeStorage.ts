@@ -1,8 +1,9 @@
 /** Whether secrets can be kept encrypted, and the user's consent to keep them without encryption where they can't. */
 import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { safeStorageRows } from '../../common/types/rows/safeStorage.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
-import { ipcFail, type DomainInvokeName, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface SafeStorageDeps {
   /** The live record. */
@@ -17,7 +18,7 @@ export function buildSafeStorageRegistry({
   updateSettings,
   secrets,
   warn,
-}: SafeStorageDeps): InvokeHandlerMap<DomainInvokeName<'safeStorage'>> {
+}: SafeStorageDeps): InvokeHandlers<typeof safeStorageRows> {
   return {
     'safeStorage:isEncryptionAvailable': () => secrets.isAvailable(),
     async 'safeStorage:enablePlainTextEncryption'() {

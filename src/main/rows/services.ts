@@ -3,6 +3,7 @@
  * exists only once the window does, so every row has an answer for the time before.
  */
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
+import type { servicesRows } from '../../common/types/rows/services.ts'
 import type {
   BackendServiceName,
   BackendVersionWire,
@@ -15,7 +16,7 @@ import type { RequestContext } from '../../shell/types.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
 import type { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
 import { adviceFromError } from '../adapters/backends/applicationControl.ts'
-import { ipcErrorText, ipcFail, typedSend, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcErrorText, ipcFail, typedSend, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface ServicesDeps {
@@ -37,25 +38,7 @@ export interface ServicesDeps {
 
 const SOURCE = 'host-backend'
 
-type ServicesName =
-  | 'getServices'
-  | 'getBackendAuthToken'
-  | 'startService'
-  | 'stopService'
-  | 'setUpService'
-  | 'uninstall'
-  | 'updateServiceSettings'
-  | 'detectDevices'
-  | 'selectDevice'
-  | 'selectSttDevice'
-  | 'ensureBackendReadiness'
-  | 'resolveBackendVersion'
-  | 'getInstalledBackendVersion'
-  | 'getGitHubRepoUrl'
-  | 'getComfyUiDefaultParameters'
-  | 'getLlamaCppDefaultParameters'
-
-export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlerMap<ServicesName> {
+export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlers<typeof servicesRows> {
   const { services, settings, log } = deps
   const warn = (message: string) => log.warn(message, SOURCE)
   /** Those that run; to stop such a service is to stop its installation. */

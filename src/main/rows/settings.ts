@@ -6,10 +6,11 @@ import { z } from 'zod'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ModeType } from '../../common/types/preset.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
+import type { settingsRows } from '../../common/types/rows/settings.ts'
 import { LegacyLaunchSettingsSchema, type BackendLaunchSettings } from '../../common/types/services.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../common/types/settings.ts'
 import type { DemoProfile, EffectiveDemoConfig } from '../../common/types/sharedUse.ts'
-import { ipcFail, type InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import { ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 import { touchesDemoModeKeys } from '../sharedUse/demoModeValues.ts'
 
@@ -32,16 +33,7 @@ export interface SettingsDeps {
   log: Pick<Log, 'info' | 'warn'>
 }
 
-type SettingsInvokeName =
-  | 'getLocaleSettings'
-  | 'getLocalSettings'
-  | 'updateLocalSettings'
-  | 'getBackendLaunchSettings'
-  | 'migrateBackendLaunchSettings'
-  | 'getDemoModeSettings'
-  | 'getInitialPage'
-
-export function buildSettingsRegistry(deps: SettingsDeps): InvokeHandlerMap<SettingsInvokeName> {
+export function buildSettingsRegistry(deps: SettingsDeps): InvokeHandlers<typeof settingsRows> {
   const { settings } = deps
   return {
     getLocaleSettings: () => ({ locale: deps.locale(), languageOverride: settings.languageOverride }),

@@ -1,6 +1,7 @@
+import type { tracingRows } from '../../common/types/rows/tracing.ts'
 /** Lets the window add its own work to a trace, when there is one. */
 import type { LaminarConfig } from '../../common/types/tracing.ts'
-import type { InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface TracingDeps {
   /** Nothing: tracing is off. */
@@ -8,12 +9,12 @@ export interface TracingDeps {
   handleWindowEvent(name: string, payload: string): void
 }
 
-export function buildTracingRegistry(deps: Pick<TracingDeps, 'laminarConfig'>): InvokeHandlerMap<'getLaminarConfig'> {
+export function buildTracingRegistry(deps: Pick<TracingDeps, 'laminarConfig'>): InvokeHandlers<typeof tracingRows> {
   return { getLaminarConfig: () => deps.laminarConfig() }
 }
 
 export function buildTracingSendRegistry(
   deps: Pick<TracingDeps, 'handleWindowEvent'>,
-): SendHandlerMap<'laminarTelemetryEvent'> {
+): SendHandlers<typeof tracingRows> {
   return { laminarTelemetryEvent: (_context, name, payload) => deps.handleWindowEvent(name, payload) }
 }

@@ -1,8 +1,9 @@
+import type { webBrowserRows } from '../../common/types/rows/webBrowser.ts'
 /** The window's way to the browser that models read the web with. */
 import type { WebBrowser } from '../adapters/webBrowser/webBrowser.ts'
-import type { DomainInvokeName, InvokeHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
-export function buildWebBrowserRegistry(browser: WebBrowser): InvokeHandlerMap<DomainInvokeName<'webBrowser'>> {
+export function buildWebBrowserRegistry(browser: WebBrowser): InvokeHandlers<typeof webBrowserRows> {
   return {
     'webBrowser:navigate': (_context, url) => browser.navigate(url),
     'webBrowser:readPage': () => browser.readPage(),

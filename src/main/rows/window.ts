@@ -1,13 +1,14 @@
 /** The window's size and zoom, the operating system's dialogs, and what the window does with pictures and links. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { windowRows } from '../../common/types/rows/window.ts'
 import type { Dialogs } from '../../shell/system/dialogs.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../../shell/types.ts'
 import { getAssetPathFromUrl, type AssetFolders } from '../kernel/files/assetPath.ts'
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
 import { userTexts } from '../kernel/userTexts.ts'
-import type { CoreSendName, InvokeHandlerMap, SendHandlerMap } from '../kernel/wire/ipc.ts'
+import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
 export interface WindowDeps {
@@ -30,21 +31,12 @@ export interface WindowSendDeps extends AssetFolders {
   log: Pick<Log, 'info' | 'error'>
 }
 
-type WindowName =
-  | 'getWinSize'
-  | 'setWinSize'
-  | 'zoomIn'
-  | 'zoomOut'
-  | 'showOpenDialog'
-  | 'showSaveDialog'
-  | 'showMessageBox'
-
 const SOURCE = 'host-backend'
 /** One step makes everything a fifth larger or smaller. */
 const ZOOM_STEP = 1.2
 const MAX_ZOOM_STEPS = 8
 
-export function buildWindowRegistry({ dialogs, log }: WindowDeps): InvokeHandlerMap<WindowName> {
+export function buildWindowRegistry({ dialogs, log }: WindowDeps): InvokeHandlers<typeof windowRows> {
   const zoomSteps = new WeakMap<ShellWindow, number>()
 
   async function zoom({ sender }: RequestContext, by: number) {
@@ -77,9 +69,7 @@ export function buildWindowRegistry({ dialogs, log }: WindowDeps): InvokeHandler
   }
 }
 
-export function buildWindowSendRegistry(
-  deps: WindowSendDeps,
-): SendHandlerMap<Exclude<CoreSendName, 'setVerboseAgentLogging' | 'laminarTelemetryEvent'>> {
+export function buildWindowSendRegistry(deps: WindowSendDeps): SendHandlers<typeof windowRows> {
   const { getWin, log } = deps
   const withFile = (url: string, use: (path: string) => void) => {
     const path = getAssetPathFromUrl(url, deps)

@@ -3,6 +3,7 @@
  * store under test calls the members that it calls in the application. A channel without an answer rejects with its name.
  */
 import { buildHostApi } from '../../common/lib/hostApi.ts'
+import type { KernelEvent, KernelEventPayload, KernelSnapshot, KernelSnapshotState } from '../../common/types/kernel.ts'
 import {
   KERNEL_EVENT_CHANNEL,
   type ChannelArgs,
@@ -11,8 +12,7 @@ import {
   type PushChannelName,
   type PushPayload,
   type SendChannelName,
-} from '../../common/types/channels.ts'
-import type { KernelEvent, KernelEventPayload, KernelSnapshot, KernelSnapshotState } from '../../common/types/kernel.ts'
+} from '../../common/types/manifest.ts'
 
 export type Answers = {
   [Name in InvokeChannelName]?: (...args: ChannelArgs<Name>) => ChannelResult<Name> | Promise<ChannelResult<Name>>

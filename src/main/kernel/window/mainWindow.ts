@@ -5,7 +5,7 @@
  */
 import { isPrivateHost, isThisComputer } from '../../../common/lib/hosts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { InvokeChannelName } from '../../../common/types/channels.ts'
+import type { InvokeChannelName } from '../../../common/types/manifest.ts'
 import { toSchemeUrl } from '../../../shell/requests/addresses.ts'
 import type { Dialogs } from '../../../shell/system/dialogs.ts'
 import type { ShellWindow, WindowOptions } from '../../../shell/types.ts'

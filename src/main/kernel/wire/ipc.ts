@@ -12,7 +12,7 @@ import type {
   PushChannelName,
   PushPayload,
   SendChannelName,
-} from '../../../common/types/channels.ts'
+} from '../../../common/types/manifest.ts'
 import type { IpcFail } from '../../../common/types/rows.ts'
 import type { Ipc, RequestContext, ShellWindow } from '../../../shell/types.ts'
 
@@ -26,11 +26,6 @@ export type MainInvokeChannelName = OwnedBy<'main', InvokeChannelName>
 export type MainSendChannelName = OwnedBy<'main', SendChannelName>
 export type HomeAgentInvokeChannelName = OwnedBy<'homeAgent', InvokeChannelName>
 
-/** The rows of one namespace: `DomainInvokeName<'conversations'>`. */
-export type DomainInvokeName<Domain extends string> = Extract<MainInvokeChannelName, `${Domain}:${string}`>
-export type DomainSendName<Domain extends string> = Extract<MainSendChannelName, `${Domain}:${string}`>
-export type CoreSendName = Exclude<MainSendChannelName, `${string}:${string}`>
-
 export type InvokeHandler<Name extends InvokeChannelName> = (
   context: RequestContext,
   ...args: ChannelArgs<Name>
@@ -40,6 +35,10 @@ export type SendHandler<Name extends SendChannelName> = (context: RequestContext
 /** A registry: exactly one handler for each name, and none besides. */
 export type InvokeHandlerMap<Names extends InvokeChannelName> = { [Name in Names]: InvokeHandler<Name> }
 export type SendHandlerMap<Names extends SendChannelName> = { [Name in Names]: SendHandler<Name> }
+
+/** What answers the rows of one file of the manifest: `InvokeHandlers<typeof gamesRows>`. */
+export type InvokeHandlers<Rows> = InvokeHandlerMap<Extract<keyof Rows, InvokeChannelName>>
+export type SendHandlers<Rows> = SendHandlerMap<Extract<keyof Rows, SendChannelName>>
 
 type AnyHandler = (context: RequestContext, ...args: never) => unknown
 

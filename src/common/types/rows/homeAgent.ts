@@ -1,7 +1,4 @@
-/**
- * The Home Agent's documents, addresses and chat channels, and the kernel snapshot. The rows owned by `homeAgent` are
- * registered by that service itself, so a call fails while the service registry holds no such service.
- */
+/** Addresses and messengers of the Home Agent. */
 import type {
   ChannelIdentity,
   ChannelKind,
@@ -9,15 +6,11 @@ import type {
   ChannelSendAction,
   HomeAgentInboundMessage,
 } from '../homeAgent.ts'
-import type { KernelSnapshot } from '../kernel.ts'
 import { invoke, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
 
 type ChannelFields = Record<string, string | undefined>
 
-export const homeAgentChannels = {
-  saveHomeAgentDocument: withOptions(invoke<[filename: string, base64: string], IpcOkWith<{ filepath: string }>>(), {
-    member: 'homeAgent.saveDocument',
-  }),
+export const homeAgentRows = {
   'homeAgent:localWeb:getUrls': withOptions(invoke<[port: number, allowLan: boolean], string[]>(), {
     owner: 'homeAgent',
   }),
@@ -74,6 +67,4 @@ export const homeAgentChannels = {
     >(),
     { owner: 'homeAgent', member: 'homeAgent.channel.send' },
   ),
-
-  'kernel:getSnapshot': withOptions(invoke<[], KernelSnapshot>(), { member: 'getKernelSnapshot', flat: true }),
 } satisfies Record<string, IpcRow>

@@ -1,0 +1,11 @@
+/** The stored conversations, of which the main process is the one writer. */
+import type { ConversationBootstrap, ConversationSaveRequest } from '../chat.ts'
+import { invoke, type IpcMutationResult, type IpcRow, type IpcStatusError } from '../rows.ts'
+
+export const conversationsRows = {
+  'conversations:bootstrap': invoke<[earlierThan?: string], ConversationBootstrap | IpcStatusError>(),
+  'conversations:migrate': invoke<[payload: unknown], ConversationBootstrap | IpcStatusError>(),
+  'conversations:save': invoke<[request: ConversationSaveRequest], IpcMutationResult>(),
+  'conversations:delete': invoke<[id: string], IpcMutationResult>(),
+  'conversations:saveLastMainKey': invoke<[key: string | null], IpcMutationResult>(),
+} satisfies Record<string, IpcRow>

@@ -1,0 +1,10 @@
+/** Messages that agents send to the user's phone, and the answers to them. */
+import type { ChannelKind, ChannelMessageOwner, NotificationConfig } from '../homeAgent.ts'
+import { invoke, send, type IpcRow } from '../rows.ts'
+
+export const notificationsRows = {
+  /** null: no agent session sent that message. */
+  'notifications:lookupMessage': invoke<[kind: ChannelKind, ref: string], ChannelMessageOwner | null>(),
+  /** Replaces the notifier's whole configuration. */
+  'notifications:setConfig': send<[config: NotificationConfig]>(),
+} satisfies Record<string, IpcRow>

@@ -1,0 +1,10 @@
+/** Indexing documents and searching them. */
+import type { EmbedInquiry, IndexedDocument, RagSourceDocument, TrevaneKmIngestConfig, WarmupRequest } from '../rag.ts'
+import { invoke, type IpcOk, type IpcRow } from '../rows.ts'
+
+export const retrievalRows = {
+  addDocumentToRAGList: invoke<[doc: IndexedDocument, trevaneKmConfig?: TrevaneKmIngestConfig], IndexedDocument>(),
+  embedInputUsingRag: invoke<[embedInquiry: EmbedInquiry], RagSourceDocument[]>(),
+  warmupKVCacheForDocument: invoke<[request: WarmupRequest], IpcOk>(),
+  cancelKmWarmup: invoke<[], IpcOk>(),
+} satisfies Record<string, IpcRow>
