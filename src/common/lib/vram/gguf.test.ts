@@ -146,16 +146,21 @@ test.each([
 })
 
 describe('files that are damaged, or something else', () => {
-  test('a head without an end is given up', () => {
-    const head = bytesReader(encodeGgufMetadata([]).subarray(0, 16))
+  test.each([
+    ['pairs', [...u64(2 ** 40)]],
+    // One that has no name.
+    ['lists', [...u64(9), ...u64(0), 9, 0, 0, 0, 9, 0, 0, 0, ...u64(900_000)]],
+  ])('a head that counts %s without an end holds nobody up', (_name, counts) => {
+    const head = Uint8Array.of(...encodeGgufMetadata([]).subarray(0, 16), ...counts)
     let position = 0
+    let reads = 0
     const read = (length: number) => {
+      reads += 1
       position += length
-      // Behind the first two numbers and the count of tensors: a count of pairs, and pairs of nothing.
-      if (position <= 16) return head.read(length)
-      return position === 24 ? Uint8Array.of(...u64(2 ** 40)) : new Uint8Array(length)
+      return position <= head.length ? head.slice(position - length, position) : new Uint8Array(length)
     }
     expect(() => parseGgufMetadata({ read, skip() {} })).toThrow('describes no model')
+    expect(reads).toBeLessThan(100)
   })
 
   const tooLarge = [0, 0, 0, 0, 0, 0, 0x20, 0]

@@ -66,8 +66,12 @@ const fixedTypes = new Map<number, FixedType>([
 /** Far more than any value that describes a model; only a damaged file claims more. */
 const LONGEST_VALUE = 16 * 1024 ** 2
 const DEEPEST_ARRAY = 8
-const LONGEST_LIST = 2_500_000
-const MOST_READS = 3_000_000
+/** The longest vocabulary has a quarter of a million words, and twice as many rules to join them. */
+const LONGEST_LIST = 1_000_000
+const MOST_READS = 1_200_000
+/** Each costs several reads, and models have a few dozen. */
+const MOST_PAIRS = 10_000
+const MOST_LISTS_IN_A_LIST = 10_000
 
 const text = new TextDecoder('utf-8', { ignoreBOM: true })
 
@@ -103,6 +107,7 @@ export function parseGgufMetadata(source: GgufReader, { allowTruncated = false }
   if (version < 2) throw new Error(`Unsupported GGUF version ${version}`)
   const tensorCount = readNumber(reader, GgufType.Uint64)
   const pairCount = readNumber(reader, GgufType.Uint64)
+  if (pairCount > MOST_PAIRS) throw new Error(`A GGUF head of ${pairCount} values describes no model`)
 
   const values: GgufMetadata['values'] = new Map()
   let tokenCount: number | undefined
@@ -184,8 +189,9 @@ function skipElements(reader: GgufReader, { type, count }: ArrayHead, depth = 1)
   const fixed = fixedTypes.get(type)
   if (fixed) return reader.skip(fixed.width * count)
   if (depth > DEEPEST_ARRAY) throw new Error('GGUF arrays are nested too deeply')
-  // Read one by one, and the longest vocabulary has a quarter of a million entries.
-  if (count > LONGEST_LIST) throw new Error(`A GGUF list of ${count} entries describes no model`)
+  // Read one by one.
+  if (count > (type === GgufType.Array ? MOST_LISTS_IN_A_LIST : LONGEST_LIST))
+    throw new Error(`A GGUF list of ${count} entries describes no model`)
   for (let element = 0; element < count; element += 1) {
     if (type === GgufType.String) reader.skip(readNumber(reader, GgufType.Uint64))
     else if (type === GgufType.Array) skipElements(reader, readArrayHead(reader), depth + 1)

@@ -155,9 +155,9 @@ test('a longer head is continued where the last piece ended', async () => {
 })
 
 test('no more than 16 MiB of a head without an end', async () => {
-  const endless = encodeGgufMetadata([['tokenizer.ggml.tokens', { type: 'string[]', value: ['a'] }]])
-  // Counts over two million words.
-  endless.set([0, 0, 0x24, 0], endless.length - 17)
+  const endless = encodeGgufMetadata([['general.description', { type: 'string', value: 'a' }]])
+  // Says that it is 16 MiB long.
+  endless.set([0, 0, 0, 1], endless.length - 9)
   const { hub, read } = await openHub({ 'o/r/m.gguf': { size: FOUR_GB, front: endless } })
   expect(await read({ name: 'o/r/m.gguf' })).toBeUndefined()
   expect([hub.requests.length, hub.sent()]).toEqual([3, 16 * MIB])
