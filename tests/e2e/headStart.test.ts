@@ -85,6 +85,7 @@ test('a start that fails half-way says so, ends everything, and tells whoever st
       build,
     )
     expect(await failed.exited).toEqual({ code: 1, signal: null })
+    expect(failed.output()).toContain('Teardown finished')
     expect(readFileSync(shown, 'utf8')).toContain('Zembrix could not start: No such step')
     await expect(connectToBrowser(browserProfile(app.folders))).rejects.toThrow()
   })

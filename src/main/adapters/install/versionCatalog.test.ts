@@ -31,7 +31,10 @@ function catalogue(remote: Record<string, unknown> = {}, shipped: Record<string,
     fetch: async (url, init) => {
       requests.push(String(url))
       const answer = remote[String(url).split('/').at(-1)!]
-      if (answer === 'silence') await once(init!.signal!, 'abort').then(() => init!.signal!.throwIfAborted())
+      if (answer === 'silence') {
+        await once(init?.signal ?? new EventTarget(), 'abort')
+        init?.signal?.throwIfAborted()
+      }
       if (answer instanceof Error) throw answer
       return typeof answer === 'number' || answer === undefined
         ? new Response('', { status: Number(answer ?? 404) })
