@@ -4,7 +4,8 @@ import type { ZmbxUiMessage } from '../../src/common/types/message.ts'
 import { prepareChatMessages } from '../../src/main/chat/messages.ts'
 import { createChatWorld, localModel, turnRequest, userMessage } from '../../src/main/chat/testWorld.ts'
 import { onKernelEvent } from '../../src/main/kernel/events/eventBus.ts'
-import { saveChatTurnConversation } from '../../src/main/persist/conversationFiles.ts'
+import { testDeps } from '../../src/main/persist/kit/testDeps.ts'
+import { createUserData } from '../../src/main/persist/userData.ts'
 import { startLlamaServer } from '../../tests/fakes/llama-server/start.ts'
 import type { BenchRow } from '../bench.ts'
 import { amount, inEmptyHome, median, medianOf, ms, timeOf } from './measure.ts'
@@ -14,6 +15,8 @@ const ROUNDS = amount(15, 1)
 /** Nothing follows the first word for a while, as with a slow model. */
 const FIRST_WORD = '!say Hello\n!wait 60\n!say there'
 
+const userData = createUserData(testDeps())
+
 export function bench(): Promise<BenchRow[]> {
   return inEmptyHome(benchTurns)
 }
@@ -21,7 +24,7 @@ export function bench(): Promise<BenchRow[]> {
 async function benchTurns(): Promise<BenchRow[]> {
   const [steady, fast] = await Promise.all([startLlamaServer({ pieceMs: 3 }), startLlamaServer()])
   let baseUrl = steady.baseUrl
-  const world = createChatWorld({ localServer: () => baseUrl, saveChatTurnConversation })
+  const world = createChatWorld({ localServer: () => baseUrl, ...userData.conversations })
   const answer = (prompt: string) => world.run(turnRequest(prompt, localModel()))
   try {
     await answer('Warm up')

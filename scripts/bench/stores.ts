@@ -3,8 +3,8 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { encodeWireInSteps } from '../../src/common/lib/wireCodec.ts'
-import { bootstrapConversations, saveChatTurnConversation } from '../../src/main/persist/conversationFiles.ts'
-import { readRagDocumentSection, writeRagDocumentSection } from '../../src/main/persist/ragDocumentFiles.ts'
+import { testDeps } from '../../src/main/persist/kit/testDeps.ts'
+import { createUserData } from '../../src/main/persist/userData.ts'
 import { getConversationsDir, getRagDocumentsFile } from '../../src/main/persist/userDataPaths.ts'
 import type { BenchRow } from '../bench.ts'
 import { amount, inEmptyHome, ms, timeOf } from './measure.ts'
@@ -13,6 +13,8 @@ const CONVERSATIONS = amount(2000, 40)
 const ROUNDS = amount(5, 1)
 const SAVES = amount(200, 5)
 const CHUNKS = amount(100_000, 100)
+
+const userData = createUserData(testDeps())
 
 export function bench(): Promise<BenchRow[]> {
   return inEmptyHome(benchStores)
@@ -33,9 +35,9 @@ async function benchStores(): Promise<BenchRow[]> {
     pageContent: `${index} `.repeat(150),
     metadata: {},
   }))
-  await writeRagDocumentSection({ ragList: [{ hash: 'a', splitDB }] })
+  await userData.ragDocuments.writeRagDocumentSection({ ragList: [{ hash: 'a', splitDB }] })
   const parse = await fastest(() => JSON.parse(readFileSync(getRagDocumentsFile(), 'utf8')))
-  const documents = await fastest(readRagDocumentSection)
+  const documents = await fastest(userData.ragDocuments.readRagDocumentSection)
   return [
     {
       name: `hydrate ${CONVERSATIONS} conversations`,
@@ -63,9 +65,9 @@ async function benchStores(): Promise<BenchRow[]> {
 
 /** As the window asks for them: those that it opens with, then all before them. */
 async function readThreads() {
-  const shares = [await bootstrapConversations()]
+  const shares = [await userData.conversations.bootstrapConversations()]
   for (let last = shares[0]; last?.status === 'ok' && last.earlier;)
-    shares.push((last = await bootstrapConversations(last.earlier)))
+    shares.push((last = await userData.conversations.bootstrapConversations(last.earlier)))
   return shares
 }
 
@@ -106,7 +108,7 @@ function readBare(): unknown[] {
 
 function saveTurn(id: string, words: number) {
   const messages = [{ id: 'answer', role: 'assistant', parts: [{ type: 'text', text: 'word '.repeat(words) }] }]
-  return saveChatTurnConversation({ id, meta: null, ragHashes: [], messages })
+  return userData.conversations.saveChatTurnConversation({ id, meta: null, ragHashes: [], messages })
 }
 
 async function fastest(job: () => unknown): Promise<number> {

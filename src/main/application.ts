@@ -26,11 +26,7 @@ import { followLanguage } from './kernel/userTexts.ts'
 import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
-import { settleTaskRunsOnQuit } from './persist/agentTaskFiles.ts'
 import { removeLeftovers, removeSmallPicturesWithoutOriginal } from './persist/leftovers.ts'
-import { readPreferenceSection } from './persist/preferencesFile.ts'
-import { createUserFolders, wireStores } from './persist/userData.ts'
-import { demoWipeSteps, finishUserDataWrites } from './persist/userDataStores.ts'
 import { buildSubsystems, registerRows } from './subsystems.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
@@ -50,7 +46,7 @@ export async function startApplication(
 
   announce('loading settings')
   const subsystems = buildSubsystems(zmbxMedia)
-  const { machineSettings, sharedUse, secrets, hardware, backends, retrieval, chat, work } = subsystems
+  const { machineSettings, userData, sharedUse, secrets, hardware, backends, retrieval, chat, work } = subsystems
   const settings = machineSettings.loadSettings()
   const tracingStarted = subsystems.tracing.start()
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
@@ -83,7 +79,7 @@ export async function startApplication(
   }
   const teardown = [
     { name: 'channels', run: sayGoodbye },
-    { name: 'task runs', run: settleTaskRunsOnQuit },
+    { name: 'task runs', run: userData.agentTasks.settleTaskRunsOnQuit },
     { name: 'agent mode', run: subsystems.agents.endAll },
     { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },
     { name: 'MCP servers', run: subsystems.mcp.stopAllMcpServers },
@@ -91,11 +87,11 @@ export async function startApplication(
     { name: 'auto notifications', run: subsystems.agents.stopAutoNotifications },
     { name: 'backend services', run: backends.stop },
     { name: 'retrievalWorker', run: retrieval.worker.kill },
-    ...demoWipeSteps,
+    ...userData.demoWipeSteps,
     { name: 'tracing', run: subsystems.tracing.stop },
     { name: 'camera capture shortcut', run: hardware.camera.unregisterCameraCaptureShortcut },
     { name: 'helper windows', run: () => closeWindows(shell) },
-    { name: 'user data', run: finishUserDataWrites },
+    { name: 'user data', run: userData.finishWrites },
   ]
   for (const step of teardown) appShutdown.register(step)
 
@@ -103,11 +99,7 @@ export async function startApplication(
   // It waits for other programs most of the time.
   const backendsStarted = backends.start()
   backendsStarted.catch(() => {})
-  createUserFolders()
-  await wireStores(settings, {
-    tellUser: subsystems.startFailures.tell,
-    cancelConversationTurn: chat.cancelConversationTurn,
-  })
+  await userData.open()
   registerRows(shell, subsystems, { requestClose, relaunchApp: quit.relaunchApp })
 
   // Nothing runs yet that could be traced.
@@ -118,6 +110,7 @@ export async function startApplication(
   const chooseSecretStorage = () => applyLinuxPlaintextStorageOptIn(secrets, settings, log)
   if (settings.allowPlaintextSecretStorage) await chooseSecretStorage()
 
+  const { readPreferenceSection } = userData.preferences
   followLanguage(async () => {
     const chosen = await readPreferenceSection('language')
     return [settings.languageOverride, isRecord(chosen) && chosen.selected].find(isOffered)

@@ -79,19 +79,8 @@ import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { createTracing } from './observability/tracing/tracing.ts'
 import { createPermissions } from './permissions/permissions.ts'
 import { createPermissionPrompts } from './permissions/prompts.ts'
-import * as agentSessionFiles from './persist/agentSessionFiles.ts'
-import * as agentTaskFiles from './persist/agentTaskFiles.ts'
-import { saveGeneratedAudioFile } from './persist/audioFiles.ts'
-import { channelMessageOwner, forgetSessionMessages, recordChannelMessage } from './persist/channelMessageMap.ts'
-import * as conversationFiles from './persist/conversationFiles.ts'
-import * as grants from './persist/grantsStore.ts'
-import * as mediaItemFiles from './persist/mediaItemFiles.ts'
-import * as preferencesFile from './persist/preferencesFile.ts'
-import * as ragDocumentFiles from './persist/ragDocumentFiles.ts'
+import { createUserData } from './persist/userData.ts'
 import { getAudioDir, getGamesDir, getMediaDir } from './persist/userDataPaths.ts'
-import { holdUserDataWrites, resumeUserDataWrites, wipeDemoStores } from './persist/userDataStores.ts'
-import { noteVisitorFile } from './persist/visitorFiles.ts'
-import * as workspaceStateFiles from './persist/workspaceStateFiles.ts'
 import { createPresets } from './presets/presets.ts'
 import { userPresetsDir } from './presets/userPresets.ts'
 import { createReadAhead } from './rag/readAhead.ts'
@@ -146,6 +135,15 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     sharedUse: () => sharedUse.config,
   })
   const { settings } = machineSettings
+  const isVisitor = () => isEphemeralSession(settings)
+  const userData = createUserData({
+    isVisitor,
+    emitStored: eventBus.emitStored,
+    tellUser: startFailures.tell,
+    // Who deletes a conversation stops its turn, and the chat stores its turns here.
+    cancelConversationTurn: (key) => chat.cancelConversationTurn(key),
+    logger: log,
+  })
   const secrets = createSecrets(appDataFolder())
   const productModes = createProductModes({ modesDir: modesDir(), log })
 
@@ -208,13 +206,12 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const userWaits = createUserWaits(orchestrator)
   const prompts = createPermissionPrompts(getKernelEventWindow)
-  const permissions = createPermissions({ userWaits, prompts, grants, warn })
+  const permissions = createPermissions({ userWaits, prompts, grants: userData.grants, warn })
 
   const retrieval = createRetrieval({
     service: backends.service,
-    loadDocuments: ragDocumentFiles.readRagDocumentSection,
+    loadDocuments: userData.ragDocuments.readRagDocumentSection,
   })
-  const isVisitor = () => isEphemeralSession(settings)
   const mcpConfigPlace = visitorsCopy(
     () => (isPackaged() ? writableConfigFile('mcp.json') : join(externalResourcesDir(), 'mcp-dev.json')),
     join(appDataFolder(), 'mcp-demo.json'),
@@ -244,7 +241,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     llmApiBase: llmServerBaseUrl,
     llmServerMtpArmed,
     retrieveRagForTurn: retrieval.retrieveRagForTurn,
-    saveChatTurnConversation: conversationFiles.saveChatTurnConversation,
+    saveChatTurnConversation: userData.conversations.saveChatTurnConversation,
     readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
     captureWindow: hardware.screenshots.captureWindow,
     webBrowser,
@@ -252,7 +249,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     mcp,
     // Its runs queue with the turns of this chat.
     runMediaTool: (request) => artifact.runMediaTool(request),
-    saveGeneratedAudioFile,
+    saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
     tracing: { chatRun: (start) => tracing.traces()?.chatRun(start) },
     figures: hardware,
   })
@@ -271,7 +268,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     ...retrieval.documentIndex,
     ...retrieval.embeddingServers,
     ...mcp,
-    ...agentSessionFiles,
+    ...userData.agentSessions,
     ...homeAgent,
     llmServerMtpArmed,
     createModelFetch: chat.createPlainModelFetch,
@@ -283,9 +280,9 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     // Its runs queue with the turns of agents.
     requestRenderer: (question) => artifact.requestRenderer(question),
     runMediaTool: (request) => artifact.runMediaTool(request),
-    readAgentTasks: agentTaskFiles.readAgentTasks,
-    recordChannelMessage,
-    saveGeneratedAudioFile,
+    readAgentTasks: userData.agentTasks.readAgentTasks,
+    recordChannelMessage: userData.channelMessages.recordChannelMessage,
+    saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
     getAudioDir,
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     isVisitorSession: isVisitor,
@@ -295,11 +292,11 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
 
   const inFlightWork = createInFlightWork({
     openAgentTurnSessionIds: agents.openAgentTurnSessionIds,
-    readAgentSessionTitle: agentSessionFiles.readAgentSessionTitle,
+    readAgentSessionTitle: userData.agentSessions.readAgentSessionTitle,
     openChatTurns: chat.openChatTurns,
     openTextRequests: orchestrator.openTextRequests,
     openArtifactRuns: orchestrator.openArtifactRuns,
-    readAgentTasks: agentTaskFiles.readAgentTasks,
+    readAgentTasks: userData.agentTasks.readAgentTasks,
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 
@@ -340,7 +337,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       if (!window || window.destroyed) throw new Error('No renderer window available for the request')
       typedSend(window, 'artifact:request', request)
     },
-    reports: { ...eventBus, saveMediaItems: mediaItemFiles.saveMediaItems, log },
+    reports: { ...eventBus, saveMediaItems: userData.mediaItems.saveMediaItems, log },
     log,
   })
   const work = createRunningWork({ orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn })
@@ -348,7 +345,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   eventBus.onKernelEvent((event) => {
     if (event.type !== 'artifact-item') return
     for (const path of mediaFilesOf(event.item, zmbxMedia))
-      noteVisitorFile(path).catch((error) => warn(ipcErrorText(error)))
+      userData.noteVisitorFile(path).catch((error) => warn(ipcErrorText(error)))
   })
   const sharedUse = createSharedUse({
     settings,
@@ -356,13 +353,13 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     getModeDemoDir: productModes.getModeDemoDir,
     invalidatePresetCatalog: presets.invalidatePresetCatalog,
     endWork: work.endWork,
-    holdUserDataWrites,
-    resumeUserDataWrites,
+    holdUserDataWrites: userData.holdWrites,
+    resumeUserDataWrites: userData.resumeWrites,
     async wipeDemoStores() {
       chat.keys.forgetVisitor()
       await Promise.all([webBrowser.close(), agents.endAll(), mcp.stopAllMcpServers()])
       // What somebody has copied, the next one could paste.
-      await Promise.allSettled([wipeDemoStores(), getKernelEventWindow()?.clearClipboard()])
+      await Promise.allSettled([userData.wipeDemo(), getKernelEventWindow()?.clearClipboard()])
     },
     forgetVisitorSettings() {
       const { huggingfaceEndpoint } = settings
@@ -380,6 +377,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   return {
     startFailures,
     machineSettings,
+    userData,
     tracing,
     secrets,
     productModes,
@@ -426,7 +424,7 @@ interface QuitPaths {
 
 /** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
 export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPaths) {
-  const { machineSettings, startFailures, secrets, zmbxMedia, hardware, backends, chat, sharedUse, presets } =
+  const { machineSettings, userData, startFailures, secrets, zmbxMedia, hardware, backends, chat, sharedUse, presets } =
     subsystems
   const { settings } = machineSettings
   const { services } = backends
@@ -509,17 +507,17 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         warn: (message) => log.warn(message, SOURCE, true),
       }),
       ...buildRetrievalRegistry({ ...subsystems.retrieval.documentIndex, ...subsystems.readAhead }),
-      ...buildFilesRegistry({ ...assets, getAudioDir, saveGeneratedAudioFile, noteVisitorFile, log }),
+      ...buildFilesRegistry({ ...assets, getAudioDir, ...userData, log }),
       ...buildWindowRegistry({ dialogs, log }),
       ...buildHomeAgentRegistry(subsystems.homeAgent),
       ...buildArtifactRegistry({ ...subsystems.orchestrator, ...subsystems.artifact, warn: log.warn.bind(log) }),
       ...buildComfyuiRegistry({ ...backends, openExternal: waysOut.openExternal }),
-      ...buildConversationsRegistry(conversationFiles),
+      ...buildConversationsRegistry(userData.conversations),
       ...buildAgentModeRegistry({
         ...subsystems.agents,
         toolCallingAllowed: () => allowsToolCalling(settings),
-        deleteAgentSessionRecord: agentSessionFiles.deleteAgentSessionRecord,
-        forgetSessionMessages,
+        deleteAgentSessionRecord: userData.agentSessions.deleteAgentSessionRecord,
+        forgetSessionMessages: userData.channelMessages.forgetSessionMessages,
         mediaFileAction: subsystems.agents.createMediaFileActions({
           open: waysOut.openFileWithSystem,
           reveal: waysOut.revealFileInFolder,
@@ -529,10 +527,10 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         openWorkspaceFolder: openDirectory,
         warn: log.warn.bind(log),
       }),
-      ...buildAgentStoresRegistry({ ...agentSessionFiles, ...workspaceStateFiles, ...agentTaskFiles }),
-      ...buildMediaItemsRegistry(mediaItemFiles),
-      ...buildPreferencesRegistry(preferencesFile),
-      ...buildRagDocumentsRegistry(ragDocumentFiles),
+      ...buildAgentStoresRegistry({ ...userData.agentSessions, ...userData.agentWorkspace, ...userData.agentTasks }),
+      ...buildMediaItemsRegistry(userData.mediaItems),
+      ...buildPreferencesRegistry(userData.preferences),
+      ...buildRagDocumentsRegistry(userData.ragDocuments),
       ...buildPermissionsRegistry(subsystems.permissions),
       ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),
       ...buildGamesRegistry({
@@ -541,11 +539,11 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         detectOem: hardware.detectOem,
         openFileWithSystem: waysOut.openFileWithSystem,
         openDirectory,
-        noteVisitorFile,
+        noteVisitorFile: userData.noteVisitorFile,
       }),
       ...buildWebBrowserRegistry(subsystems.webBrowser),
       ...buildTracingRegistry(subsystems.tracing),
-      ...buildNotificationsRegistry({ channelMessageOwner, warn: log.warn.bind(log) }),
+      ...buildNotificationsRegistry({ ...userData.channelMessages, warn: log.warn.bind(log) }),
     },
     sends: {
       ...buildLifecycleSendRegistry({

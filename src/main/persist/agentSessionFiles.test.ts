@@ -1,29 +1,23 @@
 import { mkdir } from 'node:fs/promises'
 import { beforeEach, expect, test } from 'vitest'
 import type { AgentSessionRecordWire } from '../../common/types/agent.ts'
-import {
-  bootstrapAgentSessions,
-  deleteAgentSessionRecord,
-  migrateLegacyAgentSessions,
-  readAgentSessionTitle,
-  readAgentSessionWorkspaceDir,
-  resetAgentSessionFiles,
-  saveAgentSession,
-  saveAgentSessionActiveId,
-  setAgentSessionFileDeps,
-} from './agentSessionFiles.ts'
+import { createAgentSessionFiles } from './agentSessionFiles.ts'
+import { testDeps } from './kit/testDeps.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
 const events: string[] = []
 
+let files: ReturnType<typeof createAgentSessionFiles>
+
 beforeEach(() => {
   events.length = 0
-  resetAgentSessionFiles()
-  setAgentSessionFileDeps({
-    logger: { warn: (message) => void events.push(message) },
-    emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
-  })
+  files = createAgentSessionFiles(
+    testDeps({
+      logger: { warn: (message) => void events.push(message) },
+      emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
+    }),
+  )
 })
 
 const session = (id: string, updatedAt = 1, rest: Partial<AgentSessionRecordWire> = {}): AgentSessionRecordWire => ({
@@ -37,7 +31,7 @@ const session = (id: string, updatedAt = 1, rest: Partial<AgentSessionRecordWire
 })
 
 test('a session comes back as it was saved, and its index entry copies its own time', async () => {
-  expect(await bootstrapAgentSessions()).toEqual({ status: 'empty' })
+  expect(await files.bootstrapAgentSessions()).toEqual({ status: 'empty' })
   const full = session('a', 9, {
     capabilities: ['web'],
     presetName: 'Agent',
@@ -47,11 +41,11 @@ test('a session comes back as it was saved, and its index entry copies its own t
     steps: [{ id: 's', prompt: 'Go' }],
     messages: [{ id: 'u1', role: 'user', parts: [], metadata: { origin: 'slack' } }],
   })
-  await saveAgentSession(session('a', 5))
-  await saveAgentSession(session('b', 20))
-  await saveAgentSession(full)
-  await saveAgentSessionActiveId('b')
-  expect(await bootstrapAgentSessions()).toEqual({
+  await files.saveAgentSession(session('a', 5))
+  await files.saveAgentSession(session('b', 20))
+  await files.saveAgentSession(full)
+  await files.saveAgentSessionActiveId('b')
+  expect(await files.bootstrapAgentSessions()).toEqual({
     status: 'ok',
     activeSessionId: 'b',
     sessions: [session('b', 20), full],
@@ -65,25 +59,31 @@ test('a session comes back as it was saved, and its index entry copies its own t
     ],
   })
   expect(events).toEqual(['stored session a', 'stored session b', 'stored session a'])
-  expect([await readAgentSessionTitle('a'), await readAgentSessionWorkspaceDir('a')]).toEqual(['Title of a', '/work'])
-  expect([await readAgentSessionTitle('../a'), await readAgentSessionWorkspaceDir('none')]).toEqual(['', null])
+  expect([await files.readAgentSessionTitle('a'), await files.readAgentSessionWorkspaceDir('a')]).toEqual([
+    'Title of a',
+    '/work',
+  ])
+  expect([await files.readAgentSessionTitle('../a'), await files.readAgentSessionWorkspaceDir('none')]).toEqual([
+    '',
+    null,
+  ])
 })
 
 test('long sessions are read in portions, each of at least one', async () => {
   const words = 'word '.repeat(500_000)
   const long = (id: string, updatedAt: number) => session(id, updatedAt, { messages: [{ words }] })
-  for (const [index, id] of ['a', 'b', 'c'].entries()) await saveAgentSession(long(id, index))
-  const first = await bootstrapAgentSessions()
+  for (const [index, id] of ['a', 'b', 'c'].entries()) await files.saveAgentSession(long(id, index))
+  const first = await files.bootstrapAgentSessions()
   expect(first).toMatchObject({ sessions: [{ id: 'a' }, { id: 'b' }], next: 2 })
-  const rest = await bootstrapAgentSessions(2)
+  const rest = await files.bootstrapAgentSessions(2)
   expect(rest).toMatchObject({ sessions: [{ id: 'c' }] })
   expect(rest).not.toHaveProperty('next')
 })
 
 test('an upload takes the usable sessions in time order and keeps the others beside the store', async () => {
-  await saveAgentSession(session('stored', 50, { title: 'Mine' }))
+  await files.saveAgentSession(session('stored', 50, { title: 'Mine' }))
   const upload = () =>
-    migrateLegacyAgentSessions({
+    files.migrateLegacyAgentSessions({
       sessions: {
         late: session('late', 90),
         early: session('early', 10),
@@ -109,9 +109,9 @@ test('an upload takes the usable sessions in time order and keeps the others bes
 })
 
 test('a lost record stays listed as unavailable', async () => {
-  await saveAgentSession(session('a', 9))
+  await files.saveAgentSession(session('a', 9))
   await data.put('agent-sessions/a.json', { schemaVersion: 1, id: 'a' })
-  expect(await bootstrapAgentSessions()).toEqual({
+  expect(await files.bootstrapAgentSessions()).toEqual({
     status: 'ok',
     activeSessionId: null,
     sessions: [{ id: 'a', workspaceDir: '', title: 'Unavailable session', createdAt: 9, updatedAt: 9, messages: [] }],
@@ -119,13 +119,17 @@ test('a lost record stays listed as unavailable', async () => {
 })
 
 test('deleting answers what happened, and keeps listed what is still there', async () => {
-  await Promise.all([saveAgentSession(session('a')), saveAgentSession(session('b')), saveAgentSessionActiveId('b')])
+  await Promise.all([
+    files.saveAgentSession(session('a')),
+    files.saveAgentSession(session('b')),
+    files.saveAgentSessionActiveId('b'),
+  ])
   await mkdir(data.path('agent-sessions/c.json/held'), { recursive: true })
-  expect(await deleteAgentSessionRecord('a')).toEqual({ success: true })
-  expect(await deleteAgentSessionRecord('c')).toEqual({ success: false, error: expect.stringMatching(/./) })
+  expect(await files.deleteAgentSessionRecord('a')).toEqual({ success: true })
+  expect(await files.deleteAgentSessionRecord('c')).toEqual({ success: false, error: expect.stringMatching(/./) })
   expect(await data.names('agent-sessions')).toEqual(['b.json', 'c.json', 'c.json/held', 'index.json'])
   expect(await data.json('agent-sessions/index.json')).toMatchObject({ activeSessionId: 'b', sessions: [{ id: 'b' }] })
-  await expect(deleteAgentSessionRecord('../x')).rejects.toThrow('invalid agent session id: ../x')
-  await expect(saveAgentSession(session('index'))).rejects.toThrow('invalid agent session id: index')
-  await expect(saveAgentSessionActiveId('a/b')).rejects.toThrow('invalid agent session id: a/b')
+  await expect(files.deleteAgentSessionRecord('../x')).rejects.toThrow('invalid agent session id: ../x')
+  await expect(files.saveAgentSession(session('index'))).rejects.toThrow('invalid agent session id: index')
+  await expect(files.saveAgentSessionActiveId('a/b')).rejects.toThrow('invalid agent session id: a/b')
 })

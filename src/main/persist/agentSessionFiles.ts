@@ -14,7 +14,6 @@ import {
 } from '../../common/types/agent.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import { assertSafeFileId, isSafeFileId } from '../kernel/files/jsonFiles.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
@@ -36,153 +35,167 @@ const AgentSessionIndexFileSchema = z.object({
 })
 type AgentSessionIndexFile = z.infer<typeof AgentSessionIndexFileSchema>
 
-const side = makeStoreSide({
-  logSource: 'agent-sessions',
-  getPath: getAgentSessionsDir,
-  getDemoPath: getAgentSessionsDemoDir,
-  wipeFailed: 'demo agent session wipe failed',
-})
-const sessions = makeRecordFolder<AgentSessionFile, AgentSessionIndexFile>({
-  side,
-  noun: NOUN,
-  unreadable: { one: 'session/unreadable', several: 'sessions/unreadable' },
-  recordSchema: AgentSessionFileSchema,
-  indexSchema: AgentSessionIndexFileSchema,
-  warnings: {
-    recordUnreadable: 'agent session file failed schema; treated as missing',
-    indexMissing: 'agent session index missing; rebuilding from session files',
-    indexUnreadable: 'agent session index failed schema; rebuilding from session files',
-  },
-  emptyIndex: { schemaVersion: 1, activeSessionId: null, sessions: [] },
-  cleanIndex: (index) => ({
-    ...index,
-    activeSessionId: toSafeId(index.activeSessionId),
-    sessions: index.sessions.filter(({ id }) => isSafeFileId(id)),
-  }),
-  idsOf: (index) => index.sessions.map(({ id }) => id),
-  addToIndex: (index, records) => ({
-    ...index,
-    sessions: [
-      ...index.sessions,
-      ...sortByTime(records.map(({ id, record }) => ({ id, updatedAt: record.updatedAt }))),
-    ],
-  }),
-})
-
-export function setAgentSessionFileDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
-export async function bootstrapAgentSessions(from = 0): Promise<AgentSessionBootstrap> {
-  const folder = side.placeToRead()
-  return sessions.holdIndex(folder, async () => {
-    const index = await sessions.readWholeIndex(folder)
-    return index ? hydrate(folder, index, from) : { status: 'empty' }
+export function createAgentSessionFiles(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'agent-sessions',
+    getPath: getAgentSessionsDir,
+    getDemoPath: getAgentSessionsDemoDir,
+    wipeFailed: 'demo agent session wipe failed',
   })
-}
-
-/** The one-time upload of what the window kept by itself. It may run again: what is stored stays as it is. */
-export async function migrateLegacyAgentSessions(legacy: LegacyAgentSessionState): Promise<AgentSessionBootstrap> {
-  const folder = side.placeToWrite()
-  return sessions.holdIndex(folder, async () => {
-    const existing = await sessions.readWholeIndex(folder)
-    const known = new Set(existing?.sessions.map(({ id }) => id))
-    const entries: AgentSessionIndexEntry[] = []
-    const unusable: unknown[] = []
-    for (const [id, value] of Object.entries(legacy.sessions)) {
-      if (known.has(id)) continue
-      const record = parseLegacyRecord(id, value)
-      if (record) {
-        await sessions.save(folder, id, () => toSessionFile(record))
-        entries.push({ id, updatedAt: record.updatedAt })
-      } else {
-        unusable.push({ id, session: value })
-      }
-    }
-    await keepLeftovers(side, folder, unusable)
-    const index: AgentSessionIndexFile = {
-      schemaVersion: 1,
-      activeSessionId: existing?.activeSessionId ?? toSafeId(legacy.activeSessionId),
-      sessions: sortByTime([...(existing?.sessions ?? []), ...entries]),
-    }
-    if (!existing || entries.length > 0) await sessions.writeIndex(folder, index)
-    return hydrate(folder, index)
+  const sessions = makeRecordFolder<AgentSessionFile, AgentSessionIndexFile>({
+    side,
+    noun: NOUN,
+    unreadable: { one: 'session/unreadable', several: 'sessions/unreadable' },
+    recordSchema: AgentSessionFileSchema,
+    indexSchema: AgentSessionIndexFileSchema,
+    warnings: {
+      recordUnreadable: 'agent session file failed schema; treated as missing',
+      indexMissing: 'agent session index missing; rebuilding from session files',
+      indexUnreadable: 'agent session index failed schema; rebuilding from session files',
+    },
+    emptyIndex: { schemaVersion: 1, activeSessionId: null, sessions: [] },
+    cleanIndex: (index) => ({
+      ...index,
+      activeSessionId: toSafeId(index.activeSessionId),
+      sessions: index.sessions.filter(({ id }) => isSafeFileId(id)),
+    }),
+    idsOf: (index) => index.sessions.map(({ id }) => id),
+    addToIndex: (index, records) => ({
+      ...index,
+      sessions: [
+        ...index.sessions,
+        ...sortByTime(records.map(({ id, record }) => ({ id, updatedAt: record.updatedAt }))),
+      ],
+    }),
   })
-}
 
-export async function saveAgentSession(record: AgentSessionRecordWire): Promise<void> {
-  const folder = side.placeToWrite()
-  const { id, updatedAt } = record
-  await sessions.save(folder, id, () => toSessionFile(record))
-  await sessions.changeIndex(folder, (index) => ({
-    ...index,
-    sessions: [...index.sessions.filter((entry) => entry.id !== id), { id, updatedAt }],
-  }))
-  side.deps.emitStored('session', id)
-}
+  async function bootstrapAgentSessions(from = 0): Promise<AgentSessionBootstrap> {
+    const folder = side.placeToRead()
+    return sessions.holdIndex(folder, async () => {
+      const index = await sessions.readWholeIndex(folder)
+      return index ? hydrate(folder, index, from) : { status: 'empty' }
+    })
+  }
 
-export async function saveAgentSessionActiveId(activeSessionId: string | null): Promise<void> {
-  if (activeSessionId !== null) assertSafeFileId(activeSessionId, NOUN)
-  await sessions.changeIndex(side.placeToWrite(), (index) => ({ ...index, activeSessionId }))
-}
-
-/** Answers its failures, apart from an id that can't be one. What can't be removed stays listed. */
-export async function deleteAgentSessionRecord(id: string): Promise<IpcMutationResult> {
-  assertSafeFileId(id, NOUN)
-  try {
+  /** The one-time upload of what the window kept by itself. It may run again: what is stored stays as it is. */
+  async function migrateLegacyAgentSessions(legacy: LegacyAgentSessionState): Promise<AgentSessionBootstrap> {
     const folder = side.placeToWrite()
-    await sessions.remove(folder, id)
+    return sessions.holdIndex(folder, async () => {
+      const existing = await sessions.readWholeIndex(folder)
+      const known = new Set(existing?.sessions.map(({ id }) => id))
+      const entries: AgentSessionIndexEntry[] = []
+      const unusable: unknown[] = []
+      for (const [id, value] of Object.entries(legacy.sessions)) {
+        if (known.has(id)) continue
+        const record = parseLegacyRecord(id, value)
+        if (record) {
+          await sessions.save(folder, id, () => toSessionFile(record))
+          entries.push({ id, updatedAt: record.updatedAt })
+        } else {
+          unusable.push({ id, session: value })
+        }
+      }
+      await keepLeftovers(side, folder, unusable)
+      const index: AgentSessionIndexFile = {
+        schemaVersion: 1,
+        activeSessionId: existing?.activeSessionId ?? toSafeId(legacy.activeSessionId),
+        sessions: sortByTime([...(existing?.sessions ?? []), ...entries]),
+      }
+      if (!existing || entries.length > 0) await sessions.writeIndex(folder, index)
+      return hydrate(folder, index)
+    })
+  }
+
+  async function saveAgentSession(record: AgentSessionRecordWire): Promise<void> {
+    const folder = side.placeToWrite()
+    const { id, updatedAt } = record
+    await sessions.save(folder, id, () => toSessionFile(record))
     await sessions.changeIndex(folder, (index) => ({
       ...index,
-      sessions: index.sessions.filter((entry) => entry.id !== id),
+      sessions: [...index.sessions.filter((entry) => entry.id !== id), { id, updatedAt }],
     }))
-    return { success: true }
-  } catch (failure) {
-    const error = extractMessage(failure)
-    side.warn(`agent session record delete failed (${id}): ${error}`)
-    return { success: false, error }
+    deps.emitStored('session', id)
   }
-}
 
-/** Empty when there is no readable record. */
-export async function readAgentSessionTitle(id: string): Promise<string> {
-  return (await readRecord(id))?.title ?? ''
-}
+  async function saveAgentSessionActiveId(activeSessionId: string | null): Promise<void> {
+    if (activeSessionId !== null) assertSafeFileId(activeSessionId, NOUN)
+    await sessions.changeIndex(side.placeToWrite(), (index) => ({ ...index, activeSessionId }))
+  }
 
-export async function readAgentSessionWorkspaceDir(id: string): Promise<string | null> {
-  return (await readRecord(id))?.workspaceDir || null
-}
+  /** Answers its failures, apart from an id that can't be one. What can't be removed stays listed. */
+  async function deleteAgentSessionRecord(id: string): Promise<IpcMutationResult> {
+    assertSafeFileId(id, NOUN)
+    try {
+      const folder = side.placeToWrite()
+      await sessions.remove(folder, id)
+      await sessions.changeIndex(folder, (index) => ({
+        ...index,
+        sessions: index.sessions.filter((entry) => entry.id !== id),
+      }))
+      return { success: true }
+    } catch (failure) {
+      const error = extractMessage(failure)
+      side.warn(`agent session record delete failed (${id}): ${error}`)
+      return { success: false, error }
+    }
+  }
 
-export function wipeDemoAgentSessions(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
+  /** Empty when there is no readable record. */
+  async function readAgentSessionTitle(id: string): Promise<string> {
+    return (await readRecord(id))?.title ?? ''
+  }
 
-export function resetAgentSessionFiles(): void {
-  side.reset()
-}
+  async function readAgentSessionWorkspaceDir(id: string): Promise<string | null> {
+    return (await readRecord(id))?.workspaceDir || null
+  }
 
-async function readRecord(id: string): Promise<AgentSessionFile | undefined> {
-  return isSafeFileId(id) ? sessions.read(side.placeToRead(), id) : undefined
-}
+  async function readRecord(id: string): Promise<AgentSessionFile | undefined> {
+    return isSafeFileId(id) ? sessions.read(side.placeToRead(), id) : undefined
+  }
 
-async function hydrate(folder: Place, index: AgentSessionIndexFile, from = 0): Promise<AgentSessionBootstrap> {
-  const ids = index.sessions.map(({ id }) => id)
-  const end = await endOfPortion(folder, ids, from)
-  const found = await sessions.readAll(folder, ids.slice(from, end))
+  async function hydrate(folder: Place, index: AgentSessionIndexFile, from = 0): Promise<AgentSessionBootstrap> {
+    const ids = index.sessions.map(({ id }) => id)
+    const end = await endOfPortion(folder, ids, from)
+    const found = await sessions.readAll(folder, ids.slice(from, end))
+    return {
+      status: 'ok',
+      activeSessionId: index.activeSessionId,
+      sessions: index.sessions
+        .slice(from, end)
+        .map((entry, position) => toRecord(found[position]) ?? lostSession(entry)),
+      ...(end < ids.length && { next: end }),
+    }
+  }
+
+  /** At least one session. */
+  async function endOfPortion(folder: Place, ids: string[], from: number): Promise<number> {
+    let size = 0
+    let end = from
+    while (end < ids.length && size < PORTION_BYTES) size += await sessions.sizeOf(folder, ids[end++]!)
+    return end
+  }
+
+  function parseLegacyRecord(id: string, value: unknown): AgentSessionRecordWire | undefined {
+    if (!isSafeFileId(id)) {
+      side.warn(`skipping unsafe legacy agent session id: ${id}`)
+      return undefined
+    }
+    const record = AgentSessionRecordSchema.safeParse(value)
+    if (record.success && record.data.id === id) return record.data
+    side.warn(`skipping legacy agent session that failed schema: ${id}`)
+    return undefined
+  }
+
   return {
-    status: 'ok',
-    activeSessionId: index.activeSessionId,
-    sessions: index.sessions.slice(from, end).map((entry, position) => toRecord(found[position]) ?? lostSession(entry)),
-    ...(end < ids.length && { next: end }),
+    bootstrapAgentSessions,
+    migrateLegacyAgentSessions,
+    saveAgentSession,
+    saveAgentSessionActiveId,
+    deleteAgentSessionRecord,
+    readAgentSessionTitle,
+    readAgentSessionWorkspaceDir,
+    wipeDemo: side.wipeDemo,
   }
-}
-
-/** At least one session. */
-async function endOfPortion(folder: Place, ids: string[], from: number): Promise<number> {
-  let size = 0
-  let end = from
-  while (end < ids.length && size < PORTION_BYTES) size += await sessions.sizeOf(folder, ids[end++]!)
-  return end
 }
 
 function toRecord(file: AgentSessionFile | undefined): AgentSessionRecordWire | undefined {
@@ -198,17 +211,6 @@ function lostSession({ id, updatedAt }: AgentSessionIndexEntry): AgentSessionRec
 
 function toSessionFile(record: AgentSessionRecordWire): AgentSessionFile {
   return { ...record, messages: repairMessages(record.messages), schemaVersion: 1 }
-}
-
-function parseLegacyRecord(id: string, value: unknown): AgentSessionRecordWire | undefined {
-  if (!isSafeFileId(id)) {
-    side.warn(`skipping unsafe legacy agent session id: ${id}`)
-    return undefined
-  }
-  const record = AgentSessionRecordSchema.safeParse(value)
-  if (record.success && record.data.id === id) return record.data
-  side.warn(`skipping legacy agent session that failed schema: ${id}`)
-  return undefined
 }
 
 function toSafeId(id: string | null | undefined): string | null {

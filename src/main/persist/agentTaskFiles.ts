@@ -16,71 +16,68 @@ const UNREADABLE = 'agent tasks file unreadable'
 const AgentTasksFileSchema = z.object({ schemaVersion: z.literal(1), tasks: z.array(AgentTaskSchema) })
 type AgentTasksFile = z.infer<typeof AgentTasksFileSchema>
 
-const side = makeStoreSide({
-  logSource: 'agent-tasks',
-  getPath: getAgentTasksFile,
-  getDemoPath: getAgentTasksDemoFile,
-  wipeFailed: 'demo agent tasks wipe failed',
-})
-const tasksFile = makeJsonDocument({
-  side,
-  schema: AgentTasksFileSchema,
-  unreadable: `${UNREADABLE}; not treated as absent`,
-})
-
-let runsSealedByQuit = false
-
-export function setAgentTaskFilesDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
-export async function readAgentTasks(): Promise<AgentTask[]> {
-  return tasksOf(await tasksFile.read())
-}
-
-/** Replaces the Task with the same id where it stands, or appends it. */
-export async function saveAgentTask(payload: unknown): Promise<void> {
-  const parsed = AgentTaskSchema.safeParse(payload)
-  if (!parsed.success) throw new Error(`invalid task: ${z.prettifyError(parsed.error)}`)
-  await tasksFile.write((found) => {
-    const tasks = tasksOf(found)
-    const position = tasks.findIndex((task) => task.id === parsed.data.id)
-    const task = runsSealedByQuit ? withRunStateOf(tasks[position], parsed.data) : parsed.data
-    return toFile(position < 0 ? [...tasks, task] : tasks.with(position, task))
+export function createAgentTaskFiles(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'agent-tasks',
+    getPath: getAgentTasksFile,
+    getDemoPath: getAgentTasksDemoFile,
+    wipeFailed: 'demo agent tasks wipe failed',
   })
-}
-
-export async function deleteAgentTask(id: unknown): Promise<void> {
-  if (typeof id !== 'string' || id === '') throw new Error('task id must be a string')
-  await tasksFile.change((found) => {
-    const tasks = tasksOf(found)
-    const others = tasks.filter((task) => task.id !== id)
-    return { result: undefined, ...(others.length < tasks.length && { write: toFile(others) }) }
+  const tasksFile = makeJsonDocument({
+    side,
+    schema: AgentTasksFileSchema,
+    unreadable: `${UNREADABLE}; not treated as absent`,
   })
-}
 
-/**
- * The first step of a shutdown. On a quit the runs in flight end as stopped, before the window can record the turns
- * that the shutdown aborts as failures. Any other end leaves their markers, and the next start reports those runs.
- */
-export async function settleTaskRunsOnQuit(cause: ShutdownCause): Promise<void> {
-  if (cause !== 'quit') return
-  await tasksFile.change((found) => {
-    const tasks = tasksOf(found)
-    const at = Date.now()
-    runsSealedByQuit = true
-    const isAnyRunning = tasks.some((task) => task.activeRun)
-    return { result: undefined, ...(isAnyRunning && { write: toFile(tasks.map((task) => stopRun(task, at))) }) }
-  })
-}
+  let runsSealedByQuit = false
 
-export function wipeDemoAgentTasks(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
+  async function readAgentTasks(): Promise<AgentTask[]> {
+    return tasksOf(await tasksFile.read())
+  }
 
-export function resetAgentTaskFiles(): void {
-  side.reset()
-  runsSealedByQuit = false
+  /** Replaces the Task with the same id where it stands, or appends it. */
+  async function saveAgentTask(payload: unknown): Promise<void> {
+    const parsed = AgentTaskSchema.safeParse(payload)
+    if (!parsed.success) throw new Error(`invalid task: ${z.prettifyError(parsed.error)}`)
+    await tasksFile.write((found) => {
+      const tasks = tasksOf(found)
+      const position = tasks.findIndex((task) => task.id === parsed.data.id)
+      const task = runsSealedByQuit ? withRunStateOf(tasks[position], parsed.data) : parsed.data
+      return toFile(position < 0 ? [...tasks, task] : tasks.with(position, task))
+    })
+  }
+
+  async function deleteAgentTask(id: unknown): Promise<void> {
+    if (typeof id !== 'string' || id === '') throw new Error('task id must be a string')
+    await tasksFile.change((found) => {
+      const tasks = tasksOf(found)
+      const others = tasks.filter((task) => task.id !== id)
+      return { result: undefined, ...(others.length < tasks.length && { write: toFile(others) }) }
+    })
+  }
+
+  /**
+   * The first step of a shutdown. On a quit the runs in flight end as stopped, before the window can record the turns
+   * that the shutdown aborts as failures. Any other end leaves their markers, and the next start reports those runs.
+   */
+  async function settleTaskRunsOnQuit(cause: ShutdownCause): Promise<void> {
+    if (cause !== 'quit') return
+    await tasksFile.change((found) => {
+      const tasks = tasksOf(found)
+      const at = Date.now()
+      runsSealedByQuit = true
+      const isAnyRunning = tasks.some((task) => task.activeRun)
+      return { result: undefined, ...(isAnyRunning && { write: toFile(tasks.map((task) => stopRun(task, at))) }) }
+    })
+  }
+
+  return {
+    readAgentTasks,
+    saveAgentTask,
+    deleteAgentTask,
+    settleTaskRunsOnQuit,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 function tasksOf(found: Found<AgentTasksFile>): AgentTask[] {

@@ -4,25 +4,28 @@ import { join } from 'node:path'
 import { succeeds } from '../../common/lib/succeeds.ts'
 import { atomicWrite, makeWriteChains } from '../kernel/files/jsonFiles.ts'
 import { getAudioDir } from './userDataPaths.ts'
-import { noteVisitorFile } from './visitorFiles.ts'
 
-/** One clip at a time, from the choice of its name to the finished file: two of one name stay apart. */
-const clips = makeWriteChains()
+export function createAudioFiles({ noteVisitorFile }: { noteVisitorFile(path: string): Promise<void> }) {
+  /** One clip at a time, from the choice of its name to the finished file: two of one name stay apart. */
+  const clips = makeWriteChains()
 
-/** Answers the clip's path. A taken name gets a number, unless the caller owns the file and says `overwrite`. */
-export async function saveGeneratedAudioFile(
-  base64: string,
-  fileName: string,
-  { overwrite = false }: { overwrite?: boolean } = {},
-): Promise<string> {
-  const folder = getAudioDir()
-  return clips.serialize(folder, async () => {
-    const wanted = join(folder, toClipName(fileName))
-    const file = overwrite ? wanted : await findFreeName(wanted)
-    await noteVisitorFile(file)
-    await atomicWrite(file, Buffer.from(base64, 'base64'))
-    return file
-  })
+  /** Answers the clip's path. A taken name gets a number, unless the caller owns the file and says `overwrite`. */
+  async function saveGeneratedAudioFile(
+    base64: string,
+    fileName: string,
+    { overwrite = false }: { overwrite?: boolean } = {},
+  ): Promise<string> {
+    const folder = getAudioDir()
+    return clips.serialize(folder, async () => {
+      const wanted = join(folder, toClipName(fileName))
+      const file = overwrite ? wanted : await findFreeName(wanted)
+      await noteVisitorFile(file)
+      await atomicWrite(file, Buffer.from(base64, 'base64'))
+      return file
+    })
+  }
+
+  return { saveGeneratedAudioFile }
 }
 
 async function findFreeName(wanted: string): Promise<string> {

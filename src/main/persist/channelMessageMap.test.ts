@@ -1,30 +1,26 @@
 import { beforeEach, expect, test } from 'vitest'
-import {
-  channelMessageOwner,
-  forgetSessionMessages,
-  recordChannelMessage,
-  resetChannelMessageMap,
-  setChannelMessageMapDeps,
-} from './channelMessageMap.ts'
+import { createChannelMessageMap } from './channelMessageMap.ts'
+import { testDeps } from './kit/testDeps.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
 
+let files: ReturnType<typeof createChannelMessageMap>
+
 beforeEach(() => {
-  resetChannelMessageMap()
-  setChannelMessageMapDeps({ logger: { warn() {} } })
+  files = createChannelMessageMap(testDeps())
 })
 
 test('a reply finds the session that sent the message, or learns that it is gone', async () => {
   await Promise.all([
-    recordChannelMessage('telegram', '81', 'session-a'),
-    recordChannelMessage('telegram', '82', 'session-a'),
-    recordChannelMessage('slack', '81', 'session-a'),
-    recordChannelMessage('slack', '81', 'session-b'),
-    recordChannelMessage('slack', '', 'session-b'),
+    files.recordChannelMessage('telegram', '81', 'session-a'),
+    files.recordChannelMessage('telegram', '82', 'session-a'),
+    files.recordChannelMessage('slack', '81', 'session-a'),
+    files.recordChannelMessage('slack', '81', 'session-b'),
+    files.recordChannelMessage('slack', '', 'session-b'),
   ])
-  await forgetSessionMessages('session-a')
-  await forgetSessionMessages('session-that-sent-nothing')
+  await files.forgetSessionMessages('session-a')
+  await files.forgetSessionMessages('session-that-sent-nothing')
   const owners = [
     ['telegram', '81'],
     ['telegram', '82'],
@@ -32,7 +28,7 @@ test('a reply finds the session that sent the message, or learns that it is gone
     ['telegram', '99'],
     ['slack', ''],
   ] as const
-  expect(await Promise.all(owners.map(([kind, ref]) => channelMessageOwner(kind, ref)))).toEqual([
+  expect(await Promise.all(owners.map(([kind, ref]) => files.channelMessageOwner(kind, ref)))).toEqual([
     { deletedSession: true },
     { deletedSession: true },
     { sessionId: 'session-b' },
@@ -42,12 +38,12 @@ test('a reply finds the session that sent the message, or learns that it is gone
 })
 
 test('without a usable map replies have no owner, and the next message starts a new one', async () => {
-  await forgetSessionMessages('session-a')
-  await recordChannelMessage('telegram', '', 'session-a')
+  await files.forgetSessionMessages('session-a')
+  await files.recordChannelMessage('telegram', '', 'session-a')
   expect(await data.names()).toEqual([])
   await data.put('channel-message-map.json', 'not json')
-  expect(await channelMessageOwner('telegram', '1')).toBeNull()
-  await recordChannelMessage('telegram', '2', 'session-a')
+  expect(await files.channelMessageOwner('telegram', '1')).toBeNull()
+  await files.recordChannelMessage('telegram', '2', 'session-a')
   expect(await data.json('channel-message-map.json')).toEqual({
     schemaVersion: 1,
     entries: [{ kind: 'telegram', ref: '2', sessionId: 'session-a' }],

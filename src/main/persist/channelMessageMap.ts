@@ -5,7 +5,6 @@
  */
 import { z } from 'zod'
 import type { ChannelMessageOwner } from '../../common/types/homeAgent.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
@@ -17,55 +16,52 @@ type Entry = z.infer<typeof EntrySchema>
 const ChannelMessageMapFileSchema = z.object({ schemaVersion: z.literal(1), entries: z.array(EntrySchema) })
 type ChannelMessageMapFile = z.infer<typeof ChannelMessageMapFileSchema>
 
-const side = makeStoreSide({
-  logSource: 'channel-messages',
-  getPath: getChannelMessageMapFile,
-  getDemoPath: getChannelMessageMapDemoFile,
-  wipeFailed: 'demo channel message map wipe failed',
-})
-const mapFile = makeJsonDocument({
-  side,
-  schema: ChannelMessageMapFileSchema,
-  unreadable: 'channel message map unreadable; starting over',
-})
-
-export function setChannelMessageMapDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
-/**
- * `ref` is the platform's own reference of the message; without one, or without a session, there is nothing to keep.
- */
-export async function recordChannelMessage(kind: string, ref: string, sessionId: string): Promise<void> {
-  if (!ref || !sessionId) return
-  await mapFile.write((found) => {
-    const others = entriesOf(found).filter((entry) => !isMessage(entry, kind, ref))
-    return { schemaVersion: 1, entries: [...others, { kind, ref, sessionId }] }
+export function createChannelMessageMap(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'channel-messages',
+    getPath: getChannelMessageMapFile,
+    getDemoPath: getChannelMessageMapDemoFile,
+    wipeFailed: 'demo channel message map wipe failed',
   })
-}
-
-/** Null: no agent session sent the message. */
-export async function channelMessageOwner(kind: string, ref: string): Promise<ChannelMessageOwner | null> {
-  const entry = entriesOf(await mapFile.read()).find((candidate) => isMessage(candidate, kind, ref))
-  if (!entry) return null
-  return entry.sessionId === null ? { deletedSession: true } : { sessionId: entry.sessionId }
-}
-
-export async function forgetSessionMessages(sessionId: string): Promise<void> {
-  await mapFile.change((found) => {
-    const entries = entriesOf(found)
-    if (!entries.some((entry) => entry.sessionId === sessionId)) return { result: undefined }
-    const forget = (entry: Entry) => (entry.sessionId === sessionId ? { ...entry, sessionId: null } : entry)
-    return { write: { schemaVersion: 1, entries: entries.map(forget) }, result: undefined }
+  const mapFile = makeJsonDocument({
+    side,
+    schema: ChannelMessageMapFileSchema,
+    unreadable: 'channel message map unreadable; starting over',
   })
-}
 
-export function wipeDemoChannelMessageMap(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
+  /**
+   * `ref` is the platform's own reference of the message; without one, or without a session, there is nothing to keep.
+   */
+  async function recordChannelMessage(kind: string, ref: string, sessionId: string): Promise<void> {
+    if (!ref || !sessionId) return
+    await mapFile.write((found) => {
+      const others = entriesOf(found).filter((entry) => !isMessage(entry, kind, ref))
+      return { schemaVersion: 1, entries: [...others, { kind, ref, sessionId }] }
+    })
+  }
 
-export function resetChannelMessageMap(): void {
-  side.reset()
+  /** Null: no agent session sent the message. */
+  async function channelMessageOwner(kind: string, ref: string): Promise<ChannelMessageOwner | null> {
+    const entry = entriesOf(await mapFile.read()).find((candidate) => isMessage(candidate, kind, ref))
+    if (!entry) return null
+    return entry.sessionId === null ? { deletedSession: true } : { sessionId: entry.sessionId }
+  }
+
+  async function forgetSessionMessages(sessionId: string): Promise<void> {
+    await mapFile.change((found) => {
+      const entries = entriesOf(found)
+      if (!entries.some((entry) => entry.sessionId === sessionId)) return { result: undefined }
+      const forget = (entry: Entry) => (entry.sessionId === sessionId ? { ...entry, sessionId: null } : entry)
+      return { write: { schemaVersion: 1, entries: entries.map(forget) }, result: undefined }
+    })
+  }
+
+  return {
+    recordChannelMessage,
+    channelMessageOwner,
+    forgetSessionMessages,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 function entriesOf(found: Found<ChannelMessageMapFile>): Entry[] {

@@ -1,18 +1,9 @@
 import { mkdir } from 'node:fs/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ConversationSaveRequest } from '../../common/types/chat.ts'
-import {
-  bootstrapConversations,
-  deleteConversation,
-  migrateLegacyConversations,
-  resetConversationFiles,
-  saveChatTurnConversation,
-  saveConversation,
-  saveConversationLastMainKey,
-  setConversationFileDeps,
-  wipeDemoConversations,
-} from './conversationFiles.ts'
-import { finishUserDataWrites } from './kit/storeSide.ts'
+import { createConversationFiles } from './conversationFiles.ts'
+import { createDiskWrites, type DiskWrites } from './kit/diskWrites.ts'
+import { testDeps } from './kit/testDeps.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 
 const data = useTestUserData()
@@ -20,10 +11,15 @@ const events: string[] = []
 const logger = { warn: (message: string) => void events.push(message) }
 const emitStored = (kind: string, id?: string) => void events.push(`stored ${kind} ${id}`)
 
+let writes: DiskWrites
+let files: ReturnType<typeof createConversationFiles>
+
 beforeEach(() => {
   events.length = 0
-  resetConversationFiles()
-  setConversationFileDeps({ logger, emitStored, cancelConversationTurn: (id) => void events.push(`cancelled ${id}`) })
+  writes = createDiskWrites()
+  files = createConversationFiles(
+    testDeps({ writes, logger, emitStored, cancelConversationTurn: (id) => void events.push(`cancelled ${id}`) }),
+  )
 })
 
 const meta = { presetName: 'Qwen', kind: 'main' as const }
@@ -43,7 +39,7 @@ const legacy = (conversationList: Record<string, unknown[]>, lastMainKey: string
 
 /** What the window gets: ids with their messages' ids, and the key. */
 async function shown() {
-  const answer = await bootstrapConversations()
+  const answer = await files.bootstrapConversations()
   if (answer.status === 'empty') return answer.status
   const threads = answer.threads.map(
     ({ id, messages }) => `${id}: ${(messages as { id: string }[]).map((message) => message.id).join(' ')}`,
@@ -52,13 +48,13 @@ async function shown() {
 }
 
 test('a page that reloads finds the conversation that it began a moment ago', async () => {
-  const saved = saveChatTurnConversation(request('100', 'u1'))
+  const saved = files.saveChatTurnConversation(request('100', 'u1'))
   expect(await shown()).toMatchObject({ threads: ['100: u1'] })
   await saved
 })
 
 test('old window data is taken over whole, once, and a second upload changes nothing that is stored', async () => {
-  expect(await bootstrapConversations()).toEqual({ status: 'empty' })
+  expect(await files.bootstrapConversations()).toEqual({ status: 'empty' })
   const old = {
     conversationList: { 100: said('u1'), 200: [] },
     conversationThreadMeta: { 100: meta, 200: { presetName: 'Home Agent', kind: 'homeAgent' as const } },
@@ -73,18 +69,18 @@ test('old window data is taken over whole, once, and a second upload changes not
       { id: '200', meta: { presetName: 'Home Agent', kind: 'homeAgent' }, ragHashes: [], messages: [] },
     ],
   }
-  expect(await migrateLegacyConversations(old)).toEqual(stored)
-  const again = await migrateLegacyConversations(legacy({ 100: said('u9'), 300: said('u3') }, '300'))
+  expect(await files.migrateLegacyConversations(old)).toEqual(stored)
+  const again = await files.migrateLegacyConversations(legacy({ 100: said('u9'), 300: said('u3') }, '300'))
   expect(again).toEqual({
     ...stored,
     threads: [...stored.threads, { id: '300', meta: null, ragHashes: [], messages: said('u3') }],
   })
-  expect(await bootstrapConversations()).toEqual(again)
+  expect(await files.bootstrapConversations()).toEqual(again)
 })
 
 test('an old thread that no file can be named after is kept beside the store', async () => {
   const upload = () =>
-    migrateLegacyConversations(legacy({ index: said('u1'), __zmbx_home_agent__: said('u2'), constructor: [] }))
+    files.migrateLegacyConversations(legacy({ index: said('u1'), __zmbx_home_agent__: said('u2'), constructor: [] }))
   await upload()
   await upload()
   expect(await data.names()).toEqual([
@@ -100,9 +96,9 @@ test('an old thread that no file can be named after is kept beside the store', a
 })
 
 test('an upload that was interrupted before the index was written goes on where it stopped', async () => {
-  await saveConversation(request('100', 'u1', 'a1'))
+  await files.saveConversation(request('100', 'u1', 'a1'))
   await data.put('conversations/index.json', { schemaVersion: 1, lastMainKey: null, threads: [] })
-  await migrateLegacyConversations(legacy({ 100: said('old'), 200: said('u2') }))
+  await files.migrateLegacyConversations(legacy({ 100: said('old'), 200: said('u2') }))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1', '200: u2'] })
 })
 
@@ -113,9 +109,9 @@ test('a save moves its thread to the end of the index, with what the list shows'
     messages: [{ id: 'u1', metadata: { conversationTitle: 'Trip' } }],
     lastMainKey: '100',
   }
-  await saveConversation(request('100', 'u1'))
-  await saveConversation({ ...request('200', 'u2'), meta: null })
-  await saveConversation(titled)
+  await files.saveConversation(request('100', 'u1'))
+  await files.saveConversation({ ...request('200', 'u2'), meta: null })
+  await files.saveConversation(titled)
   vi.useRealTimers()
   expect(await data.text('conversations/index.json')).toBe(
     '{"schemaVersion":1,"lastMainKey":"100","threads":[{"id":"200","updatedAt":5000},' +
@@ -126,14 +122,14 @@ test('a save moves its thread to the end of the index, with what the list shows'
 
 test('saves called together all land, and the main key is that of the latest call', async () => {
   await Promise.all([
-    saveConversation({
+    files.saveConversation({
       ...request('100', ...Array.from({ length: 5000 }, (_, index) => `u${index}`)),
       lastMainKey: '100',
     }),
-    saveConversation(request('200', 'u2')),
-    saveConversationLastMainKey('200'),
+    files.saveConversation(request('200', 'u2')),
+    files.saveConversationLastMainKey('200'),
   ])
-  const answer = await bootstrapConversations()
+  const answer = await files.bootstrapConversations()
   expect(answer).toMatchObject({
     lastMainKey: '200',
     threads: expect.arrayContaining([expect.objectContaining({ id: '100' }), expect.objectContaining({ id: '200' })]),
@@ -166,24 +162,24 @@ test.each([
 
 test('a lost thread stays listed, and one that a kill kept out of the index is listed again', async () => {
   const told: string[] = []
-  setConversationFileDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) })
+  files = createConversationFiles(testDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) }))
   const entries = [
     { id: '100', updatedAt: 1 },
     { id: '200', updatedAt: 2 },
   ]
-  await saveConversation(request('300', 'u3'))
+  await files.saveConversation(request('300', 'u3'))
   await data.put('conversations/200.json', '{"schemaVersion":1,"mess')
   await data.put('conversations/index.json', { schemaVersion: 1, lastMainKey: '300', threads: entries })
   expect(await shown()).toEqual({ lastMainKey: '300', threads: ['100: ', '200: ', '300: u3'] })
   await shown()
   expect(told).toEqual([`One conversation can't be read. Its file is kept: ${data.path('conversations/200.json')}`])
-  await saveConversation(request('200', 'u2'))
+  await files.saveConversation(request('200', 'u2'))
   expect(await data.names('conversations')).toEqual(['200.json', '200.json.unreadable-TIME', '300.json', 'index.json'])
 })
 
 test('the user learns once that several threads can’t be read', async () => {
   const told: string[] = []
-  setConversationFileDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) })
+  files = createConversationFiles(testDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) }))
   for (const id of ['100', '200']) await data.put(`conversations/${id}.json`, '')
   await shown()
   expect(told).toEqual([`2 conversations can't be read. Their files are kept in ${data.path('conversations')}`])
@@ -194,116 +190,116 @@ test('a thread that was unreadable for a moment survives what is written into th
   await data.put('conversations/100.json', '')
   expect(await shown()).toEqual({ lastMainKey: null, threads: [] })
   await data.put('conversations/100.json', thread)
-  await saveChatTurnConversation(request('100', 'u9'))
-  await saveChatTurnConversation(request('100', 'u9', 'a9'))
+  await files.saveChatTurnConversation(request('100', 'u9'))
+  await files.saveChatTurnConversation(request('100', 'u9', 'a9'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u9 a9'] })
   expect(await data.names('conversations')).toEqual(['100.json', '100.json.unreadable-TIME', 'index.json'])
 })
 
 test('a turn adds to a thread or cuts its end, but never loses its start', async () => {
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
-  await saveChatTurnConversation(request('100', 'a2', 'u3'))
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
+  await files.saveChatTurnConversation(request('100', 'a2', 'u3'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2 u3'] })
-  await saveChatTurnConversation(request('100', 'u1'))
+  await files.saveChatTurnConversation(request('100', 'u1'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
 })
 
 test('a prompt that is asked again keeps its old answer until the new one has something to show', async () => {
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'), { isAnswered: false })
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'))
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'), { isAnswered: false })
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1 u2 a2'] })
   for (const [type, thread] of Object.entries({ reasoning: 'u1 a1 u2 a2', text: 'u1 a1 u2 b2' })) {
     const answer = { id: 'b2', role: 'assistant', parts: [{ type, text: 'Hm' }] }
     const turn = { ...request('100'), messages: [...said('u1', 'a1', 'u2'), answer] }
-    await saveChatTurnConversation(turn, { isAnswered: true })
+    await files.saveChatTurnConversation(turn, { isAnswered: true })
     expect(await shown()).toEqual({ lastMainKey: null, threads: [`100: ${thread}`] })
   }
 })
 
 test('an answer keeps what the user has changed in its thread since the prompt', async () => {
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
   const renamed = [{ id: 'u2', parts: [], metadata: { conversationTitle: 'Trip' } }]
-  await saveConversation({ ...request('100'), ragHashes: ['hash-a'], messages: renamed })
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'), { isAnswered: true })
-  expect(await bootstrapConversations()).toMatchObject({
+  await files.saveConversation({ ...request('100'), ragHashes: ['hash-a'], messages: renamed })
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'), { isAnswered: true })
+  expect(await files.bootstrapConversations()).toMatchObject({
     threads: [{ id: '100', ragHashes: ['hash-a'], messages: [...renamed, ...said('a2')] }],
   })
 })
 
 test('an answer that was deleted while it was written stays deleted', async () => {
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
-  await saveConversation(request('100', 'u1', 'a1'))
-  await saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'), { isAnswered: true })
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2'))
+  await files.saveConversation(request('100', 'u1', 'a1'))
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1', 'u2', 'a2'), { isAnswered: true })
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1'] })
 })
 
 test('a page that reloads reads what it saved a moment ago', async () => {
-  await saveConversation(request('100', 'u1', 'a1'))
-  await saveConversation(request('200', 'u2'))
-  const saved = [saveConversation(request('100', 'u1')), deleteConversation('200')]
+  await files.saveConversation(request('100', 'u1', 'a1'))
+  await files.saveConversation(request('200', 'u2'))
+  const saved = [files.saveConversation(request('100', 'u1')), files.deleteConversation('200')]
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1'] })
   await Promise.all(saved)
 })
 
 test('a deleted thread stays deleted, also when its turn still ends', async () => {
-  await saveConversation(request('100', 'u1'))
-  await saveConversation(request('200', 'u2'))
+  await files.saveConversation(request('100', 'u1'))
+  await files.saveConversation(request('200', 'u2'))
   events.length = 0
   await Promise.all([
-    saveChatTurnConversation(request('100', 'u1', 'a1')),
-    deleteConversation('100'),
-    saveChatTurnConversation(request('100', 'u1', 'a1')),
+    files.saveChatTurnConversation(request('100', 'u1', 'a1')),
+    files.deleteConversation('100'),
+    files.saveChatTurnConversation(request('100', 'u1', 'a1')),
   ])
-  await deleteConversation('never there').catch((error) =>
-    expect(error.message).toBe('invalid conversation id: never there'),
-  )
-  await deleteConversation('300')
+  await files
+    .deleteConversation('never there')
+    .catch((error) => expect(error.message).toBe('invalid conversation id: never there'))
+  await files.deleteConversation('300')
   expect(events).toEqual(['cancelled 100', 'stored conversation 100', 'cancelled never there', 'cancelled 300'])
   expect(await data.names('conversations')).toEqual(['200.json', 'index.json'])
-  for (const restart of [() => {}, resetConversationFiles]) {
-    restart()
+  for (const opened of [files, createConversationFiles(testDeps())]) {
+    files = opened
     expect(await shown()).toEqual({ lastMainKey: null, threads: ['200: u2'] })
   }
 })
 
 test("a thread that can't be deleted isn't called deleted", async () => {
-  await saveConversation(request('200', 'u2'))
+  await files.saveConversation(request('200', 'u2'))
   await mkdir(data.path('conversations/100.json/held'), { recursive: true })
   await data.put('conversations/index.json', {
     schemaVersion: 1,
     lastMainKey: null,
     threads: [{ id: '100', updatedAt: 1 }],
   })
-  await expect(deleteConversation('100')).rejects.toThrow()
+  await expect(files.deleteConversation('100')).rejects.toThrow()
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: ', '200: u2'] })
 })
 
 test('a thread that is shown again, since the disk was too full to delete it, takes answers', async () => {
   vi.setSystemTime(5000)
-  await saveConversation(request('100', 'u1'))
+  await files.saveConversation(request('100', 'u1'))
   await data.put(`conversations/index.json.${process.pid}.5000.tmp/in the way`, '')
-  await expect(deleteConversation('100')).rejects.toThrow()
+  await expect(files.deleteConversation('100')).rejects.toThrow()
   vi.useRealTimers()
-  await saveChatTurnConversation(request('100', 'u1', 'a1'))
+  await files.saveChatTurnConversation(request('100', 'u1', 'a1'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1'] })
 })
 
 test('the user learns that a turn is not on the disk, and not again with each of its saves', async () => {
   const told: string[] = []
-  setConversationFileDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) })
+  files = createConversationFiles(testDeps({ logger, tellUser: ({ userMessage }) => void told.push(userMessage) }))
   await data.put('conversations', 'a file in the place of the folder')
-  await expect(saveChatTurnConversation(request('100', 'u1'))).rejects.toThrow()
-  await expect(saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
+  await expect(files.saveChatTurnConversation(request('100', 'u1'))).rejects.toThrow()
+  await expect(files.saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
   expect(told).toEqual([expect.stringContaining(`could not be saved in ${data.path('conversations')}.`)])
 })
 
 test.each([
-  ['anything else can be written', () => saveConversation(request('200', 'u2')), ['100: u1 a1', '200: u2']],
-  ['the application ends', finishUserDataWrites, ['100: u1 a1']],
+  ['anything else can be written', () => files.saveConversation(request('200', 'u2')), ['100: u1 a1', '200: u2']],
+  ['the application ends', () => writes.finish(), ['100: u1 a1']],
 ])('what the disk did not take is written as soon as %s', async (_, next, threads) => {
   await data.put('conversations', 'a file in the place of the folder')
-  await expect(saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
+  await expect(files.saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
   await data.remove('conversations')
   await next()
   await vi.waitFor(async () => expect(await data.names('conversations')).toContain('100.json'))
@@ -312,24 +308,24 @@ test.each([
 
 test('a thread that was deleted before the disk could take it is not written any more', async () => {
   await data.put('conversations', 'a file in the place of the folder')
-  await expect(saveConversation(request('100', 'u1'))).rejects.toThrow()
+  await expect(files.saveConversation(request('100', 'u1'))).rejects.toThrow()
   await data.remove('conversations')
-  await deleteConversation('100')
-  await finishUserDataWrites()
+  await files.deleteConversation('100')
+  await writes.finish()
   expect(await data.names('conversations')).toEqual(['index.json'])
 })
 
 test.each(['index', '../x', ''])('the id "%s" is refused before anything is written', async (id) => {
-  await expect(saveConversation(request(id))).rejects.toThrow(`invalid conversation id: ${id}`)
+  await expect(files.saveConversation(request(id))).rejects.toThrow(`invalid conversation id: ${id}`)
   expect(await data.names()).toEqual([])
 })
 
 test("a Shared Use run writes beside the user's threads and leaves nothing behind", async () => {
   let isDemo = false
-  setConversationFileDeps({ logger, isDemoMode: () => isDemo })
-  const own = saveConversation(request('100', 'u1'))
+  files = createConversationFiles(testDeps({ logger, isVisitor: () => isDemo }))
+  const own = files.saveConversation(request('100', 'u1'))
   isDemo = true
-  const visitors = saveConversation(request('200', 'u2'))
+  const visitors = files.saveConversation(request('200', 'u2'))
   isDemo = false
   await Promise.all([own, visitors])
   const ownFiles = ['conversations', 'conversations/100.json', 'conversations/index.json']
@@ -341,17 +337,19 @@ test("a Shared Use run writes beside the user's threads and leaves nothing behin
     ...ownFiles.slice(1),
   ])
   isDemo = true
-  const late = Promise.all(Array.from({ length: 50 }, (_, index) => saveConversation(request(`${300 + index}`, 'u3'))))
-  await wipeDemoConversations('quit')
+  const late = Promise.all(
+    Array.from({ length: 50 }, (_, index) => files.saveConversation(request(`${300 + index}`, 'u3'))),
+  )
+  await files.wipeDemo('quit')
   await late
-  await expect(saveConversation(request('400', 'u4'))).rejects.toThrow('This Shared Use session has ended')
+  await expect(files.saveConversation(request('400', 'u4'))).rejects.toThrow('This Shared Use session has ended')
   expect(await data.names()).toEqual(ownFiles)
 })
 
 test('a deleted conversation takes its attached pictures along, but for those that something else shows', async () => {
   for (const name of ['own', 'shared', 'kept']) await data.put(`media/input/${name}.png`, 'x')
   const asks = (id: string, ...names: string[]) =>
-    saveConversation({
+    files.saveConversation({
       id,
       meta: null,
       ragHashes: [],
@@ -363,7 +361,7 @@ test('a deleted conversation takes its attached pictures along, but for those th
   await asks('100', 'own', 'shared', 'kept')
   await asks('200', 'shared')
   await data.put('media/records/a.json', JSON.stringify({ sourceImageUrl: 'zmbx-media://media/input/kept.png' }))
-  await deleteConversation('100')
+  await files.deleteConversation('100')
   const pictures = async () => (await data.names()).filter((name) => name.endsWith('.png'))
   await expect.poll(pictures).toEqual(['media/input/kept.png', 'media/input/shared.png'])
 })
@@ -382,7 +380,7 @@ test.each([
   const shares: string[][] = []
   let next: string | undefined
   do {
-    const answer = await bootstrapConversations(next)
+    const answer = await files.bootstrapConversations(next)
     if (answer.status !== 'ok') throw new Error(answer.status)
     shares.push(answer.threads.map(({ id }) => id))
     next = answer.earlier

@@ -19,7 +19,6 @@ import {
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
 import { isSafeFileId } from '../kernel/files/jsonFiles.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
@@ -58,79 +57,218 @@ export interface ConversationFileDeps extends StoreDeps {
   cancelConversationTurn(conversationKey: string): void
 }
 
-const side = makeStoreSide({
-  logSource: 'conversations',
-  getPath: getConversationsDir,
-  getDemoPath: getConversationsDemoDir,
-  wipeFailed: 'demo conversation wipe failed',
-})
-const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>({
-  side,
-  noun: 'conversation',
-  unreadable: { one: 'conversation/unreadable', several: 'conversations/unreadable' },
-  recordSchema: ConversationThreadFileSchema,
-  indexSchema: ConversationIndexFileSchema,
-  warnings: {
-    recordUnreadable: 'conversation thread failed schema; treated as missing',
-    indexMissing: 'conversation index missing; rebuilding from thread files',
-    indexUnreadable: 'conversation index failed schema; rebuilding from thread files',
-  },
-  emptyIndex: { schemaVersion: 1, lastMainKey: null, threads: [] },
-  cleanIndex: (index) => ({ ...index, threads: index.threads.filter(({ id }) => isSafeFileId(id)) }),
-  idsOf: (index) => index.threads.map(({ id }) => id),
-  addToIndex: (index, records) => {
-    const entries = records
-      .map(({ id, record }) => toEntry(id, record))
-      .sort((one, other) => one.updatedAt - other.updatedAt)
-    return { ...index, threads: [...index.threads, ...entries] }
-  },
-})
-
 /** The window waits for the first share. */
 const FIRST_SHARE = { threads: 20, bytes: 500_000 }
 const LATER_SHARE = { threads: 200, bytes: 4_000_000 }
 /** Older versions kept all that came through channels in one thread. */
 const HOME_AGENT_THREAD = '__zmbx_home_agent__'
 
-const noTurns = () => {}
-let cancelConversationTurn: ConversationFileDeps['cancelConversationTurn'] = noTurns
-/** Paths, because a conversation of the same id may live on the other side. */
-const deletedThreads = new Set<string>()
-/** Saves reach the index in the order in which their threads are written; the key must be that of the latest call. */
-let mainKeyCalls = 0
-let latestMainKeyCall = 0
-
-export function setConversationFileDeps({
-  cancelConversationTurn: cancel,
-  ...deps
-}: Partial<ConversationFileDeps>): void {
-  side.setDeps(deps)
-  cancelConversationTurn = cancel ?? noTurns
-}
-
-/** The newest threads, with which the window opens, or with a thread's id a larger share of those before it. */
-export async function bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap> {
-  const folder = side.placeToRead()
-  return threads.holdIndex(folder, async () => {
-    const index = await threads.readWholeIndex(folder)
-    if (!index) return { status: 'empty' }
-    const end = earlierThan === undefined ? index.threads.length : positionOf(earlierThan, index)
-    const start = await startOfShare(folder, index, end, earlierThan === undefined ? FIRST_SHARE : LATER_SHARE)
-    // The window looks these up by themselves, and would begin them anew.
-    const special =
-      earlierThan === undefined ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
-    const share = await hydrate(folder, { ...index, threads: [...special, ...index.threads.slice(start, end)] })
-    return start > 0 ? { ...share, earlier: index.threads[start]!.id } : share
+export function createConversationFiles(deps: ConversationFileDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'conversations',
+    getPath: getConversationsDir,
+    getDemoPath: getConversationsDemoDir,
+    wipeFailed: 'demo conversation wipe failed',
   })
-}
+  const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>({
+    side,
+    noun: 'conversation',
+    unreadable: { one: 'conversation/unreadable', several: 'conversations/unreadable' },
+    recordSchema: ConversationThreadFileSchema,
+    indexSchema: ConversationIndexFileSchema,
+    warnings: {
+      recordUnreadable: 'conversation thread failed schema; treated as missing',
+      indexMissing: 'conversation index missing; rebuilding from thread files',
+      indexUnreadable: 'conversation index failed schema; rebuilding from thread files',
+    },
+    emptyIndex: { schemaVersion: 1, lastMainKey: null, threads: [] },
+    cleanIndex: (index) => ({ ...index, threads: index.threads.filter(({ id }) => isSafeFileId(id)) }),
+    idsOf: (index) => index.threads.map(({ id }) => id),
+    addToIndex: (index, records) => {
+      const entries = records
+        .map(({ id, record }) => toEntry(id, record))
+        .sort((one, other) => one.updatedAt - other.updatedAt)
+      return { ...index, threads: [...index.threads, ...entries] }
+    },
+  })
 
-/** At least one thread, however long. */
-async function startOfShare(folder: Place, index: ConversationIndexFile, end: number, most: typeof FIRST_SHARE) {
-  const entries = index.threads.slice(Math.max(0, end - most.threads), end)
-  const sizes = await Promise.all(entries.map(({ id }) => threads.sizeOf(folder, id)))
-  let start = end
-  for (let bytes = 0; sizes.length > 0 && bytes < most.bytes; start--) bytes += sizes.pop()!
-  return start
+  /** Paths, because a conversation of the same id may live on the other side. */
+  const deletedThreads = new Set<string>()
+  /** Saves reach the index in the order in which their threads are written; the key must be that of the latest call. */
+  let mainKeyCalls = 0
+  let latestMainKeyCall = 0
+
+  /** The newest threads, with which the window opens, or with a thread's id a larger share of those before it. */
+  async function bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap> {
+    const folder = side.placeToRead()
+    return threads.holdIndex(folder, async () => {
+      const index = await threads.readWholeIndex(folder)
+      if (!index) return { status: 'empty' }
+      const end = earlierThan === undefined ? index.threads.length : positionOf(earlierThan, index)
+      const start = await startOfShare(folder, index, end, earlierThan === undefined ? FIRST_SHARE : LATER_SHARE)
+      // The window looks these up by themselves, and would begin them anew.
+      const special =
+        earlierThan === undefined ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
+      const share = await hydrate(folder, { ...index, threads: [...special, ...index.threads.slice(start, end)] })
+      return start > 0 ? { ...share, earlier: index.threads[start]!.id } : share
+    })
+  }
+
+  /** At least one thread, however long. */
+  async function startOfShare(folder: Place, index: ConversationIndexFile, end: number, most: typeof FIRST_SHARE) {
+    const entries = index.threads.slice(Math.max(0, end - most.threads), end)
+    const sizes = await Promise.all(entries.map(({ id }) => threads.sizeOf(folder, id)))
+    let start = end
+    for (let bytes = 0; sizes.length > 0 && bytes < most.bytes; start--) bytes += sizes.pop()!
+    return start
+  }
+
+  /**
+   * The one-time upload of what the window kept by itself. It may run again: what is stored stays as it is. That an index
+   * exists is no reason to refuse, because a failed start may have left one while the old threads still waited.
+   */
+  async function migrateLegacyConversations(legacy: ConversationLegacyState): Promise<ConversationBootstrap> {
+    const folder = side.placeToWrite()
+    return threads.holdIndex(folder, async () => {
+      const existing = await threads.readWholeIndex(folder)
+      const known = new Set(existing?.threads.map(({ id }) => id))
+      const entries: ConversationIndexEntry[] = []
+      const unsafe: unknown[] = []
+      const metas = new Map(Object.entries(legacy.conversationThreadMeta))
+      const ragSelections = new Map(Object.entries(legacy.conversationRagSelection))
+      const updatedAt = Date.now()
+      for (const [id, messages] of Object.entries(legacy.conversationList)) {
+        const thread = { meta: metas.get(id) ?? null, ragHashes: ragSelections.get(id) ?? [], messages }
+        if (!isSafeFileId(id)) {
+          side.warn(`skipping unsafe legacy conversation id: ${id}`)
+          unsafe.push({ id, ...thread })
+        } else if (!known.has(id)) {
+          const stored = await threads.save(folder, id, () => toThreadFile(thread, updatedAt))
+          entries.push(toEntry(id, stored))
+        }
+      }
+      await keepLeftovers(side, folder, unsafe)
+      const index: ConversationIndexFile = {
+        schemaVersion: 1,
+        lastMainKey: existing?.lastMainKey ?? legacy.lastMainKey,
+        threads: [...(existing?.threads ?? []), ...entries],
+      }
+      if (!existing || entries.length > 0) await threads.writeIndex(folder, index)
+      return hydrate(folder, index)
+    })
+  }
+
+  async function saveConversation(request: ConversationSaveRequest): Promise<void> {
+    const folder = side.placeToWrite()
+    await saveThread(folder, request, () => {
+      deletedThreads.delete(threadKey(folder, request.id))
+      return toThreadFile(request)
+    })
+  }
+
+  /**
+   * Stores what a turn has made of a thread. A turn that outlives the deletion of its thread must not bring it back, and
+   * a window that lost the start of the thread must not cut it off. `isAnswered` tells a turn's answer from its prompt: a
+   * prompt that is asked again leaves its old answer, and an answer what the user has changed in the thread meanwhile.
+   */
+  async function saveChatTurnConversation(
+    request: ConversationSaveRequest,
+    turn?: { isAnswered: boolean },
+  ): Promise<void> {
+    const folder = side.placeToWrite()
+    await saveThread(folder, request, (stored) => {
+      if (deletedThreads.has(threadKey(folder, request.id))) return undefined
+      const before = stored?.messages ?? []
+      if (stored && turn?.isAnswered) {
+        const answered = withAnswer(before, request.messages)
+        // Without its prompt an answer is one that the user has deleted while it was written.
+        return answered && toThreadFile({ ...stored, messages: answered })
+      }
+      const messages = restoreMissingHistory(before, request.messages)
+      return toThreadFile({ ...request, messages: turn ? withOldAnswer(before, messages) : messages })
+    })
+  }
+
+  /** Fails, and keeps the thread listed, when its file can't be removed. */
+  async function deleteConversation(id: string): Promise<void> {
+    const folder = side.placeToWrite()
+    const key = threadKey(folder, id)
+    deps.cancelConversationTurn(id)
+    let attachments = new Set<string>()
+    // Not awaited: whatever is saved from now on has to come after the removal.
+    const looked = threads.save(folder, id, (stored) => {
+      attachments = attachmentsIn(stored?.messages)
+      return undefined
+    })
+    looked.catch(() => {})
+    await threads.remove(folder, id)
+    deletedThreads.add(key)
+    try {
+      await threads.changeIndex(folder, (index) => ({
+        ...index,
+        threads: index.threads.filter((entry) => entry.id !== id),
+      }))
+    } catch (error) {
+      // The window shows it again, and what is said there has to be stored.
+      deletedThreads.delete(key)
+      throw error
+    }
+    if (!folder.isDemo) void removeUnusedAttachments(attachments)
+  }
+
+  async function saveConversationLastMainKey(key: string | null): Promise<void> {
+    const folder = side.placeToWrite()
+    const setMainKey = makeMainKeyChange(key)
+    await threads.changeIndex(folder, setMainKey)
+  }
+
+  async function saveThread(folder: Place, request: ConversationSaveRequest, compose: Composer): Promise<void> {
+    const setMainKey = makeMainKeyChange(request.lastMainKey)
+    const stored = await threads.save(folder, request.id, compose)
+    if (!stored) return
+    await threads.changeIndex(folder, (index) =>
+      setMainKey({
+        ...index,
+        threads: [...index.threads.filter(({ id }) => id !== request.id), toEntry(request.id, stored)],
+      }),
+    )
+    deps.emitStored('conversation', request.id)
+  }
+
+  /** Numbered when it is called: a save that has to write a long thread first must not undo a later choice. */
+  function makeMainKeyChange(key: string | null | undefined): (index: ConversationIndexFile) => ConversationIndexFile {
+    const call = ++mainKeyCalls
+    return (index) => {
+      if (key === undefined || call < latestMainKeyCall) return index
+      latestMainKeyCall = call
+      return { ...index, lastMainKey: key }
+    }
+  }
+
+  async function hydrate(folder: Place, index: ConversationIndexFile) {
+    // A page that reloads may be quicker than the index, which names a deleted thread for a moment longer.
+    const ids = index.threads.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
+    const found = await threads.readAll(folder, ids)
+    return {
+      status: 'ok' as const,
+      lastMainKey: index.lastMainKey,
+      // A thread whose file is lost stays listed, so that the user sees that something is missing.
+      threads: ids.map((id, position) => {
+        const { meta = null, ragHashes = [], messages = [] } = found[position] ?? {}
+        return { id, meta, ragHashes, messages }
+      }),
+    }
+  }
+
+  return {
+    bootstrapConversations,
+    migrateLegacyConversations,
+    saveConversation,
+    saveChatTurnConversation,
+    deleteConversation,
+    saveConversationLastMainKey,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 /** One that was saved or deleted meanwhile is no mark any more; asked again, a thread does no harm. */
@@ -143,155 +281,8 @@ function isSpecial({ id, kind }: ConversationIndexEntry, { lastMainKey }: Conver
   return kind === 'homeAgent' || id === HOME_AGENT_THREAD || id === lastMainKey
 }
 
-/**
- * The one-time upload of what the window kept by itself. It may run again: what is stored stays as it is. That an index
- * exists is no reason to refuse, because a failed start may have left one while the old threads still waited.
- */
-export async function migrateLegacyConversations(legacy: ConversationLegacyState): Promise<ConversationBootstrap> {
-  const folder = side.placeToWrite()
-  return threads.holdIndex(folder, async () => {
-    const existing = await threads.readWholeIndex(folder)
-    const known = new Set(existing?.threads.map(({ id }) => id))
-    const entries: ConversationIndexEntry[] = []
-    const unsafe: unknown[] = []
-    const metas = new Map(Object.entries(legacy.conversationThreadMeta))
-    const ragSelections = new Map(Object.entries(legacy.conversationRagSelection))
-    const updatedAt = Date.now()
-    for (const [id, messages] of Object.entries(legacy.conversationList)) {
-      const thread = { meta: metas.get(id) ?? null, ragHashes: ragSelections.get(id) ?? [], messages }
-      if (!isSafeFileId(id)) {
-        side.warn(`skipping unsafe legacy conversation id: ${id}`)
-        unsafe.push({ id, ...thread })
-      } else if (!known.has(id)) {
-        const stored = await threads.save(folder, id, () => toThreadFile(thread, updatedAt))
-        entries.push(toEntry(id, stored))
-      }
-    }
-    await keepLeftovers(side, folder, unsafe)
-    const index: ConversationIndexFile = {
-      schemaVersion: 1,
-      lastMainKey: existing?.lastMainKey ?? legacy.lastMainKey,
-      threads: [...(existing?.threads ?? []), ...entries],
-    }
-    if (!existing || entries.length > 0) await threads.writeIndex(folder, index)
-    return hydrate(folder, index)
-  })
-}
-
-export async function saveConversation(request: ConversationSaveRequest): Promise<void> {
-  const folder = side.placeToWrite()
-  await saveThread(folder, request, () => {
-    deletedThreads.delete(threadKey(folder, request.id))
-    return toThreadFile(request)
-  })
-}
-
-/**
- * Stores what a turn has made of a thread. A turn that outlives the deletion of its thread must not bring it back, and
- * a window that lost the start of the thread must not cut it off. `isAnswered` tells a turn's answer from its prompt: a
- * prompt that is asked again leaves its old answer, and an answer what the user has changed in the thread meanwhile.
- */
-export async function saveChatTurnConversation(
-  request: ConversationSaveRequest,
-  turn?: { isAnswered: boolean },
-): Promise<void> {
-  const folder = side.placeToWrite()
-  await saveThread(folder, request, (stored) => {
-    if (deletedThreads.has(threadKey(folder, request.id))) return undefined
-    const before = stored?.messages ?? []
-    if (stored && turn?.isAnswered) {
-      const answered = withAnswer(before, request.messages)
-      // Without its prompt an answer is one that the user has deleted while it was written.
-      return answered && toThreadFile({ ...stored, messages: answered })
-    }
-    const messages = restoreMissingHistory(before, request.messages)
-    return toThreadFile({ ...request, messages: turn ? withOldAnswer(before, messages) : messages })
-  })
-}
-
-/** Fails, and keeps the thread listed, when its file can't be removed. */
-export async function deleteConversation(id: string): Promise<void> {
-  const folder = side.placeToWrite()
-  const key = threadKey(folder, id)
-  cancelConversationTurn(id)
-  let attachments = new Set<string>()
-  // Not awaited: whatever is saved from now on has to come after the removal.
-  const looked = threads.save(folder, id, (stored) => {
-    attachments = attachmentsIn(stored?.messages)
-    return undefined
-  })
-  looked.catch(() => {})
-  await threads.remove(folder, id)
-  deletedThreads.add(key)
-  try {
-    await threads.changeIndex(folder, (index) => ({
-      ...index,
-      threads: index.threads.filter((entry) => entry.id !== id),
-    }))
-  } catch (error) {
-    // The window shows it again, and what is said there has to be stored.
-    deletedThreads.delete(key)
-    throw error
-  }
-  if (!folder.isDemo) void removeUnusedAttachments(attachments)
-}
-
-export async function saveConversationLastMainKey(key: string | null): Promise<void> {
-  const folder = side.placeToWrite()
-  const setMainKey = makeMainKeyChange(key)
-  await threads.changeIndex(folder, setMainKey)
-}
-
-export function wipeDemoConversations(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
-
-export function resetConversationFiles(): void {
-  setConversationFileDeps({})
-  side.reset()
-  deletedThreads.clear()
-}
-
 type ThreadContent = Pick<ConversationSaveRequest, 'meta' | 'ragHashes' | 'messages'>
 type Composer = (stored: ConversationThreadFile | undefined) => ConversationThreadFile | undefined
-
-async function saveThread(folder: Place, request: ConversationSaveRequest, compose: Composer): Promise<void> {
-  const setMainKey = makeMainKeyChange(request.lastMainKey)
-  const stored = await threads.save(folder, request.id, compose)
-  if (!stored) return
-  await threads.changeIndex(folder, (index) =>
-    setMainKey({
-      ...index,
-      threads: [...index.threads.filter(({ id }) => id !== request.id), toEntry(request.id, stored)],
-    }),
-  )
-  side.deps.emitStored('conversation', request.id)
-}
-
-/** Numbered when it is called: a save that has to write a long thread first must not undo a later choice. */
-function makeMainKeyChange(key: string | null | undefined): (index: ConversationIndexFile) => ConversationIndexFile {
-  const call = ++mainKeyCalls
-  return (index) => {
-    if (key === undefined || call < latestMainKeyCall) return index
-    latestMainKeyCall = call
-    return { ...index, lastMainKey: key }
-  }
-}
-
-async function hydrate(folder: Place, index: ConversationIndexFile) {
-  // A page that reloads may be quicker than the index, which names a deleted thread for a moment longer.
-  const ids = index.threads.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
-  const found = await threads.readAll(folder, ids)
-  return {
-    status: 'ok' as const,
-    lastMainKey: index.lastMainKey,
-    // A thread whose file is lost stays listed, so that the user sees that something is missing.
-    threads: ids.map((id, position) => {
-      const { meta = null, ragHashes = [], messages = [] } = found[position] ?? {}
-      return { id, meta, ragHashes, messages }
-    }),
-  }
-}
 
 function toThreadFile({ meta, ragHashes, messages }: ThreadContent, updatedAt = Date.now()): ConversationThreadFile {
   return { schemaVersion: 1, meta, ragHashes, messages: repairMessages(messages), updatedAt }

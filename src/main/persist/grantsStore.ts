@@ -9,7 +9,6 @@ import {
   type PermissionGrantOrigin,
   type PermissionGrantsFile,
 } from '../../common/types/permissions.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
@@ -18,80 +17,80 @@ import { getPermissionGrantsDemoFile, getPermissionGrantsFile } from './userData
 /** A map, never an object: a key may be named like a member of every object. */
 type Grants = Map<string, PermissionGrant>
 
-const side = makeStoreSide({
-  logSource: 'permissions',
-  getPath: getPermissionGrantsFile,
-  getDemoPath: getPermissionGrantsDemoFile,
-  wipeFailed: 'demo permission-grants wipe failed',
-})
-const grantsFile = makeJsonDocument({
-  side,
-  schema: PermissionGrantsFileSchema,
-  unreadable: 'permission-grants file failed schema; treated as empty',
-})
-
-export function setPermissionGrantsDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
-/** Newest first. */
-export async function listPermissionGrants(): Promise<PermissionGrant[]> {
-  return [...grantsOf(await grantsFile.read()).values()].sort((one, other) => other.createdAt - one.createdAt)
-}
-
-export async function hasPermissionGrant(key: string): Promise<boolean> {
-  assertSafeGrantKey(key)
-  return grantsOf(await grantsFile.read()).has(key)
-}
-
-export async function grantPermission(key: string, origin: PermissionGrantOrigin): Promise<PermissionGrant> {
-  return storeGrant(key, { origin })
-}
-
-export async function revokePermissionGrant(key: string): Promise<void> {
-  assertSafeGrantKey(key)
-  await changeGrants((grants) => void grants.delete(key))
-}
-
-/** Puts a revoked grant back as it was, its date included. */
-export async function restorePermissionGrant(grant: PermissionGrant): Promise<PermissionGrant> {
-  return storeGrant(grant.key, grant)
-}
-
-/** The one-time upload of what the window kept by itself. What is there stays. Answers how many were added. */
-export async function migratePermissionGrants(given: Record<string, unknown>): Promise<number> {
-  const added = await grantsFile.change((found) => {
-    const grants = grantsOf(found)
-    const fresh = Object.entries(given).filter(([key]) => isSafeGrantKey(key) && !grants.has(key))
-    for (const [key, grant] of fresh) grants.set(key, toGrant(key, grant))
-    return { result: fresh.length, ...(fresh.length > 0 && { write: toFile(grants) }) }
+export function createGrantsStore(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'permissions',
+    getPath: getPermissionGrantsFile,
+    getDemoPath: getPermissionGrantsDemoFile,
+    wipeFailed: 'demo permission-grants wipe failed',
   })
-  if (added > 0) side.deps.emitStored('grants')
-  return added
-}
-
-export function wipeDemoPermissionGrants(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
-
-export function resetPermissionGrants(): void {
-  side.reset()
-}
-
-async function storeGrant(key: string, given: Partial<PermissionGrant>): Promise<PermissionGrant> {
-  assertSafeGrantKey(key)
-  const grant = toGrant(key, given)
-  await changeGrants((grants) => void grants.set(key, grant))
-  return grant
-}
-
-async function changeGrants(change: (grants: Grants) => void): Promise<void> {
-  await grantsFile.write((found) => {
-    const grants = grantsOf(found)
-    change(grants)
-    return toFile(grants)
+  const grantsFile = makeJsonDocument({
+    side,
+    schema: PermissionGrantsFileSchema,
+    unreadable: 'permission-grants file failed schema; treated as empty',
   })
-  side.deps.emitStored('grants')
+
+  /** Newest first. */
+  async function listPermissionGrants(): Promise<PermissionGrant[]> {
+    return [...grantsOf(await grantsFile.read()).values()].sort((one, other) => other.createdAt - one.createdAt)
+  }
+
+  async function hasPermissionGrant(key: string): Promise<boolean> {
+    assertSafeGrantKey(key)
+    return grantsOf(await grantsFile.read()).has(key)
+  }
+
+  async function grantPermission(key: string, origin: PermissionGrantOrigin): Promise<PermissionGrant> {
+    return storeGrant(key, { origin })
+  }
+
+  async function revokePermissionGrant(key: string): Promise<void> {
+    assertSafeGrantKey(key)
+    await changeGrants((grants) => void grants.delete(key))
+  }
+
+  /** Puts a revoked grant back as it was, its date included. */
+  async function restorePermissionGrant(grant: PermissionGrant): Promise<PermissionGrant> {
+    return storeGrant(grant.key, grant)
+  }
+
+  /** The one-time upload of what the window kept by itself. What is there stays. Answers how many were added. */
+  async function migratePermissionGrants(given: Record<string, unknown>): Promise<number> {
+    const added = await grantsFile.change((found) => {
+      const grants = grantsOf(found)
+      const fresh = Object.entries(given).filter(([key]) => isSafeGrantKey(key) && !grants.has(key))
+      for (const [key, grant] of fresh) grants.set(key, toGrant(key, grant))
+      return { result: fresh.length, ...(fresh.length > 0 && { write: toFile(grants) }) }
+    })
+    if (added > 0) deps.emitStored('grants')
+    return added
+  }
+
+  async function storeGrant(key: string, given: Partial<PermissionGrant>): Promise<PermissionGrant> {
+    assertSafeGrantKey(key)
+    const grant = toGrant(key, given)
+    await changeGrants((grants) => void grants.set(key, grant))
+    return grant
+  }
+
+  async function changeGrants(change: (grants: Grants) => void): Promise<void> {
+    await grantsFile.write((found) => {
+      const grants = grantsOf(found)
+      change(grants)
+      return toFile(grants)
+    })
+    deps.emitStored('grants')
+  }
+
+  return {
+    listPermissionGrants,
+    hasPermissionGrant,
+    grantPermission,
+    revokePermissionGrant,
+    restorePermissionGrant,
+    migratePermissionGrants,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 function grantsOf(found: Found<PermissionGrantsFile>): Grants {

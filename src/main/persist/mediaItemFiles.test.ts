@@ -1,25 +1,22 @@
 import { mkdir } from 'node:fs/promises'
 import { beforeEach, expect, test } from 'vitest'
+import { testDeps } from './kit/testDeps.ts'
 import { useTestUserData } from './kit/testUserData.ts'
-import {
-  bootstrapMediaItems,
-  deleteMediaItemRecords,
-  migrateLegacyMediaItems,
-  resetMediaItemFiles,
-  saveMediaItems,
-  setMediaItemFileDeps,
-} from './mediaItemFiles.ts'
+import { createMediaItemFiles } from './mediaItemFiles.ts'
 
 const data = useTestUserData()
 const events: string[] = []
 
+let files: ReturnType<typeof createMediaItemFiles>
+
 beforeEach(() => {
   events.length = 0
-  resetMediaItemFiles()
-  setMediaItemFileDeps({
-    logger: { warn: (message) => void events.push(message) },
-    emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
-  })
+  files = createMediaItemFiles(
+    testDeps({
+      logger: { warn: (message) => void events.push(message) },
+      emitStored: (kind, id) => void events.push(`stored ${kind} ${id}`),
+    }),
+  )
 })
 
 const image = (id: string, createdAt: number, rest: object = {}) => ({
@@ -34,21 +31,21 @@ const image = (id: string, createdAt: number, rest: object = {}) => ({
   ...rest,
 })
 const shownIds = async () => {
-  const answer = await bootstrapMediaItems()
+  const answer = await files.bootstrapMediaItems()
   return answer.status === 'ok' ? answer.items.map(({ id }) => id) : answer.status
 }
 
 test('finished items come back whole, without the pixels of their settings', async () => {
   const settings = [{ label: 'Mask', current: 'data:image/png;base64,AAAA' }, { label: 'Steps', current: 6 }, 'odd']
-  await saveMediaItems([image('running', 1, { state: 'generating' }), { id: 'no item' }])
+  await files.saveMediaItems([image('running', 1, { state: 'generating' }), { id: 'no item' }])
   expect({ files: await data.names(), shown: await shownIds() }).toEqual({ files: [], shown: 'empty' })
-  await saveMediaItems([
+  await files.saveMediaItems([
     image('b', 20, { dynamicSettings: settings }),
     image('running', 1, { state: 'queued' }),
     image('../x', 3),
   ])
-  await saveMediaItems([image('b', 20), image('a', 10), image('b', 20, { dynamicSettings: settings })])
-  expect(await bootstrapMediaItems()).toEqual({
+  await files.saveMediaItems([image('b', 20), image('a', 10), image('b', 20, { dynamicSettings: settings })])
+  expect(await files.bootstrapMediaItems()).toEqual({
     status: 'ok',
     items: [image('b', 20, { dynamicSettings: [{ label: 'Mask', current: '' }, settings[1], 'odd'] }), image('a', 10)],
   })
@@ -57,10 +54,10 @@ test('finished items come back whole, without the pixels of their settings', asy
 })
 
 test('an old gallery joins the stored one in the order of its times', async () => {
-  await saveMediaItems([image('session', 30), image('stored', 20)])
+  await files.saveMediaItems([image('session', 30), image('stored', 20)])
   const broken = { id: 'broken', type: 'image', state: 'done' }
   const upload = () =>
-    migrateLegacyMediaItems([
+    files.migrateLegacyMediaItems([
       image('old', 10),
       image('stored', 20, { settings: { seed: 99 } }),
       image('stopped', 5, { state: 'stopped' }),
@@ -82,7 +79,7 @@ test('an old gallery joins the stored one in the order of its times', async () =
 })
 
 test("a record that can't be used is left out, and an index that can't is put together in time order", async () => {
-  await saveMediaItems([image('newer', 20), image('older', 10), image('lost', 1)])
+  await files.saveMediaItems([image('newer', 20), image('older', 10), image('lost', 1)])
   await data.put('media/records/lost.json', { id: 'lost', type: 'image' })
   await data.put('media/records/index.json', '{ not json')
   expect(await shownIds()).toEqual(['older', 'newer'])
@@ -91,10 +88,10 @@ test("a record that can't be used is left out, and an index that can't is put to
 })
 
 test('deleting takes all or refuses, and a record that stays keeps its place', async () => {
-  await saveMediaItems([image('a', 1), image('b', 2), image('c', 3)])
-  await expect(deleteMediaItemRecords(['a', '../escape'])).rejects.toThrow('invalid media item id: ../escape')
-  expect(await deleteMediaItemRecords(['a', 'never-there'])).toEqual({ success: true })
+  await files.saveMediaItems([image('a', 1), image('b', 2), image('c', 3)])
+  await expect(files.deleteMediaItemRecords(['a', '../escape'])).rejects.toThrow('invalid media item id: ../escape')
+  expect(await files.deleteMediaItemRecords(['a', 'never-there'])).toEqual({ success: true })
   await mkdir(data.path('media/records/held.json/inner'), { recursive: true })
-  expect(await deleteMediaItemRecords(['held'])).toEqual({ success: false, error: expect.stringMatching(/./) })
+  expect(await files.deleteMediaItemRecords(['held'])).toEqual({ success: false, error: expect.stringMatching(/./) })
   expect(await shownIds()).toEqual(['b', 'c'])
 })

@@ -5,7 +5,6 @@
 import { z } from 'zod'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import { keepCopy } from '../kernel/files/jsonFiles.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
@@ -19,33 +18,59 @@ const SectionsSchema = z.custom<Record<string, unknown>>(isRecord)
 const PreferencesFileSchema = z.object({ schemaVersion: z.literal(1), sections: SectionsSchema })
 type PreferencesFile = z.infer<typeof PreferencesFileSchema>
 
-const side = makeStoreSide({
-  logSource: 'preferences',
-  getPath: getPreferencesFile,
-  getDemoPath: getPreferencesDemoFile,
-  wipeFailed: 'demo preferences wipe failed',
-})
-const preferences = makeJsonDocument({
-  side,
-  schema: PreferencesFileSchema,
-  unreadable: 'preferences file failed schema; treated as empty',
-})
-
-export function setPreferencesFileDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
 export interface AllPreferences {
   sections: Record<string, unknown>
   /** The file can't be read now, and may be by the next write. The user has been told. */
   unread?: true
 }
 
-export async function readAllPreferences(): Promise<AllPreferences> {
-  const found = await preferences.read()
-  if (found.status !== 'unreadable') return { sections: Object.fromEntries(sectionsOf(found)) }
-  side.tellUser({ code: 'preferences/unreadable', values: { path: await keepUnreadable(side.placeToRead()) } })
-  return { sections: {}, unread: true }
+export function createPreferencesFile(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'preferences',
+    getPath: getPreferencesFile,
+    getDemoPath: getPreferencesDemoFile,
+    wipeFailed: 'demo preferences wipe failed',
+  })
+  const preferences = makeJsonDocument({
+    side,
+    schema: PreferencesFileSchema,
+    unreadable: 'preferences file failed schema; treated as empty',
+  })
+
+  async function readAllPreferences(): Promise<AllPreferences> {
+    const found = await preferences.read()
+    if (found.status !== 'unreadable') return { sections: Object.fromEntries(sectionsOf(found)) }
+    side.tellUser({ code: 'preferences/unreadable', values: { path: await keepUnreadable(side.placeToRead()) } })
+    return { sections: {}, unread: true }
+  }
+
+  async function readPreferenceSection(section: string): Promise<unknown> {
+    assertSafeSection(section)
+    return sectionsOf(await preferences.read()).get(section)
+  }
+
+  async function writePreferenceSection(section: string, value: unknown): Promise<void> {
+    assertSafeSection(section)
+    await preferences.write((found) => withSection(found, section, value))
+  }
+
+  /** The one-time upload of what the window kept by itself. Answers whether it was written: what is there stays. */
+  async function migratePreferenceSection(section: string, payload: unknown): Promise<boolean> {
+    assertSafeSection(section)
+    return preferences.change((found) =>
+      sectionsOf(found).has(section)
+        ? { result: false }
+        : { write: withSection(found, section, payload), result: true },
+    )
+  }
+
+  return {
+    readAllPreferences,
+    readPreferenceSection,
+    writePreferenceSection,
+    migratePreferenceSection,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 /** Where the user's data are from now on: the next write takes the file's own place. */
@@ -55,32 +80,6 @@ async function keepUnreadable(file: Place): Promise<string> {
   } catch {
     return file.path
   }
-}
-
-export async function readPreferenceSection(section: string): Promise<unknown> {
-  assertSafeSection(section)
-  return sectionsOf(await preferences.read()).get(section)
-}
-
-export async function writePreferenceSection(section: string, value: unknown): Promise<void> {
-  assertSafeSection(section)
-  await preferences.write((found) => withSection(found, section, value))
-}
-
-/** The one-time upload of what the window kept by itself. Answers whether it was written: what is there stays. */
-export async function migratePreferenceSection(section: string, payload: unknown): Promise<boolean> {
-  assertSafeSection(section)
-  return preferences.change((found) =>
-    sectionsOf(found).has(section) ? { result: false } : { write: withSection(found, section, payload), result: true },
-  )
-}
-
-export function wipeDemoPreferences(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
-
-export function resetPreferencesFile(): void {
-  side.reset()
 }
 
 function assertSafeSection(section: string): void {

@@ -6,7 +6,6 @@
 import { z } from 'zod'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import { DOCUMENT_NOT_STORED, type RagDocumentSection } from '../../common/types/rag.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
 import { getRagDocumentsDemoFile, getRagDocumentsFile } from './userDataPaths.ts'
@@ -18,59 +17,56 @@ const RagDocumentsFileSchema = z.object({ schemaVersion: z.literal(1), documents
 const SectionSchema = z.object({ ragList: z.array(z.unknown()) })
 type RagDocumentsFile = z.infer<typeof RagDocumentsFileSchema>
 
-const side = makeStoreSide({
-  logSource: 'rag-documents',
-  getPath: getRagDocumentsFile,
-  getDemoPath: getRagDocumentsDemoFile,
-  wipeFailed: 'demo rag documents wipe failed',
-})
-const documentsFile = makeJsonDocument({
-  side,
-  schema: RagDocumentsFileSchema,
-  unreadable: `${UNREADABLE}; not treated as absent`,
-  isLarge: true,
-})
-
-export function setRagDocumentFilesDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
-/** Asked for every turn that uses documents. Nobody may change what it answers. */
-export async function readRagDocumentSection(): Promise<RagDocumentSection | null> {
-  const found = await documentsFile.read()
-  assertReadable(found, UNREADABLE)
-  return found.status === 'missing' ? null : { ragList: found.document.documents }
-}
-
-export async function writeRagDocumentSection(payload: unknown): Promise<void> {
-  const { schemaVersion, documents } = parseSection(payload)
-  await documentsFile.write((found) => {
-    const stored = new Map(found.status === 'ok' ? found.document.documents.map((item) => [hashOf(item), item]) : [])
-    const whole = documents.map((item) => (typeof item === 'string' ? stored.get(item) : item))
-    if (whole.includes(undefined)) throw new Error(DOCUMENT_NOT_STORED)
-    return { schemaVersion, documents: whole }
+export function createRagDocumentFiles(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'rag-documents',
+    getPath: getRagDocumentsFile,
+    getDemoPath: getRagDocumentsDemoFile,
+    wipeFailed: 'demo rag documents wipe failed',
   })
+  const documentsFile = makeJsonDocument({
+    side,
+    schema: RagDocumentsFileSchema,
+    unreadable: `${UNREADABLE}; not treated as absent`,
+    isLarge: true,
+  })
+
+  /** Asked for every turn that uses documents. Nobody may change what it answers. */
+  async function readRagDocumentSection(): Promise<RagDocumentSection | null> {
+    const found = await documentsFile.read()
+    assertReadable(found, UNREADABLE)
+    return found.status === 'missing' ? null : { ragList: found.document.documents }
+  }
+
+  async function writeRagDocumentSection(payload: unknown): Promise<void> {
+    const { schemaVersion, documents } = parseSection(payload)
+    await documentsFile.write((found) => {
+      const stored = new Map(found.status === 'ok' ? found.document.documents.map((item) => [hashOf(item), item]) : [])
+      const whole = documents.map((item) => (typeof item === 'string' ? stored.get(item) : item))
+      if (whole.includes(undefined)) throw new Error(DOCUMENT_NOT_STORED)
+      return { schemaVersion, documents: whole }
+    })
+  }
+
+  /** Answers whether it wrote: a file that is there stays as it is. */
+  async function migrateRagDocumentSection(payload: unknown): Promise<boolean> {
+    const documents = parseSection(payload)
+    return documentsFile.change((found) => {
+      assertReadable(found, UNREADABLE)
+      return found.status === 'missing' ? { write: documents, result: true } : { result: false }
+    })
+  }
+
+  return {
+    readRagDocumentSection,
+    writeRagDocumentSection,
+    migrateRagDocumentSection,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 function hashOf(document: unknown): unknown {
   return isRecord(document) ? document.hash : undefined
-}
-
-/** Answers whether it wrote: a file that is there stays as it is. */
-export async function migrateRagDocumentSection(payload: unknown): Promise<boolean> {
-  const documents = parseSection(payload)
-  return documentsFile.change((found) => {
-    assertReadable(found, UNREADABLE)
-    return found.status === 'missing' ? { write: documents, result: true } : { result: false }
-  })
-}
-
-export function wipeDemoRagDocuments(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
-
-export function resetRagDocumentFiles(): void {
-  side.reset()
 }
 
 function parseSection(payload: unknown): RagDocumentsFile {

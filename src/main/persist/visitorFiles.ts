@@ -5,31 +5,28 @@
 import { appendFile, mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pathInside } from '../kernel/files/folderPaths.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
+import type { StoreDeps } from './kit/storeSide.ts'
 import { getAudioDir, getGamesDir, getMediaDir, getVisitorFilesList } from './userDataPaths.ts'
 
-let isDemoMode = () => false
-
-export function setVisitorFilesDeps(deps: { isDemoMode(): boolean }): void {
-  isDemoMode = deps.isDemoMode
-}
-
-/** Before the file is written. Does nothing for the owner's own. */
-export async function noteVisitorFile(path: string): Promise<void> {
-  if (!isDemoMode()) return
-  const list = getVisitorFilesList()
-  await mkdir(dirname(list), { recursive: true })
-  await appendFile(list, `${JSON.stringify(path)}\n`)
-}
-
-export async function wipeVisitorFiles(_cause?: ShutdownCause): Promise<void> {
-  const list = getVisitorFilesList()
-  const lines = (await readFile(list, 'utf8').catch(() => '')).split('\n')
-  const paths = lines
-    .flatMap(readPath)
-    .filter((path) => [getMediaDir(), getAudioDir(), getGamesDir()].some((at) => pathInside(at, path)))
-  await Promise.all(paths.map((path) => rm(path, { recursive: true, force: true })))
-  await rm(list, { force: true })
+export function createVisitorFiles({ isVisitor }: Pick<StoreDeps, 'isVisitor'>) {
+  return {
+    /** Before the file is written. Does nothing for the owner's own. */
+    async noteVisitorFile(path: string): Promise<void> {
+      if (!isVisitor()) return
+      const list = getVisitorFilesList()
+      await mkdir(dirname(list), { recursive: true })
+      await appendFile(list, `${JSON.stringify(path)}\n`)
+    },
+    async wipeDemo(): Promise<void> {
+      const list = getVisitorFilesList()
+      const lines = (await readFile(list, 'utf8').catch(() => '')).split('\n')
+      const paths = lines
+        .flatMap(readPath)
+        .filter((path) => [getMediaDir(), getAudioDir(), getGamesDir()].some((at) => pathInside(at, path)))
+      await Promise.all(paths.map((path) => rm(path, { recursive: true, force: true })))
+      await rm(list, { force: true })
+    },
+  }
 }
 
 /** A line that a crash has cut off names nothing. */

@@ -4,7 +4,6 @@
  */
 import { z } from 'zod'
 import { AgentWorkspaceStateSchema, type AgentWorkspaceState } from '../../common/types/agent.ts'
-import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
 import { getAgentWorkspaceDemoFile, getAgentWorkspaceFile } from './userDataPaths.ts'
@@ -14,50 +13,47 @@ const UNREADABLE = 'agent workspace file unreadable'
 const AgentWorkspaceFileSchema = z.object({ schemaVersion: z.literal(1), ...AgentWorkspaceStateSchema.shape })
 type AgentWorkspaceFile = z.infer<typeof AgentWorkspaceFileSchema>
 
-const side = makeStoreSide({
-  logSource: 'agent-workspace',
-  getPath: getAgentWorkspaceFile,
-  getDemoPath: getAgentWorkspaceDemoFile,
-  wipeFailed: 'demo agent workspace wipe failed',
-})
-const workspaceFile = makeJsonDocument({
-  side,
-  schema: AgentWorkspaceFileSchema,
-  unreadable: `${UNREADABLE}; not treated as absent`,
-})
-
-export function setAgentWorkspaceFilesDeps(deps: Partial<StoreDeps>): void {
-  side.setDeps(deps)
-}
-
-export async function readAgentWorkspaceState(): Promise<AgentWorkspaceState | null> {
-  const found = await workspaceFile.read()
-  assertReadable(found, UNREADABLE)
-  if (found.status === 'missing') return null
-  const { schemaVersion: _, ...state } = found.document
-  return state
-}
-
-export async function writeAgentWorkspaceState(payload: unknown): Promise<void> {
-  const state = parseState(payload)
-  await workspaceFile.write(() => state)
-}
-
-/** Answers whether it wrote: a file that is there stays as it is. */
-export async function migrateAgentWorkspaceState(payload: unknown): Promise<boolean> {
-  const state = parseState(payload)
-  return workspaceFile.change((found) => {
-    assertReadable(found, UNREADABLE)
-    return found.status === 'missing' ? { write: state, result: true } : { result: false }
+export function createWorkspaceStateFiles(deps: StoreDeps) {
+  const side = makeStoreSide(deps, {
+    logSource: 'agent-workspace',
+    getPath: getAgentWorkspaceFile,
+    getDemoPath: getAgentWorkspaceDemoFile,
+    wipeFailed: 'demo agent workspace wipe failed',
   })
-}
+  const workspaceFile = makeJsonDocument({
+    side,
+    schema: AgentWorkspaceFileSchema,
+    unreadable: `${UNREADABLE}; not treated as absent`,
+  })
 
-export function wipeDemoAgentWorkspace(cause?: ShutdownCause): Promise<void> {
-  return side.wipeDemo(cause)
-}
+  async function readAgentWorkspaceState(): Promise<AgentWorkspaceState | null> {
+    const found = await workspaceFile.read()
+    assertReadable(found, UNREADABLE)
+    if (found.status === 'missing') return null
+    const { schemaVersion: _, ...state } = found.document
+    return state
+  }
 
-export function resetAgentWorkspaceFiles(): void {
-  side.reset()
+  async function writeAgentWorkspaceState(payload: unknown): Promise<void> {
+    const state = parseState(payload)
+    await workspaceFile.write(() => state)
+  }
+
+  /** Answers whether it wrote: a file that is there stays as it is. */
+  async function migrateAgentWorkspaceState(payload: unknown): Promise<boolean> {
+    const state = parseState(payload)
+    return workspaceFile.change((found) => {
+      assertReadable(found, UNREADABLE)
+      return found.status === 'missing' ? { write: state, result: true } : { result: false }
+    })
+  }
+
+  return {
+    readAgentWorkspaceState,
+    writeAgentWorkspaceState,
+    migrateAgentWorkspaceState,
+    wipeDemo: side.wipeDemo,
+  }
 }
 
 function parseState(payload: unknown): AgentWorkspaceFile {

@@ -6,17 +6,12 @@ import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import { bootstrapAgentSessions } from '../agentSessionFiles.ts'
-import { readAgentTasks } from '../agentTaskFiles.ts'
-import { channelMessageOwner } from '../channelMessageMap.ts'
-import { bootstrapConversations } from '../conversationFiles.ts'
-import { listPermissionGrants } from '../grantsStore.ts'
+import { testDeps } from '../kit/testDeps.ts'
 import { useTestUserData } from '../kit/testUserData.ts'
-import { bootstrapMediaItems } from '../mediaItemFiles.ts'
-import { readAllPreferences } from '../preferencesFile.ts'
-import { readRagDocumentSection } from '../ragDocumentFiles.ts'
-import { readAgentWorkspaceState } from '../workspaceStateFiles.ts'
+import { createUserData } from '../userData.ts'
 import { fromText } from './values.ts'
+
+const userData = createUserData(testDeps())
 
 const KILLS = Number(process.env.ZMBX_KILLS ?? 20)
 const VALUES_PER_LIFE = 1_000_000
@@ -56,7 +51,7 @@ async function readThreads() {
   const threads = new Map<string, unknown[]>()
   let next: string | undefined
   do {
-    const share = await bootstrapConversations(next)
+    const share = await userData.conversations.bootstrapConversations(next)
     if (share.status === 'empty') break
     for (const { id, messages } of share.threads) threads.set(id, messages)
     next = share.earlier
@@ -67,13 +62,13 @@ async function readThreads() {
 /** Opens every store as a start does, and answers all places with their values. Fails on anything that isn't whole. */
 async function readStores(): Promise<Map<string, number>> {
   const threads = await readThreads()
-  const sessions = await bootstrapAgentSessions()
-  const gallery = await bootstrapMediaItems()
-  const workspace = await readAgentWorkspaceState()
-  const documents = await readRagDocumentSection()
-  const { sections: preferences } = await readAllPreferences()
+  const sessions = await userData.agentSessions.bootstrapAgentSessions()
+  const gallery = await userData.mediaItems.bootstrapMediaItems()
+  const workspace = await userData.agentWorkspace.readAgentWorkspaceState()
+  const documents = await userData.ragDocuments.readRagDocumentSection()
+  const { sections: preferences } = await userData.preferences.readAllPreferences()
   const refs = Array.from({ length: 10 }, (_, index) => `message-${index}`)
-  const owners = await Promise.all(refs.map((ref) => channelMessageOwner('telegram', ref)))
+  const owners = await Promise.all(refs.map((ref) => userData.channelMessages.channelMessageOwner('telegram', ref)))
   const clips = (await data.names('audio')).filter((name) => name.endsWith('.wav'))
   const texts: [place: string, text: unknown][] = [
     ...threads.flatMap(({ id, messages }): [string, unknown][] => {
@@ -89,7 +84,7 @@ async function readStores(): Promise<Map<string, number>> {
       `media ${item.id}`,
       item.type === 'image' && item.imageUrl,
     ]),
-    ...(await readAgentTasks()).map(({ id, name }): [string, unknown] => [`task ${id}`, name]),
+    ...(await userData.agentTasks.readAgentTasks()).map(({ id, name }): [string, unknown] => [`task ${id}`, name]),
     ...Object.entries(preferences).map(([name, value]): [string, unknown] => [`preference ${name}`, value]),
     ...owners.flatMap((owner, index): [string, unknown][] =>
       owner && 'sessionId' in owner ? [[`channel ${refs[index]}`, owner.sessionId]] : [],
@@ -101,7 +96,7 @@ async function readStores(): Promise<Map<string, number>> {
   if (workspace) texts.push(['workspace folder', workspace.workspaceDir])
   const [document] = (documents?.ragList ?? []) as { text: string }[]
   if (document) texts.push(['documents list', document.text])
-  const grants = (await listPermissionGrants()).map(({ key, createdAt }): [string, number] => [
+  const grants = (await userData.grants.listPermissionGrants()).map(({ key, createdAt }): [string, number] => [
     `grant ${key}`,
     createdAt,
   ])

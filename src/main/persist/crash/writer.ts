@@ -3,41 +3,35 @@
  * printed at once: a line with the place and the value. Values only grow; the first one is the process's argument.
  */
 import { writeSync } from 'node:fs'
-import { saveAgentSession } from '../agentSessionFiles.ts'
-import { saveAgentTask } from '../agentTaskFiles.ts'
-import { saveGeneratedAudioFile } from '../audioFiles.ts'
-import { recordChannelMessage } from '../channelMessageMap.ts'
-import { deleteConversation, saveChatTurnConversation, saveConversation } from '../conversationFiles.ts'
-import { restorePermissionGrant } from '../grantsStore.ts'
-import { saveMediaItems } from '../mediaItemFiles.ts'
-import { writePreferenceSection } from '../preferencesFile.ts'
-import { writeRagDocumentSection } from '../ragDocumentFiles.ts'
-import { writeAgentWorkspaceState } from '../workspaceStateFiles.ts'
+import { testDeps } from '../kit/testDeps.ts'
+import { createUserData } from '../userData.ts'
 import { toText } from './values.ts'
+
+const userData = createUserData(testDeps())
 
 /** Each saves a value and answers the place where it lies now. */
 const saves: ((value: number) => Promise<string>)[] = [
   async (value) => {
-    await saveConversation(thread('edited', value))
+    await userData.conversations.saveConversation(thread('edited', value))
     return 'conversation edited'
   },
   async (value) => {
-    await saveChatTurnConversation(thread('turn', value))
+    await userData.conversations.saveChatTurnConversation(thread('turn', value))
     return 'conversation turn'
   },
   async (value) => {
     const id = `new-${value % 40}`
-    await saveConversation(thread(id, value))
+    await userData.conversations.saveConversation(thread(id, value))
     return `conversation ${id}`
   },
   async (value) => {
-    await saveConversation(thread(`gone-${value}`, value))
-    await deleteConversation(`gone-${value}`)
+    await userData.conversations.saveConversation(thread(`gone-${value}`, value))
+    await userData.conversations.deleteConversation(`gone-${value}`)
     return `deleted gone-${value}`
   },
   async (value) => {
     const id = `session-${value % 10}`
-    await saveAgentSession({
+    await userData.agentSessions.saveAgentSession({
       id,
       workspaceDir: '/work',
       title: toText(value),
@@ -58,40 +52,42 @@ const saves: ((value: number) => Promise<string>)[] = [
       createdAt: 1,
       updatedAt: 1,
     }
-    await saveAgentTask(task)
+    await userData.agentTasks.saveAgentTask(task)
     return `task ${id}`
   },
   async (value) => {
     const id = `item-${value % 10}`
-    await saveMediaItems([{ id, type: 'image', state: 'done', mode: 'imageGen', imageUrl: toText(value) }])
+    await userData.mediaItems.saveMediaItems([
+      { id, type: 'image', state: 'done', mode: 'imageGen', imageUrl: toText(value) },
+    ])
     return `media ${id}`
   },
   async (value) => {
     const section = `section-${value % 3}`
-    await writePreferenceSection(section, toText(value))
+    await userData.preferences.writePreferenceSection(section, toText(value))
     return `preference ${section}`
   },
   async (value) => {
-    await writeAgentWorkspaceState({ workspaceDir: toText(value), lastWorkspaceByKind: {} })
+    await userData.agentWorkspace.writeAgentWorkspaceState({ workspaceDir: toText(value), lastWorkspaceByKind: {} })
     return 'workspace folder'
   },
   async (value) => {
-    await writeRagDocumentSection({ ragList: [{ text: toText(value) }] })
+    await userData.ragDocuments.writeRagDocumentSection({ ragList: [{ text: toText(value) }] })
     return 'documents list'
   },
   async (value) => {
     const key = `grant-${value % 3}`
-    await restorePermissionGrant({ key, origin: 'remember', createdAt: value })
+    await userData.grants.restorePermissionGrant({ key, origin: 'remember', createdAt: value })
     return `grant ${key}`
   },
   async (value) => {
     const ref = `message-${value % 10}`
-    await recordChannelMessage('telegram', ref, toText(value))
+    await userData.channelMessages.recordChannelMessage('telegram', ref, toText(value))
     return `channel ${ref}`
   },
   async (value) => {
     const clip = Buffer.from(toText(value)).toString('base64')
-    await saveGeneratedAudioFile(clip, `clip-${value % 5}`, { overwrite: true })
+    await userData.saveGeneratedAudioFile(clip, `clip-${value % 5}`, { overwrite: true })
     return `audio clip-${value % 5}.wav`
   },
 ]

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { makeFileChanges } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
 import { makeStoreSide } from './storeSide.ts'
+import { testDeps } from './testDeps.ts'
 import { useTestUserData } from './testUserData.ts'
 
 const data = useTestUserData()
@@ -12,14 +13,14 @@ const place = { logSource: 'tests', getPath: () => '', getDemoPath: () => '', wi
 function makeList({ isDemo = false, name = 'list.json' } = {}) {
   const file = { path: data.path(name), isDemo }
   const reads: string[] = []
-  const kind = { side: makeStoreSide(place), schema: z.array(z.number()), unreadable: 'no list' }
-  kind.side.setDeps({ logger: { warn() {} } })
+  const deps = testDeps()
+  const kind = { side: makeStoreSide(deps, place), schema: z.array(z.number()), unreadable: 'no list' }
   const read = async (path: typeof file) => {
     const found = await readDocument(path, kind)
     reads.push(found.status)
     return found
   }
-  const changes = makeFileChanges<number[]>(read, { keepsUnwritten: true })
+  const changes = makeFileChanges<number[]>(deps.writes, read, { keepsUnwritten: true })
   const add = (value: number) =>
     changes.change(file, (found) => {
       if (value < 0) throw new Error('too small')

@@ -4,7 +4,8 @@
  * of saves costs no more than the disk can take. Each caller is answered after that flush.
  */
 import { atomicWriteJson, removeFile, setFileAside } from '../../kernel/files/jsonFiles.ts'
-import { fileChains, unwritten, writeUnwritten, type Place } from './storeSide.ts'
+import type { DiskWrites } from './diskWrites.ts'
+import type { Place } from './storeSide.ts'
 
 /** What a file holds. `unreadable`: it exists, but can't be read or isn't what it should be. */
 export type Found<Document> = { status: 'missing' } | { status: 'unreadable' } | { status: 'ok'; document: Document }
@@ -22,27 +23,18 @@ export interface FileChanges<Document> {
   remove(file: Place): Promise<void>
 }
 
-/**
- * Files that could not be read when somebody asked. Whoever did has gone on without them, so what is written next
- * doesn't know what they hold, also when they can be read by then.
- */
-const unknownFiles = new Set<string>()
-
-export function noteUnknown(file: Place): void {
-  unknownFiles.add(file.path)
-}
-
 /** Writes over what was found, which is set aside first if somebody has gone on without it. */
 export async function replaceDocument<Document>(
+  writes: DiskWrites,
   file: Place,
   before: Found<Document>,
   document: Document,
   store: (path: string, document: Document) => Promise<void> = atomicWriteJson,
 ) {
-  const isOwned = before.status !== 'missing' && unknownFiles.has(file.path)
+  const isOwned = before.status !== 'missing' && writes.unknownFiles.has(file.path)
   if (isOwned && !file.isDemo) await setFileAside(file.path)
   await store(file.path, document)
-  unknownFiles.delete(file.path)
+  writes.unknownFiles.delete(file.path)
 }
 
 interface Batch<Document> {
@@ -60,6 +52,7 @@ interface WriteOptions<Document> {
 }
 
 export function makeFileChanges<Document>(
+  writes: DiskWrites,
   read: (file: Place) => Promise<Found<Document>>,
   { store, written, failed, keepsUnwritten = false }: WriteOptions<Document> = {},
 ): FileChanges<Document> {
@@ -77,11 +70,11 @@ export function makeFileChanges<Document>(
     }
     if (found === before || found.status !== 'ok') return
     try {
-      await replaceDocument(file, before, found.document, store)
+      await replaceDocument(writes, file, before, found.document, store)
     } catch (error) {
       if (keepsUnwritten && !file.isDemo) {
         kept.set(file.path, found)
-        unwritten.set(file.path, () => runAlone(file, () => write(file, [])))
+        writes.unwritten.set(file.path, () => runAlone(file, () => write(file, [])))
       }
       if (steps.length > 0) failed?.(file, error)
       throw error
@@ -89,17 +82,17 @@ export function makeFileChanges<Document>(
     forgetUnwritten(file)
     await written?.(file, found.document)
     // The disk takes something again.
-    void writeUnwritten()
+    void writes.writeUnwritten()
   }
 
   function forgetUnwritten({ path }: Place) {
     kept.delete(path)
-    unwritten.delete(path)
+    writes.unwritten.delete(path)
   }
 
   function runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result> {
     waiting.delete(file.path)
-    return fileChains.serialize(file.path, job)
+    return writes.chains.serialize(file.path, job)
   }
 
   function startBatch(file: Place): Batch<Document> {
@@ -114,7 +107,7 @@ export function makeFileChanges<Document>(
   }
 
   return {
-    read: (file) => fileChains.serialize(file.path, async () => kept.get(file.path) ?? read(file)),
+    read: (file) => writes.chains.serialize(file.path, async () => kept.get(file.path) ?? read(file)),
     runAlone,
     remove: (file) =>
       runAlone(file, async () => {

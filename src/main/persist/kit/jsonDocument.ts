@@ -4,7 +4,7 @@
  */
 import type { z } from 'zod'
 import { atomicWriteLargeJson, readJson } from '../../kernel/files/jsonFiles.ts'
-import { makeFileChanges, noteUnknown, type ChangeRule, type Found } from './fileChanges.ts'
+import { makeFileChanges, type ChangeRule, type Found } from './fileChanges.ts'
 import { rememberLast } from './fileMemory.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
@@ -29,12 +29,12 @@ export function makeJsonDocument<Document extends object>(kind: DocumentKind<Doc
   async function parse(file: Place) {
     const found = await readDocument(file, kind)
     // Its drive may be away, or a service that copies files between computers may still bring it.
-    if (found.status === 'missing') noteUnknown(file)
+    if (found.status === 'missing') side.deps.writes.unknownFiles.add(file.path)
     return found
   }
   const memory = kind.isLarge ? rememberLast(parse) : undefined
   const read = memory?.read ?? parse
-  const changes = makeFileChanges<Document>(read, {
+  const changes = makeFileChanges<Document>(side.deps.writes, read, {
     store: kind.isLarge ? atomicWriteLargeJson : undefined,
     written: memory?.keep,
     failed: side.notSaved,
@@ -56,7 +56,7 @@ export async function readDocument<Document>(
   const parsed = content.status === 'ok' ? schema.safeParse(content.value) : undefined
   if (parsed?.success) return { status: 'ok', document: parsed.data }
   side.warn(unreadable)
-  noteUnknown(file)
+  side.deps.writes.unknownFiles.add(file.path)
   return { status: 'unreadable' }
 }
 

@@ -11,7 +11,7 @@ import type { TextCode } from '../../../common/lib/codedTexts.ts'
 import { assertSafeFileId, atomicWriteJson, listFileIds } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
-import { fileChains, type Place, type StoreSide } from './storeSide.ts'
+import type { Place, StoreSide } from './storeSide.ts'
 
 const READS_AT_ONCE = 16
 
@@ -65,14 +65,15 @@ export interface RecordFolder<Stored, Index> {
 
 export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index>): RecordFolder<Stored, Index> {
   const { side, warnings } = store
+  const { writes } = side.deps
   const recordKind = { side, schema: store.recordSchema, unreadable: warnings.recordUnreadable }
   const indexKind = { side, schema: store.indexSchema, unreadable: warnings.indexUnreadable }
-  const records = makeFileChanges<Stored>((file) => readDocument(file, recordKind), {
+  const records = makeFileChanges<Stored>(writes, (file) => readDocument(file, recordKind), {
     failed: side.notSaved,
     keepsUnwritten: true,
   })
   // The first save of a new store finds its own record without an index: nothing to warn about.
-  const indexes = makeFileChanges<Index>((file) => readIndex(file))
+  const indexes = makeFileChanges<Index>(writes, (file) => readIndex(file))
 
   const indexFile = (folder: Place): Place => ({ ...folder, path: join(folder.path, 'index.json') })
   const recordFile = (folder: Place, id: string): Place => {
@@ -128,7 +129,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
 
   /** The records can be shown without it, also when the disk is full. */
   async function writeMendedIndex(file: Place, before: Found<Index>, index: Index) {
-    await replaceDocument(file, before, index).catch((error) =>
+    await replaceDocument(writes, file, before, index).catch((error) =>
       side.warn(`${store.noun} index could not be written: ${error}`),
     )
   }
@@ -158,7 +159,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
     async readWholeIndex(folder) {
       const file = indexFile(folder)
       // A page that reloads reads at once what it saved a moment ago, also a record that isn't on the disk yet.
-      await fileChains.settled((path) => dirname(path) === folder.path && path !== file.path)
+      await writes.chains.settled((path) => dirname(path) === folder.path && path !== file.path)
       const found = await readIndex(file, warnings.indexMissing)
       if (found.status !== 'ok') return undefined
       const listed = new Set(store.idsOf(found.document))

@@ -9,20 +9,20 @@ import { told, type CodedText } from '../../../common/lib/codedTexts.ts'
 import { withPatience } from '../../../common/lib/patience.ts'
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 import type { KernelStoredKind } from '../../../common/types/kernel.ts'
-import { makeWriteChains } from '../../kernel/files/jsonFiles.ts'
 import { whyNotWritten } from '../../kernel/files/whyNotWritten.ts'
 import type { ShutdownCause } from '../../kernel/lifecycle/shutdown.ts'
-import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
+import type { DiskWrites } from './diskWrites.ts'
 
 export interface StoreDeps {
   /** Whether this is a Shared Use run whose data isn't kept; asked anew for every operation. */
-  isDemoMode(): boolean
+  isVisitor(): boolean
   /** Tells the window that something was written. */
   emitStored(kind: KernelStoredKind, id?: string): void
   /** Also reaches a user whose window is still on its way. */
   tellUser(failure: CreateAppErrorInput): void
   logger: Pick<Log, 'warn'>
+  writes: DiskWrites
 }
 
 /** A store's folder, or its one file, on the side where an operation was called. */
@@ -34,9 +34,6 @@ export interface Place {
 export interface StoreSide {
   readonly logSource: string
   readonly deps: StoreDeps
-  /** What isn't given keeps its default: the user's own files, no events, the application's log. */
-  setDeps(deps: Partial<StoreDeps>): void
-  reset(): void
   warn(message: string): void
   /** What a part of the user's data has come to. What was just told, by its subject, isn't told again. */
   tellUser(text: CodedText, subject?: string): void
@@ -52,63 +49,28 @@ export interface StoreSide {
   wipeDemo(cause?: ShutdownCause): Promise<void>
 }
 
-const unwired: StoreDeps = {
-  isDemoMode: () => false,
-  emitStored: () => {},
-  tellUser: () => {},
-  logger: appLoggerInstance,
-}
-
 /** Files are asked for again and again, and a stream is saved many times a minute. */
 const TELL_AGAIN_MS = 60_000
 
-/** Every file of every store has its chain here, under its path. */
-export const fileChains = makeWriteChains()
-
-/** By path: tries again to write what the disk didn't take. */
-export const unwritten = new Map<string, () => Promise<void>>()
-
-let writesAreHeld = false
-
-/** As soon as the disk takes anything again. Never fails: what still can't be written waits on. */
-export async function writeUnwritten(): Promise<void> {
-  await Promise.allSettled([...unwritten.values()].map((tryAgain) => tryAgain()))
-}
-
-/** Settles once everything that the stores were given is on the disk, as far as it takes it. */
-export async function finishUserDataWrites(): Promise<void> {
-  await writeUnwritten()
-  await fileChains.settled(() => true)
-}
-
-/** For a switch of the mode: lets the writes already called finish, and refuses new ones from now on. */
-export async function holdUserDataWrites(): Promise<void> {
-  writesAreHeld = true
-  await finishUserDataWrites()
-}
-
-export function resumeUserDataWrites(): void {
-  writesAreHeld = false
-}
-
-export function makeStoreSide(store: {
+interface Store {
   logSource: string
   getPath(): string
   getDemoPath(): string
   /** The warning's text, without its cause. */
   wipeFailed: string
-}): StoreSide {
-  let deps = unwired
+}
+
+export function makeStoreSide(deps: StoreDeps, store: Store): StoreSide {
   let isDemoClosed = false
   const toldAt = new Map<string, number>()
 
   const placeToRead = () => {
-    const isDemo = deps.isDemoMode()
+    const isDemo = deps.isVisitor()
     return { isDemo, path: isDemo ? store.getDemoPath() : store.getPath() }
   }
   function tellUser({ code: textCode, values }: CodedText, subject: string = textCode) {
     // A visitor of a station can do nothing about its disk.
-    if (deps.isDemoMode()) return
+    if (deps.isVisitor()) return
     const now = performance.now()
     if (now < (toldAt.get(subject) ?? -Infinity) + TELL_AGAIN_MS) return
     toldAt.set(subject, now)
@@ -119,18 +81,7 @@ export function makeStoreSide(store: {
 
   return {
     logSource: store.logSource,
-    get deps() {
-      return deps
-    },
-    setDeps(given) {
-      deps = { ...unwired, ...given }
-    },
-    reset() {
-      deps = unwired
-      isDemoClosed = false
-      toldAt.clear()
-      unwritten.clear()
-    },
+    deps,
     warn,
     tellUser,
     notSaved({ path }, error) {
@@ -140,7 +91,7 @@ export function makeStoreSide(store: {
     placeToRead,
     placeToWrite() {
       const place = placeToRead()
-      if (writesAreHeld) throw new Error('Nothing can be saved while Shared Use is being switched')
+      if (deps.writes.areHeld()) throw new Error('Nothing can be saved while Shared Use is being switched')
       if (place.isDemo && isDemoClosed) throw new Error('This Shared Use session has ended')
       return place
     },
@@ -148,7 +99,7 @@ export function makeStoreSide(store: {
       if (cause) isDemoClosed = true
       const path = store.getDemoPath()
       try {
-        await fileChains.settled((file) => file === path || file.startsWith(path + sep))
+        await deps.writes.chains.settled((file) => file === path || file.startsWith(path + sep))
         await withPatience(() => rm(path, { recursive: true, force: true }))
         await removeTemporaryFiles(path)
       } catch (error) {
