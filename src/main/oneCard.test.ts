@@ -12,9 +12,11 @@ import type { KernelQueueEvent } from '../common/types/kernel.ts'
 import type { ArtifactRunPayload } from '../common/types/media.ts'
 import type { PermissionsPromptPayload } from '../common/types/permissions.ts'
 import { ComfyUiPresetSchema, type ComfyUiPreset } from '../common/types/preset.ts'
-import type { BackendHost } from './adapters/backends/apiService.ts'
+import type { ServiceRecipe } from './adapters/backends/apiServiceRegistry.ts'
 import { createBackends } from './adapters/backends/backends.ts'
-import { llmServerBaseUrl, llmServerMtpArmed } from './adapters/backends/llmServerSnapshot.ts'
+import { LlamaCppBackendService } from './adapters/backends/llamaCpp/llamaCppBackendService.ts'
+import { LongLivedPythonApiService } from './adapters/backends/longLivedPythonApiService.ts'
+import * as processes from './adapters/install/processes/ownedProcesses.ts'
 import type { ActiveSession, AgentState } from './agent/agentState.ts'
 import type { Sessions } from './agent/sessions/sessions.ts'
 import { createTurns } from './agent/turns/turns.ts'
@@ -92,56 +94,6 @@ vi.mock('./adapters/backends/llamaCpp/offloadBuild.ts', () => ({
 vi.mock('./adapters/backends/llamaCpp/devices.ts', () => ({
   detectDevices: async () => ['0', '1'].map((id) => ({ id, name: id, selected: id === '0' })),
 }))
-vi.mock('./adapters/backends/services.ts', async () => {
-  const { LlamaCppBackendService } = await import('./adapters/backends/llamaCpp/llamaCppBackendService.ts')
-  // The partner's server is another program that works alike.
-  const recipeOf = (name: string) => ({
-    ports: [39000, 39099],
-    build: (port: number, host: BackendHost) => Object.assign(new LlamaCppBackendService(port, host), { name }),
-  })
-  const { LongLivedPythonApiService } = await import('./adapters/backends/longLivedPythonApiService.ts')
-  class ComfyUi extends LongLivedPythonApiService {
-    readonly isRequired = false
-    readonly pythonEnvDir = '/nowhere'
-    readonly serviceDir = '/nowhere'
-    readonly customNodes = {}
-    devices = []
-    get healthEndpointUrl() {
-      return this.baseUrl
-    }
-    serviceIsSetUp = async () => true
-    detectDevices = async () => {}
-    setPresetParameters = async () => {}
-    getLoopbackAuthToken = () => ''
-    async *set_up() {}
-    spawnAPIProcess = () => now.startComfy()
-    protected override async assertReadyToStart() {}
-  }
-  const comfyUi = { ports: [COMFY_PORT], build: (port: number, host: BackendHost) => new ComfyUi(COMFY, port, host) }
-  return { serviceRecipes: [...Object.values(LOCAL_LLM_SERVICES).map(recipeOf), comfyUi] }
-})
-vi.mock('./adapters/backends/apiServiceRegistry.ts', async (load) => {
-  const actual = await load<typeof import('./adapters/backends/apiServiceRegistry.ts')>()
-  const { setLlmServiceLookup } = await import('./adapters/backends/llmServerSnapshot.ts')
-  const processes = await import('./adapters/install/processes/ownedProcesses.ts')
-  let current: InstanceType<typeof actual.ApiServiceRegistryImpl>
-  return {
-    ...actual,
-    peekApiServiceRegistry: () => current,
-    async zembrixApiServiceRegistry(...[host, recipes]: Parameters<typeof actual.zembrixApiServiceRegistry>) {
-      current = new actual.ApiServiceRegistryImpl(host.log, {
-        ...processes,
-        findFreePort: async (port) => port,
-        killStaleProcesses: async () => undefined as never,
-      })
-      const registry = current
-      for (const { ports, build } of recipes)
-        registry.register(build(ports[0], { ...host, leftoversGone: async () => {} }))
-      setLlmServiceLookup((name) => registry.getService(name))
-      return registry
-    },
-  }
-})
 vi.mock('./chat/model/providerKeys.ts', () => ({ createProviderKeys: () => ({ readCloudProviderKey: () => 'key' }) }))
 vi.mock('./chat/model/httpClients.ts', () => ({
   async fetchLocal(url: string, { body, signal }: RequestInit) {
@@ -169,6 +121,32 @@ function nextStep(body: string): Step {
   const done = messages.slice(asked).filter(({ role }) => role === 'assistant').length
   return script[done] ?? { do: 'say', ms: 40 }
 }
+
+class SimulatedComfyUi extends LongLivedPythonApiService {
+  readonly isRequired = false
+  readonly pythonEnvDir = '/nowhere'
+  readonly serviceDir = '/nowhere'
+  readonly customNodes = {}
+  devices = []
+  get healthEndpointUrl() {
+    return this.baseUrl
+  }
+  serviceIsSetUp = async () => true
+  detectDevices = async () => {}
+  setPresetParameters = async () => {}
+  getLoopbackAuthToken = () => ''
+  async *set_up() {}
+  spawnAPIProcess = () => now.startComfy()
+  protected override async assertReadyToStart() {}
+}
+const recipes: ServiceRecipe[] = [
+  // The partner's server is another program that works alike.
+  ...Object.values(LOCAL_LLM_SERVICES).map((name): ServiceRecipe => ({
+    ports: [39000, 39099],
+    build: (port, host) => Object.assign(new LlamaCppBackendService(port, host), { name }),
+  })),
+  { ports: [COMFY_PORT, COMFY_PORT], build: (port, host) => new SimulatedComfyUi(COMFY, port, host) },
+]
 
 type Move =
   | { move: 'chat'; phone: boolean; model: string; script: Step[] }
@@ -324,6 +302,8 @@ async function createWorld() {
     mediaDir: () => '/media',
     windowOrigin: 'http://window',
     askUser: async () => 0,
+    recipes,
+    effects: { ...processes, findFreePort: async (port) => port, killStaleProcesses: async () => {} },
   })
   const orchestrator = createOrchestrator<ArtifactRunPayload>({
     gpu: {
@@ -354,8 +334,8 @@ async function createWorld() {
     service: backends.service,
     queue: orchestrator,
     userWaits,
-    llmApiBase: llmServerBaseUrl,
-    llmServerMtpArmed,
+    llmApiBase: backends.llmServerBaseUrl,
+    llmServerMtpArmed: backends.llmServerMtpArmed,
     retrieveRagForTurn: async (_, systemPrompt) => ({ systemPrompt, sourceText: null }),
     saveChatTurnConversation: async () => {},
     readZmbxMediaAsDataUri: async () => 'data:image/png;base64,',

@@ -23,7 +23,6 @@ import { COMFYUI_DEFAULT_PARAMETERS } from './adapters/backends/comfyUi/launchFl
 import { GitService, NO_ENDLESS_WAIT } from './adapters/backends/gitService.ts'
 import { createHomeAgentChannels } from './adapters/backends/homeAgent/homeAgentChannels.ts'
 import { LLAMACPP_DEFAULT_PARAMETERS } from './adapters/backends/llamaCpp/parameters.ts'
-import { llmServerBaseUrl, llmServerMtpArmed, llmServerSnapshot } from './adapters/backends/llmServerSnapshot.ts'
 import { createHardware } from './adapters/hardware/hardware.ts'
 import { classifyDetectedDevices, detectGpuHardwareDevices } from './adapters/hardware/hardwareDiscovery.ts'
 import { computeAttributes, computeMetadata } from './adapters/hardware/metrics/traceFigures.ts'
@@ -170,7 +169,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
 
   const tracing = createTracing({
     configFolder: externalResourcesDir,
-    serverFacts: llmServerSnapshot,
+    serverFacts: backends.llmServerSnapshot,
     computeWindowSince: hardware.computeWindowSince,
     computeAttributes,
     computeMetadata,
@@ -238,8 +237,8 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     service: backends.service,
     queue: orchestrator,
     userWaits,
-    llmApiBase: llmServerBaseUrl,
-    llmServerMtpArmed,
+    llmApiBase: backends.llmServerBaseUrl,
+    llmServerMtpArmed: backends.llmServerMtpArmed,
     retrieveRagForTurn: retrieval.retrieveRagForTurn,
     saveChatTurnConversation: userData.conversations.saveChatTurnConversation,
     readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
@@ -258,7 +257,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     ...retrieval.documentIndex,
     queue: orchestrator,
     ensureChatBackendReady: chat.ensureChatBackendReady,
-    languageServerUrl: () => llmServerBaseUrl('llamaCPP'),
+    languageServerUrl: () => backends.llmServerBaseUrl('llamaCPP'),
     onKernelEvent: eventBus.onKernelEvent,
     warn,
   })
@@ -270,7 +269,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     ...mcp,
     ...userData.agentSessions,
     ...homeAgent,
-    llmServerMtpArmed,
+    llmServerMtpArmed: backends.llmServerMtpArmed,
     createModelFetch: chat.createPlainModelFetch,
     queue: orchestrator,
     readiness: chat,

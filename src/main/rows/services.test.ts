@@ -30,7 +30,7 @@ function build(service?: Partial<ApiService>, more: Partial<ServicesDeps> = {}) 
   const persistSettings = vi.fn()
   const rows = buildServicesRegistry({
     services,
-    unfinishedServices: () => undefined,
+    listServices: () => registry.getServiceInformation(),
     settings,
     persistSettings,
     log,

@@ -5,6 +5,7 @@
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { servicesRows } from '../../common/types/rows/services.ts'
 import type {
+  ApiServiceInformation,
   BackendServiceName,
   BackendVersionWire,
   InferenceDevice,
@@ -22,8 +23,8 @@ import type { Log } from '../observability/log.ts'
 export interface ServicesDeps {
   /** The finished registry. */
   services(): ApiServiceRegistryImpl | undefined
-  /** The registry as soon as it is being built. */
-  unfinishedServices(): ApiServiceRegistryImpl | undefined
+  /** Also those of a registry that is still being built. */
+  listServices(): ApiServiceInformation[]
   settings: LocalSettings
   persistSettings(): void
   ensureChatBackendReady(
@@ -63,11 +64,7 @@ export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlers<typeof
   }
 
   return {
-    getServices: () => {
-      const registry = services() ?? deps.unfinishedServices()
-      if (!registry) warn('frontend tried to getServices too early during zmbx startup')
-      return registry?.getServiceInformation() ?? []
-    },
+    getServices: () => deps.listServices(),
     getBackendAuthToken: (_, name) => services()?.getService(name)?.getLoopbackAuthToken?.() ?? '',
     startService: async (_, name) => (await find(name, 'start signal', 'start')?.start()) ?? 'failed',
     stopService: async (_, name) => {

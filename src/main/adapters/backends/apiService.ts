@@ -21,6 +21,7 @@ export interface BackendHost {
   toolsDir: string
   /** The one live record of the machine settings. */
   settings: LocalSettings
+  persistSettings(): void
   /** All accounts of the machine share the install root. */
   isSharedInstall(): boolean
   /** The folder that the user configured for a kind of model; nothing when there is none. */

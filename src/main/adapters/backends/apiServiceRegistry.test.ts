@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import type { ApiService } from './apiService.ts'
 import { ApiServiceRegistryImpl, type RegistryEffects } from './apiServiceRegistry.ts'
-import { llmServerBaseUrl, llmServerSnapshot, setLlmServiceLookup } from './llmServerSnapshot.ts'
+import { createLlmServerLookups } from './llmServerSnapshot.ts'
 import { createTestHost } from './testHost.ts'
 
 const lines: string[] = []
@@ -130,25 +130,21 @@ test('stops every service that may own a process, by its status or by its own ac
   ])
 })
 
-test('the factory builds one registry, visible while it is being built', async () => {
-  const { zembrixApiServiceRegistry, peekApiServiceRegistry } = await import('./apiServiceRegistry.ts')
-  expect(peekApiServiceRegistry()).toBeUndefined()
-  const host = await createTestHost()
-  const seen: (number | undefined)[] = []
-  const recipe = (name: BackendServiceName, first: number) => ({
+test('services are built one after another, each with a port of its own, and can be seen meanwhile', async () => {
+  const registry = registryOf()
+  const seen: number[] = []
+  const recipe = (name: BackendServiceName, first: number, isOffered = true) => ({
     ports: [first, first + 999] as [number, number],
+    isOffered: () => isOffered,
     build: (port: number) => {
-      seen.push(peekApiServiceRegistry()?.getRegistered().length, port)
+      seen.push(registry.getRegistered().length, port)
       return fakeService(name)
     },
   })
-  const building = zembrixApiServiceRegistry(
-    host,
-    [recipe('ai-backend', 59000), recipe('llamacpp-backend', 39000)],
-    effects,
+  await registry.build(
+    [recipe('ai-backend', 59000), recipe('sdcpp-backend', 49000, false), recipe('llamacpp-backend', 39000)],
+    await createTestHost(),
   )
-  const registry = await zembrixApiServiceRegistry(host, [])
-  expect(await building).toBe(registry)
   expect(seen).toEqual([0, 59000, 1, 39000])
   expect(registry.getServiceInformation().map(({ serviceName }) => serviceName)).toEqual([
     'ai-backend',
@@ -158,8 +154,6 @@ test('the factory builds one registry, visible while it is being built', async (
   expect(killStaleProcesses).not.toHaveBeenCalled()
   await registry.startAllSetUpServices()
   expect(killStaleProcesses).toHaveBeenCalledOnce()
-  // The look-up that reads the running model server's address was handed over on the way.
-  expect(llmServerBaseUrl('llamaCPP')).toBe('http://127.0.0.1:1')
 })
 
 test('tells what the model server is at this moment, and nothing that is unknown', () => {
@@ -168,7 +162,7 @@ test('tells what the model server is at this moment, and nothing that is unknown
     { id: '0', name: 'GPU', selected: false },
     { id: 'cpu', name: 'CPU', selected: true },
   ]
-  setLlmServiceLookup((name) =>
+  const { llmServerBaseUrl, llmServerSnapshot } = createLlmServerLookups((name) =>
     name === 'llamacpp-backend'
       ? {
           get_info: () => ({ baseUrl, devices, installedVersion: { version: 'b1' } }) as ApiServiceInformation,

@@ -11,7 +11,6 @@ import { refuseNewBackends, runningProcesses } from '../install/processes/ownedP
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
 import { killStaleProcesses } from '../install/processes/staleProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
-import { setLlmServiceLookup } from './llmServerSnapshot.ts'
 
 const SOURCE = 'apiServiceRegistry'
 
@@ -46,6 +45,14 @@ export class ApiServiceRegistryImpl {
   constructor(log: Log, effects = realEffects) {
     this.#log = log
     this.#effects = effects
+  }
+
+  /** One after another: a port is free only until the next service has got it. */
+  async build(recipes: ServiceRecipe[], application: Omit<BackendHost, 'leftoversGone'>): Promise<void> {
+    const host = { ...application, leftoversGone: () => this.leftoversGone() }
+    const offered = recipes.filter(({ isOffered }) => isOffered?.(host) ?? true)
+    for (const { ports, build } of offered) this.register(build(await this.#effects.findFreePort(...ports), host))
+    this.setDisabledBackends(host.settings.disabledBackends)
   }
 
   register(service: ApiService): void {
@@ -183,31 +190,4 @@ async function isProvisioned(service: ApiService): Promise<boolean> {
   } catch {
     return false
   }
-}
-
-let registry: ApiServiceRegistryImpl | undefined
-
-/** The registry as soon as its construction has begun; it may still lack its later services. */
-export function peekApiServiceRegistry(): ApiServiceRegistryImpl | undefined {
-  return registry
-}
-
-/**
- * Builds the one registry at the first call; every other call gets it at once, whatever it passes. What is installed is
- * started by whoever knows when the window has opened: until then every program would hold it up.
- */
-export async function zembrixApiServiceRegistry(
-  application: Omit<BackendHost, 'leftoversGone'>,
-  recipes: ServiceRecipe[],
-  effects = realEffects,
-): Promise<ApiServiceRegistryImpl> {
-  if (registry) return registry
-  const building = (registry = new ApiServiceRegistryImpl(application.log, effects))
-  const host = { ...application, leftoversGone: () => building.leftoversGone() }
-  setLlmServiceLookup((name) => building.getService(name))
-  // One after another: a port is free only until the next service has got it.
-  const offered = recipes.filter(({ isOffered }) => isOffered?.(host) ?? true)
-  for (const { ports, build } of offered) building.register(build(await effects.findFreePort(...ports), host))
-  building.setDisabledBackends(host.settings.disabledBackends)
-  return building
 }

@@ -4,39 +4,41 @@ import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
 import { HUB_SERVICES } from '../../../common/lib/models/hubServices.ts'
 import type { RequiredModel } from '../../../common/types/preset.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
-import type { LocalSettings } from '../../../common/types/settings.ts'
 import { emitServiceUpdate, getKernelEventWindow } from '../../kernel/events/eventBus.ts'
 import { isSharedAllUsersInstall, packagedResourcesRoot } from '../../kernel/resources/resourcesRoot.ts'
 import { typedSend } from '../../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
-import { registerSettingsPersist } from '../hardware/defaultDeviceSelection.ts'
 import { refuseNewBackends } from '../install/processes/ownedProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
-import { peekApiServiceRegistry, zembrixApiServiceRegistry, type ApiServiceRegistryImpl } from './apiServiceRegistry.ts'
+import { ApiServiceRegistryImpl, type RegistryEffects, type ServiceRecipe } from './apiServiceRegistry.ts'
 import { ComfyUiBackendService } from './comfyUi/comfyUiBackendService.ts'
+import { createLlmServerLookups } from './llmServerSnapshot.ts'
 import { SdCppBackendService } from './sdCpp/sdCppBackendService.ts'
 import { serviceRecipes } from './services.ts'
 
-export interface BackendsOptions extends Pick<
+export interface BackendsDeps extends Pick<
   BackendHost,
-  'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
+  'settings' | 'persistSettings' | 'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
 > {
-  /** The live record. */
-  settings: LocalSettings
-  persistSettings(): void
+  recipes?: ServiceRecipe[]
+  effects?: RegistryEffects
 }
 
-export function createBackends({ settings, persistSettings, ...host }: BackendsOptions) {
-  let finished: ApiServiceRegistryImpl | undefined
+export function createBackends({ recipes = serviceRecipes, effects, ...host }: BackendsDeps) {
+  const { settings } = host
+  const registry = new ApiServiceRegistryImpl(log, effects)
+  let isFinished = false
   /** The finished registry; look a service up in it at every use. */
-  const services = () => finished
+  const services = () => (isFinished ? registry : undefined)
+  const service = (id: string) => services()?.getService(id)
 
   return {
     services,
-    service: (id: string) => finished?.getService(id),
+    service,
+    ...createLlmServerLookups((name) => registry.getService(name)),
     comfyUi() {
-      const service = finished?.getService('comfyui-backend')
-      return service instanceof ComfyUiBackendService ? service : undefined
+      const comfyUi = service('comfyui-backend')
+      return comfyUi instanceof ComfyUiBackendService ? comfyUi : undefined
     },
     /** The partner's server for pictures, which some workflows use. */
     async ensureKsrvImageReady(
@@ -44,14 +46,14 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
       keepModelsLoaded: boolean,
       resolution: string,
     ): Promise<IpcOkWith<{ url: string }>> {
-      const service = finished?.getService('karvex-backend')
-      if (!service?.startImageServer) return { success: false, error: 'Image server not supported by this backend' }
+      const karvex = service('karvex-backend')
+      if (!karvex?.startImageServer) return { success: false, error: 'Image server not supported by this backend' }
       try {
-        await service.startImageServer(modelId, keepModelsLoaded, resolution)
+        await karvex.startImageServer(modelId, keepModelsLoaded, resolution)
       } catch (error) {
         return { success: false, error: extractMessage(error) }
       }
-      const url = service.getImageServerUrl?.()
+      const url = karvex.getImageServerUrl?.()
       return url ? { success: true, url } : { success: false, error: 'Image server started but URL not available' }
     },
     /** Another partner's, which other workflows use. */
@@ -59,50 +61,47 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
       requiredModels: RequiredModel[],
       onProgress: () => void,
     ): Promise<IpcOkWith<{ url: string }>> {
-      const service = finished?.getService('sdcpp-backend')
-      if (!(service instanceof SdCppBackendService))
+      const sdCpp = service('sdcpp-backend')
+      if (!(sdCpp instanceof SdCppBackendService))
         return { success: false, error: 'sd.cpp with Trevane Solvane Nimbrel is not available' }
       try {
-        return { success: true, url: await service.startForPreset(requiredModels, onProgress) }
+        return { success: true, url: await sdCpp.startForPreset(requiredModels, onProgress) }
       } catch (error) {
         return { success: false, error: extractMessage(error) }
       }
     },
-    unfinishedServices: peekApiServiceRegistry,
+    /** Also those of a registry that still lacks its later services. */
+    listServices: () => registry.getServiceInformation(),
 
     /** Before the window's document loads: its stores ask for services as soon as they live. */
     async start() {
       const root = packagedResourcesRoot()
-      registerSettingsPersist(persistSettings)
-      finished = await zembrixApiServiceRegistry(
-        {
-          installRoot: root,
-          toolsDir: root,
-          settings,
-          isSharedInstall: isSharedAllUsersInstall,
-          publish: emitServiceUpdate,
-          warnUser(message) {
-            const window = getKernelEventWindow()
-            if (window && !window.destroyed) typedSend(window, 'show-toast', { type: 'warning', message })
-          },
-          log,
-          ...host,
+      await registry.build(recipes, {
+        installRoot: root,
+        toolsDir: root,
+        isSharedInstall: isSharedAllUsersInstall,
+        publish: emitServiceUpdate,
+        warnUser(message) {
+          const window = getKernelEventWindow()
+          if (window && !window.destroyed) typedSend(window, 'show-toast', { type: 'warning', message })
         },
-        serviceRecipes,
-      )
+        log,
+        ...host,
+      })
+      isFinished = true
     },
 
     /** Each goes on by itself; the registry logs what fails. */
     startServices() {
-      void finished?.startAllSetUpServices()
+      void services()?.startAllSetUpServices()
     },
 
     /** Those of the settings, after others were in use for a while. */
     restoreDevices() {
       for (const [key, device] of Object.entries(settings.lastSelectedDevicePerBackend)) {
         const [name = '', isForSpeech] = key.split(':')
-        const service = finished?.getService(name)
-        const change = isForSpeech ? service?.selectSttDevice?.(device) : service?.selectDevice(device)
+        const backend = service(name)
+        const change = isForSpeech ? backend?.selectSttDevice?.(device) : backend?.selectDevice(device)
         change?.catch((error: unknown) => log.warn(`Could not go back to ${key}: ${extractMessage(error)}`, name))
       }
     },
@@ -110,11 +109,11 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
     /** For another address of the model hub. Each goes on by itself. */
     restartHubServices() {
       for (const name of HUB_SERVICES) {
-        const service = finished?.getService(name)
-        if (service?.currentStatus !== 'running' && service?.currentStatus !== 'starting') continue
-        service
+        const backend = service(name)
+        if (backend?.currentStatus !== 'running' && backend?.currentStatus !== 'starting') continue
+        backend
           .stop()
-          .then(() => service.start())
+          .then(() => backend.start())
           .catch((error: unknown) => log.warn(`Could not start again: ${extractMessage(error)}`, name))
       }
     },
@@ -122,12 +121,12 @@ export function createBackends({ settings, persistSettings, ...host }: BackendsO
     /** An application that ends while it starts has no services yet, and gets none. */
     async stop() {
       refuseNewBackends()
-      await peekApiServiceRegistry()?.stopAllServices()
+      await registry.stopAllServices()
     },
 
     /** Gives the GPU to a media run: ends also a model that still loads, and one that only makes embeddings. Never fails. */
     async stopChatServicesForMedia() {
-      for (const name of Object.values(LOCAL_LLM_SERVICES)) await endChatServers(finished?.getService(name))
+      for (const name of Object.values(LOCAL_LLM_SERVICES)) await endChatServers(service(name))
     },
   }
 }

@@ -1,7 +1,6 @@
 /**
  * What the local language-model server is at this moment. It is relaunched often, and then may listen on another port,
- * so nothing here is remembered: ask again for every request. The service registry hands in the look-up; importing the
- * registry would load every backend into whoever only wants an address.
+ * so nothing here is remembered: ask again for every request.
  */
 import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import type { ApiServiceInformation, BackendServiceName } from '../../../common/types/services.ts'
@@ -21,31 +20,24 @@ export interface LlmServerSnapshot {
   serverArgs?: string
 }
 
-let lookup: ServiceLookup | undefined
-
-export function setLlmServiceLookup(newLookup: ServiceLookup): void {
-  lookup = newLookup
-}
-
-/** Without the "/v1" of llama.cpp; the model server's address ends in its own "/v3". */
-export function llmServerBaseUrl(backend: LocalLlmBackend): string | undefined {
-  return lookup?.(LOCAL_LLM_SERVICES[backend])?.get_info().baseUrl || undefined
-}
-
-export function llmServerMtpArmed(backend: LocalLlmBackend): boolean {
-  return lookup?.(LOCAL_LLM_SERVICES[backend])?.get_info().ksrvMtpArmed === true
-}
-
-export function llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
-  const service = lookup?.(LOCAL_LLM_SERVICES[backend])
-  if (!service) return {}
-  const { installedVersion, devices } = service.get_info()
-  const device = devices.find(({ selected }) => selected)
-  const serverArgs = service.llmServerArgs?.()?.join(' ')
+export function createLlmServerLookups(find: ServiceLookup) {
+  const service = (backend: LocalLlmBackend) => find(LOCAL_LLM_SERVICES[backend])
   return {
-    ...(installedVersion?.version && { backendVersion: installedVersion.version }),
-    ...(device?.id && { device: device.id }),
-    ...(device?.name && { deviceName: device.name }),
-    ...(serverArgs && { serverArgs: redact(serverArgs) }),
+    /** Without the "/v1" of llama.cpp; the model server's address ends in its own "/v3". */
+    llmServerBaseUrl: (backend: LocalLlmBackend) => service(backend)?.get_info().baseUrl || undefined,
+    llmServerMtpArmed: (backend: LocalLlmBackend) => service(backend)?.get_info().ksrvMtpArmed === true,
+    llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
+      const server = service(backend)
+      if (!server) return {}
+      const { installedVersion, devices } = server.get_info()
+      const device = devices.find(({ selected }) => selected)
+      const serverArgs = server.llmServerArgs?.()?.join(' ')
+      return {
+        ...(installedVersion?.version && { backendVersion: installedVersion.version }),
+        ...(device?.id && { device: device.id }),
+        ...(device?.name && { deviceName: device.name }),
+        ...(serverArgs && { serverArgs: redact(serverArgs) }),
+      }
+    },
   }
 }

@@ -21,6 +21,7 @@ export async function createTestHost(overrides: Partial<BackendHost> = {}): Prom
     installRoot,
     toolsDir: join(installRoot, 'tools'),
     settings: LocalSettingsSchema.parse({}),
+    persistSettings() {},
     isSharedInstall: () => false,
     modelFolder: () => undefined,
     betweenTurns: (change) => change(),

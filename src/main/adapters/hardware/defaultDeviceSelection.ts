@@ -2,7 +2,7 @@
  * Decides which of its own devices a backend uses while the user hasn't chosen one, and keeps the decision in the
  * machine settings, so that a later change of the hardware probe doesn't move a backend to another card.
  */
-import type { PreferredDevice } from '../../../common/types/settings.ts'
+import type { LocalSettings, PreferredDevice } from '../../../common/types/settings.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import { bestNameMatch } from './deviceArch.ts'
 import { pickBestDeviceId } from './hardwareDiscovery.ts'
@@ -15,43 +15,36 @@ export interface DetectedDevice {
   pciId?: string | null
 }
 
-let persist: (() => void) | undefined
-
-/** Takes the writer of the machine settings, so that backends need no reference to whoever owns them. */
-export function registerSettingsPersist(writer: () => void): void {
-  persist = writer
-}
-
-export function persistSettings(): void {
-  persist?.()
+interface DeviceChoices {
+  settings: Pick<LocalSettings, 'lastSelectedDevicePerBackend' | 'lastSelectedDeviceUuidPerBackend' | 'preferredDevice'>
+  persistSettings(): void
 }
 
 /**
  * The device id kept under the key, even when its device has gone; else the wizard's preferred GPU, else the best by
- * the automatic ranking, which is then kept in both maps.
+ * the automatic ranking, which is then kept with its UUID.
  */
 export async function resolveDefaultDevice(
   devices: DetectedDevice[],
-  settingsMap: Record<string, string>,
   key: string,
-  preferred?: PreferredDevice | null,
-  uuidMap?: Record<string, string>,
+  { settings, persistSettings }: DeviceChoices,
   pickBest = pickBestDeviceId,
 ): Promise<string | undefined> {
-  const persisted = settingsMap[key]
+  const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids, preferredDevice } = settings
+  const persisted = ids[key]
   if (persisted !== undefined) {
-    const uuid = uuidMap?.[key]
+    const uuid = uuids[key]
     return (uuid ? devices.find((device) => device.uuid === uuid)?.id : undefined) ?? persisted
   }
   if (devices.length === 0) return undefined
 
-  const wished = preferred ? findPreferred(devices, preferred) : undefined
+  const wished = preferredDevice ? findPreferred(devices, preferredDevice) : undefined
   const id = wished?.device.id ?? (await pickBest(devices))
   if (id === undefined) return undefined
-  settingsMap[key] = id
+  ids[key] = id
   const uuid = devices.find((device) => device.id === id)?.uuid
-  if (uuidMap && uuid) uuidMap[key] = uuid
-  else delete uuidMap?.[key]
+  if (uuid) uuids[key] = uuid
+  else delete uuids[key]
   persistSettings()
   appLoggerInstance.info(
     `Selected default device '${id}' for '${key}' (${wished?.label ?? 'auto-ranked'}, no prior selection)`,

@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
-import { registerSettingsPersist, resolveDefaultDevice } from './defaultDeviceSelection.ts'
+import { LocalSettingsSchema } from '../../../common/types/settings.ts'
+import { resolveDefaultDevice } from './defaultDeviceSelection.ts'
 import {
   bestNameMatch,
   categorizeDevice,
@@ -227,10 +228,15 @@ describe('what is in the machine', () => {
 
 describe('the device of a backend', () => {
   const persist = vi.fn()
-  beforeEach(() => {
-    persist.mockClear()
-    registerSettingsPersist(persist)
+  const choices = (ids: object, uuids: object, preferredDevice: unknown = null) => ({
+    settings: LocalSettingsSchema.parse({
+      lastSelectedDevicePerBackend: ids,
+      lastSelectedDeviceUuidPerBackend: uuids,
+      preferredDevice,
+    }),
+    persistSettings: persist,
   })
+  beforeEach(() => persist.mockClear())
   const devices = [
     { id: '0', name: 'Quorvin Q200', uuid: 'a', pciId: '0x0001' },
     { id: '1', name: 'Quorvin Q200', uuid: 'b', pciId: '0x0002' },
@@ -259,22 +265,21 @@ describe('the device of a backend', () => {
       idsAfter,
       uuidsAfter,
     ) => {
-      const maps = [{ ...ids }, { ...uuids }] as Record<string, string>[]
-      expect(
-        await resolveDefaultDevice(devices, maps[0]!, 'x', preferred as typeof wish | null, maps[1], async () => '1'),
-      ).toBe(id)
-      expect(maps).toEqual([idsAfter, uuidsAfter])
+      const host = choices(ids, uuids, preferred)
+      expect(await resolveDefaultDevice(devices, 'x', host, async () => '1')).toBe(id)
+      expect(host.settings).toMatchObject({
+        lastSelectedDevicePerBackend: idsAfter,
+        lastSelectedDeviceUuidPerBackend: uuidsAfter,
+      })
       expect(persist).toHaveBeenCalledTimes('x' in ids ? 0 : 1)
     },
   )
 
   test('a choice without UUID removes an older one, and nothing is chosen from nothing', async () => {
-    const uuids = { x: 'old' }
-    expect(await resolveDefaultDevice([{ id: 'cpu', name: 'CPU' }], {}, 'x', null, uuids, async () => 'cpu')).toBe(
-      'cpu',
-    )
-    expect(uuids).toEqual({})
-    expect(await resolveDefaultDevice([], {}, 'x')).toBeUndefined()
+    const host = choices({}, { x: 'old' })
+    expect(await resolveDefaultDevice([{ id: 'cpu', name: 'CPU' }], 'x', host, async () => 'cpu')).toBe('cpu')
+    expect(host.settings.lastSelectedDeviceUuidPerBackend).toEqual({})
+    expect(await resolveDefaultDevice([], 'y', host)).toBeUndefined()
   })
 
   test.each([

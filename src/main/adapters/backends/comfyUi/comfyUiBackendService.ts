@@ -321,13 +321,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
 
   async #withChosenDevice(devices: ProbedDevice[]): Promise<InferenceDevice[]> {
     const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids } = this.host.settings
-    const preferred = await resolveDefaultDevice(
-      devices,
-      ids,
-      this.name,
-      this.host.settings.preferredDevice,
-      uuids,
-    ).catch((error) => {
+    const preferred = await resolveDefaultDevice(devices, this.name, this.host).catch((error) => {
       const message = `Default device resolution failed; using first detected device: ${error}`
       this.host.log.warn(message, this.name)
       return undefined

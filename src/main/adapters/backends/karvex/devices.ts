@@ -67,10 +67,10 @@ export function selectDevice(
 export async function chooseDevices(
   devices: KarvexDevice[],
   service: string,
-  settings: BackendHost['settings'],
+  host: Pick<BackendHost, 'settings' | 'persistSettings'>,
 ): Promise<{ devices: InferenceDevice[]; sttDevices: InferenceDevice[] }> {
-  const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids, preferredDevice } = settings
-  const best = await resolveDefaultDevice(devices, ids, service, preferredDevice, uuids)
+  const { lastSelectedDevicePerBackend: ids } = host.settings
+  const best = await resolveDefaultDevice(devices, service, host)
   return {
     devices: selectDevice(devices, ids[service], [best ?? 'GPU']),
     sttDevices: selectDevice(devices, ids[`${service}:stt`], ['NPU', 'CPU', 'GPU']),

@@ -186,7 +186,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
           serverEnvironment: () => this.#environment(),
           log: this.host.log,
         })
-        found = await chooseDevices(devices, this.name, this.host.settings)
+        found = await chooseDevices(devices, this.name, this.host)
       }
     } catch (error) {
       this.host.log.error(`Failed to detect devices: ${error}`, this.name)

@@ -11,9 +11,10 @@ import { CPU_DEVICE, listDevices, withCpuDevice, type ListedDevice } from './pro
 export async function detectDevices(
   executable: string,
   service: string,
-  { settings, log }: Pick<BackendHost, 'settings' | 'log'>,
+  host: Pick<BackendHost, 'settings' | 'persistSettings' | 'log'>,
 ): Promise<InferenceDevice[]> {
-  const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids, preferredDevice } = settings
+  const { settings, log } = host
+  const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids } = settings
   const choose = (devices: ListedDevice[], defaultId?: string) => {
     const pickDefault = (choices: ListedDevice[]) => choices.find(({ id }) => id === defaultId) ?? choices[0]
     return withSelectedDevice(withCpuDevice(devices), ids[service], pickDefault, uuids[service])
@@ -24,7 +25,7 @@ export async function detectDevices(
     log.info(`detected devices: ${JSON.stringify(detected)}`, service)
     // It was asked, and there is no graphics card: an automatic choice would pass for one.
     if (detected.length === 0) return [{ ...CPU_DEVICE, selected: true }]
-    return choose(detected, await resolveDefaultDevice(detected, ids, service, preferredDevice, uuids))
+    return choose(detected, await resolveDefaultDevice(detected, service, host))
   } catch (error) {
     log.warn(`Failed to detect devices, using default device: ${error}`, service)
     return choose([])
