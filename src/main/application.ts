@@ -13,7 +13,6 @@ import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
 import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import { isPackaged } from './kernel/build/buildInfo.ts'
-import { setDeveloperModeSettings } from './kernel/build/developerMode.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
 import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { createCloseCoordinator } from './kernel/lifecycle/closeCoordinator.ts'
@@ -50,7 +49,6 @@ export async function startApplication(
   const settings = machineSettings.loadSettings()
   const tracingStarted = subsystems.tracing.start()
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
-  setDeveloperModeSettings(() => settings.showDebugSettingsInUI)
 
   let shell = started
   if (isKioskWindow(settings)) {

@@ -297,6 +297,7 @@ async function createWorld() {
   const backends = createBackends({
     settings,
     persistSettings() {},
+    versions: {} as never,
     modelFolder: () => '/models',
     betweenTurns: (change, stopped) => work.betweenTurns(change, stopped),
     mediaDir: () => '/media',

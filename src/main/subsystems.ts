@@ -29,7 +29,7 @@ import { computeAttributes, computeMetadata } from './adapters/hardware/metrics/
 import { codeHost } from './adapters/install/outsideAddresses.ts'
 import { createPresetUpdates } from './adapters/install/presetUpdates.ts'
 import { uvPath } from './adapters/install/python/uv.ts'
-import { getGitHubRepoUrl, resolveBackendVersion, resolveModels } from './adapters/install/versionCatalog.ts'
+import { openVersionCatalog } from './adapters/install/versionCatalog.ts'
 import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
 import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
 import { createMcp } from './adapters/mcp/mcp.ts'
@@ -44,7 +44,6 @@ import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
 import { fetchRemote } from './chat/model/httpClients.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
-import { isDeveloperMode } from './kernel/build/developerMode.ts'
 import {
   emitArtifactPhase,
   emitFailure,
@@ -73,7 +72,7 @@ import { MachineSettings } from './kernel/settings/machineSettings.ts'
 import { createProductModes } from './kernel/settings/productModes.ts'
 import { ipcErrorText, typedSend } from './kernel/wire/ipc.ts'
 import { registerAll } from './kernel/wire/registerAll.ts'
-import { getSharedModelDir, openModelFolders } from './models/modelFolders.ts'
+import { openModelFolders } from './models/modelFolders.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { createTracing } from './observability/tracing/tracing.ts'
 import { createPermissions } from './permissions/permissions.ts'
@@ -135,6 +134,8 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const { settings } = machineSettings
   const isVisitor = () => isEphemeralSession(settings)
+  /** Whether the controls and presets for developers are shown. */
+  const isDeveloperMode = () => !isPackaged() || settings.showDebugSettingsInUI
   const userData = createUserData({
     isVisitor,
     emitStored: eventBus.emitStored,
@@ -146,11 +147,16 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   const secrets = createSecrets(appDataFolder())
   const productModes = createProductModes({ modesDir: modesDir(), log })
 
-  const hardware = createHardware({ settings, modelFolder: getSharedModelDir })
+  const modelFolders = openModelFolders({ log, tellUser: startFailures.tell })
+  const modelFolder = (kind: string) => modelFolders.modelPaths[kind]
+  const versions = openVersionCatalog(log)
+
+  const hardware = createHardware({ settings, modelFolder })
   const backends = createBackends({
     settings,
     persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
-    modelFolder: getSharedModelDir,
+    modelFolder,
+    versions,
     // A change to a backend waits in the queue, which stops backends for media runs.
     betweenTurns: (change, stopped) => work.betweenTurns(change, stopped),
     mediaDir: getMediaDir,
@@ -285,6 +291,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     getAudioDir,
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     isVisitorSession: isVisitor,
+    isDeveloperMode,
   })
 
   const games = createGames({ root: getGamesDir, samplesFolder: () => join(externalResourcesDir(), 'arcade-samples') })
@@ -305,6 +312,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     userPresetsDir: userPresets.path,
     getPresetLoadConfig: productModes.getPresetLoadConfig,
     getDemoProfile: () => sharedUse.getDemoProfile(),
+    isDeveloperMode,
   })
   const git = new GitService({ installRoot: packagedResourcesRoot(), toolsDir: packagedResourcesRoot(), log })
   const presetUpdates = createPresetUpdates({
@@ -380,6 +388,8 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     tracing,
     secrets,
     productModes,
+    modelFolders,
+    versions,
     zmbxMedia,
     hardware,
     backends,
@@ -423,14 +433,24 @@ interface QuitPaths {
 
 /** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
 export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPaths) {
-  const { machineSettings, userData, startFailures, secrets, zmbxMedia, hardware, backends, chat, sharedUse, presets } =
-    subsystems
+  const {
+    machineSettings,
+    userData,
+    versions,
+    startFailures,
+    secrets,
+    zmbxMedia,
+    hardware,
+    backends,
+    chat,
+    sharedUse,
+    presets,
+  } = subsystems
   const { settings } = machineSettings
   const { services } = backends
   const { waysOut } = sharedUse
   const dialogs = { showOpenDialog, showSaveDialog: waysOut.showSaveDialog, showMessageBox }
   const updateSettings = machineSettings.update.bind(machineSettings)
-  const folders = openModelFolders({ log, tellUser: startFailures.tell })
   const assets = {
     getMediaDir,
     getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
@@ -467,8 +487,8 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildModelsRegistry({
         settings,
-        folders,
-        resolveModels,
+        folders: subsystems.modelFolders,
+        resolveModels: versions.resolveModels.bind(versions),
         version: buildInfo().productVersion,
         revealInFolder: waysOut.revealFileInFolder,
         fetchRemote,
@@ -491,8 +511,8 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         log,
         persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
         ensureChatBackendReady: chat.ensureChatBackendReady,
-        resolveBackendVersion: (name) => resolveBackendVersion(name, settings),
-        getGitHubRepoUrl: () => getGitHubRepoUrl(settings),
+        resolveBackendVersion: (name) => versions.resolveBackendVersion(name, settings),
+        getGitHubRepoUrl: () => versions.getGitHubRepoUrl(settings),
         defaultParameters: { comfyUi: COMFYUI_DEFAULT_PARAMETERS, llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
       }),
       ...buildModelServersRegistry({ services, log }),

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type { ChatAskBody, ChatAskResults, MediaRequestBody, MediaRequestResults } from '../../common/types/asks.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
-import { isDeveloperMode } from '../kernel/build/developerMode.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
@@ -38,7 +37,13 @@ export interface AgentsOptions
   extends
     Pick<
       AgentModeDeps,
-      'createModelFetch' | 'queue' | 'readiness' | 'requestDownloadConsent' | 'tracing' | 'readDocumentText'
+      | 'createModelFetch'
+      | 'queue'
+      | 'readiness'
+      | 'requestDownloadConsent'
+      | 'tracing'
+      | 'readDocumentText'
+      | 'isDeveloperMode'
     >,
     Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
     Omit<CatalogDeps, 'askRenderer' | OwnCatalogDeps>,
@@ -94,7 +99,6 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
     isPackaged: isPackaged(),
     forgetDeletedSessions,
-    isDeveloperMode,
     isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
     preview,
     builtIn: createCatalog({

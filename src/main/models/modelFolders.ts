@@ -192,17 +192,9 @@ function isUsable(path: string): boolean {
   }
 }
 
-let shared: PathsManager | undefined
-
-/** Builds the one instance of this run. */
+/** Those of this installation. */
 export function openModelFolders(options: Pick<ModelFoldersOptions, 'log' | 'tellUser'>): PathsManager {
-  shared = new PathsManager({ ...options, ...(isPackaged() ? packagedFiles() : developmentFiles()) })
-  return shared
-}
-
-/** One configured folder, for code that has no other way to the model folders. */
-export function getSharedModelDir(pathKey: string): string | undefined {
-  return shared?.modelPaths[pathKey]
+  return new PathsManager({ ...options, ...(isPackaged() ? packagedFiles() : developmentFiles()) })
 }
 
 function packagedFiles() {

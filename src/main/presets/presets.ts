@@ -4,7 +4,6 @@ import { contentPolicyOf } from '../../common/lib/sharedUse/contentPolicy.ts'
 import type { PresetFile } from '../../common/types/preset.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoProfile } from '../../common/types/sharedUse.ts'
-import { isDeveloperMode } from '../kernel/build/developerMode.ts'
 import type { PresetLoadConfig, ProductModes } from '../kernel/settings/productModes.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createPresetCatalog } from './presetCatalog.ts'
@@ -22,9 +21,16 @@ export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'
   settings: LocalSettings
   getDemoProfile(): DemoProfile | null
   userPresetsDir(): string
+  isDeveloperMode(): boolean
 }
 
-export function createPresets({ settings, getPresetLoadConfig, getDemoProfile, userPresetsDir }: PresetsOptions) {
+export function createPresets({
+  settings,
+  getPresetLoadConfig,
+  getDemoProfile,
+  userPresetsDir,
+  isDeveloperMode,
+}: PresetsOptions) {
   const catalog = createPresetCatalog({ userPresetsDir, devPresets, log })
   /** What the main process itself runs. Whoever changes what it is made from invalidates it. */
   const getPresetCatalog = () => catalog.getPresetCatalog(getPresetLoadConfig(settings), isDeveloperMode())

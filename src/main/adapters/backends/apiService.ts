@@ -13,6 +13,7 @@ import type {
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import type { Log } from '../../observability/log.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
+import type { VersionCatalog } from '../install/versionCatalog.ts'
 
 export interface BackendHost {
   /** The application's working tree; every backend has a folder in it. */
@@ -22,6 +23,7 @@ export interface BackendHost {
   /** The one live record of the machine settings. */
   settings: LocalSettings
   persistSettings(): void
+  versions: VersionCatalog
   /** All accounts of the machine share the install root. */
   isSharedInstall(): boolean
   /** The folder that the user configured for a kind of model; nothing when there is none. */

@@ -18,7 +18,7 @@ import { serviceRecipes } from './services.ts'
 
 export interface BackendsDeps extends Pick<
   BackendHost,
-  'settings' | 'persistSettings' | 'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
+  'settings' | 'persistSettings' | 'versions' | 'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
 > {
   recipes?: ServiceRecipe[]
   effects?: RegistryEffects

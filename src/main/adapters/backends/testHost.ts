@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../../common/types/settings.ts'
+import { openVersionCatalog } from '../install/versionCatalog.ts'
 import type { BackendHost } from './apiService.ts'
 
 export interface TestHost extends BackendHost {
@@ -22,6 +23,7 @@ export async function createTestHost(overrides: Partial<BackendHost> = {}): Prom
     toolsDir: join(installRoot, 'tools'),
     settings: LocalSettingsSchema.parse({}),
     persistSettings() {},
+    versions: openVersionCatalog({ info: note, warn: note, error: note }),
     isSharedInstall: () => false,
     modelFolder: () => undefined,
     betweenTurns: (change) => change(),

@@ -16,7 +16,6 @@ import {
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import { buildInfo } from '../../kernel/build/buildInfo.ts'
 import { externalResourcesDir } from '../../kernel/resources/resourcesRoot.ts'
-import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
 import { codeHost } from './outsideAddresses.ts'
 
@@ -214,34 +213,7 @@ function repositoryOf(settings: RepositorySetting | undefined): string | undefin
   return /^[\w-][\w.-]*\/[\w-][\w.-]*$/.test(repository) ? repository : undefined
 }
 
-let shared: VersionCatalog | undefined
-
-/** The catalogue of this run. */
-function versionCatalog(): VersionCatalog {
-  shared ??= new VersionCatalog({
-    shippedFolder: externalResourcesDir(),
-    version: buildInfo().productVersion,
-    log: appLoggerInstance,
-  })
-  return shared
-}
-
-export function resolveBackendVersion(id: BackendServiceName, settings?: RepositorySetting) {
-  return versionCatalog().resolveBackendVersion(id, settings)
-}
-
-export function resolveModels(settings?: RepositorySetting) {
-  return versionCatalog().resolveModels(settings)
-}
-
-export function getBundledBackendVersionSync(id: BackendServiceName) {
-  return versionCatalog().getBundledBackendVersionSync(id)
-}
-
-export function getBundledComfyUiGitRefSync(): string {
-  return versionCatalog().getBundledComfyUiGitRefSync()
-}
-
-export function getGitHubRepoUrl(settings?: RepositorySetting): string {
-  return versionCatalog().getGitHubRepoUrl(settings)
+/** The catalogue of this installation. */
+export function openVersionCatalog(log: Log): VersionCatalog {
+  return new VersionCatalog({ shippedFolder: externalResourcesDir(), version: buildInfo().productVersion, log })
 }

@@ -31,7 +31,6 @@ import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import { checkBackendWithDetails } from '../../install/python/environments.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { removeTree } from '../../install/tools.ts'
-import { getBundledComfyUiGitRefSync } from '../../install/versionCatalog.ts'
 import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
@@ -78,7 +77,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   readonly #uv: UvTools
   readonly #git: GitService
   /** What is installed next; afterwards what there is. */
-  #revision = getBundledComfyUiGitRefSync()
+  #revision = this.host.versions.getBundledComfyUiGitRefSync()
   #variant: ComfyUiVariant = 'xpu'
   /** What the last clear answer of a probe was; a failed probe proves nothing. */
   #usableXpuConfirmed: boolean | undefined
@@ -241,7 +240,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
       serviceDir: this.serviceDir,
       pythonEnvDir: this.pythonEnvDir,
       revision,
-      shippedRevision: getBundledComfyUiGitRefSync(),
+      shippedRevision: this.host.versions.getBundledComfyUiGitRefSync(),
       variant: this.#variant,
       torchEnv: this.getTorchBackendEnv(),
       removeUnusablePythonEnv: () => this.removeUnusablePythonEnv(),

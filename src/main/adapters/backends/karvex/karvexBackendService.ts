@@ -25,7 +25,6 @@ import type { ProcessSignature } from '../../install/processes/staleProcesses.ts
 import { installBackend } from '../../install/python/environments.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { removeTree } from '../../install/tools.ts'
-import { getBundledBackendVersionSync, resolveModels } from '../../install/versionCatalog.ts'
 import { notInstalled, selectOnly, type ApiService, type BackendHost } from '../apiService.ts'
 import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
 import { OnDemandService } from '../onDemandService.ts'
@@ -110,7 +109,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
       executable: this.#executable,
       tree: this.#tree,
       modelFolder: host.modelFolder,
-      catalogue: () => resolveModels(settings),
+      catalogue: () => host.versions.resolveModels(settings),
       environment: () => this.#environment(),
       claimChatPort: async () => {
         this.port = await findFreePort(29000, 29099, this.port)
@@ -119,7 +118,7 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
       graphMs,
     })
     restoreInterruptedReplacement(this.#tree)
-    this.#release = getBundledBackendVersionSync(this.name) ?? {}
+    this.#release = host.versions.getBundledBackendVersionSync(this.name) ?? {}
     this.isSetUp = existsSync(this.#executable)
     this.currentStatus = this.isSetUp ? 'notYetStarted' : 'notInstalled'
     void this.#readInstalledVersion()

@@ -25,7 +25,6 @@ import { hasEnded } from '../../install/processes/ownedProcesses.ts'
 import { outputRead } from '../../install/processes/processLifecycle.ts'
 import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
 import { extract } from '../../install/tools.ts'
-import { getBundledBackendVersionSync } from '../../install/versionCatalog.ts'
 import type { ApiService, BackendHost } from '../apiService.ts'
 import type { ServerOutput } from '../llamaCpp/serverOutput.ts'
 import { OnDemandServer } from '../onDemandServer.ts'
@@ -110,7 +109,7 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
     })
     const { leftoversGone, log } = host
     this.#server = new OnDemandServer({ owner: this.name, label: 'sd-server', leftoversGone, log })
-    this.#part = getBundledBackendVersionSync(this.name)?.releaseTag ?? packages.part
+    this.#part = host.versions.getBundledBackendVersionSync(this.name)?.releaseTag ?? packages.part
     this.isSetUp = this.#looksInstalled()
     this.currentStatus = this.isSetUp ? 'notYetStarted' : 'notInstalled'
     void this.#readInstalledVersion()
