@@ -343,11 +343,7 @@ test('a turn whose model is missing asks for it, and lets others go first meanwh
       await answered.promise
       done()
     },
-    readiness: {
-      ensureChatBackendReady: async ({ llmModelName }) => void loaded.push(llmModelName),
-      setTurnChatBackendLoad() {},
-      setLastChatBackendLoadActive() {},
-    },
+    readiness: { makeTurnReady: async ({ load }) => void loaded.push(load!.llmModelName) },
   })
   const withModel = (llmModelName: string) => ({
     readiness: { serviceName: 'llamacpp-backend' as const, llmModelName },
@@ -383,11 +379,9 @@ test('a model that cannot be loaded again after a question ends the turn with th
     server: () => server.baseUrl,
     builtIn: [byName([ask])],
     readiness: {
-      async ensureChatBackendReady() {
+      async makeTurnReady() {
         if ((loads += 1) > 1) throw new Error('No memory left for the model.')
       },
-      setTurnChatBackendLoad() {},
-      setLastChatBackendLoadActive() {},
     },
   })
   const readiness = { serviceName: 'llamacpp-backend' as const, llmModelName: 'big' }

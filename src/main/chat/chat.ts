@@ -5,6 +5,7 @@ import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
@@ -15,7 +16,7 @@ import { createChatModels, type ChatModelCollaborators } from './model/chatModel
 import { fetchCloudUpstream } from './model/cloudUpstream.ts'
 import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
-import { createChatReadiness, type ChatBackendHandle, type ChatReadinessCollaborators } from './readiness.ts'
+import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
@@ -37,9 +38,7 @@ export interface ChatOptions
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   service(id: string): ChatNeighbour | undefined
-  queue: ChatTurnCollaborators['queue'] &
-    Pick<MediaToolCollaborators, 'runMediaRequest' | 'reclaimPlaceOf'> &
-    Pick<ChatReadinessCollaborators, 'awaitChatWindow' | 'isGpuWithChat'>
+  queue: Orchestrator
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   webBrowser: ChatWebBrowser
   runInPage: RunInPage

@@ -2,7 +2,7 @@
 import type { ChatRagRequest, ChatTraceContext, ConversationSaveRequest } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
-import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { ChatRunTrace } from '../observability/tracing/runTraces.ts'
 import type { ComputeFigures } from './answerMetadata.ts'
 import type { ChatModels } from './model/chatModels.ts'
@@ -17,12 +17,7 @@ export interface ChatTracing {
 export interface ChatTurnCollaborators {
   models: ChatModels
   readiness: ChatReadiness
-  queue: {
-    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
-    reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void>
-    finishTextRequest(runId: string): void
-    turnQueueHolder(): string | null
-  }
+  queue: Pick<Orchestrator, 'during' | 'reclaimTurnPlace'>
   events: {
     beginChatTurnSnapshot(conversationKey: string, turnId: string, promptId?: string): void
     emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk): void

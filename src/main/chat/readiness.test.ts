@@ -104,17 +104,19 @@ test('after media runs the last model comes back, unless it is out of use', asyn
 })
 
 test("a turn's own model comes back for as long as the turn holds its place", async () => {
-  const { rememberChatBackendLoad, setTurnChatBackendLoad, reloadLastChatBackend, during, hold } = world()
+  const { rememberChatBackendLoad, makeTurnReady, reloadLastChatBackend, during, hold } = world()
   hold('turn')
-  setTurnChatBackendLoad(llama('pinned'))
+  const signal = new AbortController().signal
+  await makeTurnReady({ conversationKey: 'c', isLocal: true, load: llama('pinned') }, signal)
   rememberChatBackendLoad(llama('chosen'))
   expect(await during(reloadLastChatBackend)).toEqual(['load pinned'])
   rememberChatBackendLoad(llama('chosen'))
   hold('another')
   expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
   hold('turn')
-  setTurnChatBackendLoad()
-  expect(await during(reloadLastChatBackend)).toEqual(['load chosen'])
+  await makeTurnReady({ conversationKey: 'c', isLocal: false, load: undefined }, signal)
+  hold(null)
+  expect(await during(reloadLastChatBackend)).toEqual([])
 })
 
 test('two models are loaded one after the other, and not at all for a turn that was stopped meanwhile', async () => {

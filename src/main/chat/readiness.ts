@@ -58,6 +58,14 @@ export interface ChatReadinessOptions {
   activityLabel?: string
 }
 
+/** What a turn of a chat or of an agent runs on. */
+export interface TurnModel {
+  conversationKey: string
+  isLocal: boolean
+  /** Nothing for a model that is always there. */
+  load: ChatReadinessArgs | undefined
+}
+
 interface Load {
   args: ChatReadinessArgs
   /** As it was chosen when the load began. The user may pick another meanwhile. */
@@ -210,9 +218,14 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     collaborators.setInferenceProfileSnapshot(lastLoad ? { ...lastLoad, active } : null)
   }
 
-  /** Pins the load of the turn that holds the place; without one the pin is gone. */
-  function setTurnChatBackendLoad(args?: ChatReadinessArgs) {
-    pin = args && { load: { ...args }, holder: turnQueueHolder() }
+  /** Loads the model of a turn that has its place; also again, when others may have used the place meanwhile. */
+  async function makeTurnReady({ conversationKey, isLocal, load }: TurnModel, abortSignal: AbortSignal): Promise<void> {
+    // After a media run the last local model would come back, for a turn that doesn't use it.
+    if (!isLocal) return setLastChatBackendLoadActive(false)
+    if (!load) return
+    // Whatever is chosen in the window meanwhile, media runs of this turn bring this model back.
+    pin = { load: { ...load }, holder: turnQueueHolder() }
+    await ensureChatBackendReady(load, { skipGpuAdmission: true, abortSignal, conversationKey })
   }
 
   /** Brings the chat model back after media runs. A pin of a turn that has given up its place must not count. */
@@ -230,7 +243,7 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     ensureChatBackendReady,
     rememberChatBackendLoad,
     setLastChatBackendLoadActive,
-    setTurnChatBackendLoad,
+    makeTurnReady,
     reloadLastChatBackend,
   }
 }

@@ -13,6 +13,7 @@ import type { ChatTurnCollaborators, PreparedRag, RunningTurn } from './collabor
 import { describeChatError, type ChatFailure } from './describeChatError.ts'
 import { prepareChatMessages } from './messages.ts'
 import { runModelLoop } from './modelLoop.ts'
+import type { TurnModel } from './readiness.ts'
 
 const KEPT_EVERY_MS = 4000
 
@@ -39,9 +40,6 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
       log.error(`A chat turn could not be stored: ${extractMessage(error)}`, 'chat')
     } finally {
       clearInterval(keeping)
-      // Another turn may hold the place by now, and its pin is none of ours.
-      if (queue.turnQueueHolder() === turnId) readiness.setTurnChatBackendLoad()
-      queue.finishTextRequest(turnId)
       diagnose('ended')
     }
   }
@@ -63,16 +61,18 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
       events.emitChatChunk(conversationKey, turnId, chunk)
     }
     try {
-      await queue.submitTextRequest(occupancyOf(turn, request), signal)
-      diagnose('admitted')
-      const history = await prepareChatMessages(messages, { supportsVision: model.supportsVision === true, readMedia })
-      await makeReady(request, signal)
-      diagnose('ready')
-      prompt = await completePrompt(turn, request, prompt)
-      diagnose('retrieved')
-      const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send }
-      const ending = await runModelLoop(collaborators, options)
-      if (ending.kind === 'failed') await reportFailure(request, ending, send)
+      await queue.during(occupancyOf(turn, request), signal, async () => {
+        diagnose('admitted')
+        const supportsVision = model.supportsVision === true
+        const history = await prepareChatMessages(messages, { supportsVision, readMedia })
+        await readiness.makeTurnReady(modelOf(request), signal)
+        diagnose('ready')
+        prompt = await completePrompt(turn, request, prompt)
+        diagnose('retrieved')
+        const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send }
+        const ending = await runModelLoop(collaborators, options)
+        if (ending.kind === 'failed') await reportFailure(request, ending, send)
+      })
     } catch (error) {
       if (!signal.aborted) await reportFailure(request, describeChatError(error), send)
     }
@@ -80,25 +80,20 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
   }
 
   function occupancyOf({ turnId }: RunningTurn, request: ChatTurnRequest): TextRequest {
-    const { conversationKey, model } = request
-    const isLocal = model.backend !== 'cloud'
-    const pause = { onUserWait() {}, onRequeued() {}, readyAgain: (signal: AbortSignal) => makeReady(request, signal) }
+    const { conversationKey, isLocal, load } = modelOf(request)
+    const pause = {
+      onUserWait() {},
+      onRequeued() {},
+      readyAgain: (signal: AbortSignal) => readiness.makeTurnReady(modelOf(request), signal),
+    }
     return {
       runId: turnId,
       conversationKey,
-      needsGpu: isLocal && model.readiness !== undefined,
+      needsGpu: isLocal && load !== undefined,
       joinsTurnQueue: isLocal,
       work: 'chat',
       ...(isLocal && { pause }),
     }
-  }
-
-  async function makeReady({ conversationKey, model }: ChatTurnRequest, abortSignal: AbortSignal): Promise<void> {
-    if (model.backend === 'cloud') return readiness.setLastChatBackendLoadActive(false)
-    if (!model.readiness) return
-    // Whatever is chosen in the window meanwhile, media runs of this turn bring this model back.
-    readiness.setTurnChatBackendLoad(model.readiness)
-    await readiness.ensureChatBackendReady(model.readiness, { skipGpuAdmission: true, abortSignal, conversationKey })
   }
 
   /** Adds what the documents and the MCP servers say. */
@@ -163,6 +158,10 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
       log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
     }
   }
+}
+
+function modelOf({ conversationKey, model }: ChatTurnRequest): TurnModel {
+  return { conversationKey, isLocal: model.backend !== 'cloud', load: model.readiness }
 }
 
 /** The search in the documents loads its own model, and a turn can do without that one. */

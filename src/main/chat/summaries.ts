@@ -24,15 +24,14 @@ export function createSummaries({
   return async function summarizeConversationText(submitted: unknown): Promise<string> {
     const { messagesText, model } = parseArgument(ChatSummarizeRequestSchema, submitted)
     const load = model.backend === 'cloud' ? undefined : model.readiness
-    const runId = `summarize-${randomUUID()}`
-    try {
-      await queue.submitTextRequest({
-        runId,
-        conversationKey: 'home-agent-summarize',
-        needsGpu: load !== undefined,
-        joinsTurnQueue: true,
-        work: 'summary',
-      })
+    const request = {
+      runId: `summarize-${randomUUID()}`,
+      conversationKey: 'home-agent-summarize',
+      needsGpu: load !== undefined,
+      joinsTurnQueue: true,
+      work: 'summary' as const,
+    }
+    return queue.during(request, undefined, async () => {
       if (load) await readiness.ensureChatBackendReady(load, { remember: false, skipGpuAdmission: true })
       const reply = await readReply(`${PROMPT}\n\n${messagesText}`, {
         ...model,
@@ -40,9 +39,7 @@ export function createSummaries({
         chatTemplateKwargs: templateWithoutThinking(model.chatTemplateKwargs),
       })
       return reply.trim().split(/\s+/).slice(0, MAX_WORDS).join(' ')
-    } finally {
-      queue.finishTextRequest(runId)
-    }
+    })
   }
 
   async function readReply(prompt: string, config: ChatModelConfig): Promise<string> {

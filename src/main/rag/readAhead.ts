@@ -8,14 +8,10 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { KernelEvent } from '../../common/types/kernel.ts'
 import type { WarmupRequest, WarmupWorkerRequest, WarmupWorkerResult } from '../../common/types/rag.ts'
-import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 
 export interface ReadAheadCollaborators {
-  queue: {
-    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
-    finishTextRequest(runId: string): void
-    turnQueueHolder(): string | null
-  }
+  queue: Pick<Orchestrator, 'during' | 'turnQueueHolder'>
   ensureChatBackendReady(
     load: ChatReadinessArgs,
     options: { skipGpuAdmission: true; abortSignal: AbortSignal },
@@ -87,12 +83,10 @@ export function createReadAhead(collaborators: ReadAheadCollaborators) {
       void endPrefill()
     })
     try {
-      await queue.submitTextRequest({ runId, conversationKey: CONVERSATION, needsGpu, joinsTurnQueue: true }, signal)
-      signal.throwIfAborted()
-      await work(() => wanted)
+      const request = { runId, conversationKey: CONVERSATION, needsGpu, joinsTurnQueue: true }
+      await queue.during(request, signal, () => work(() => wanted))
     } finally {
       stopListening()
-      queue.finishTextRequest(runId)
     }
   }
 

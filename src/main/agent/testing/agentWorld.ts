@@ -56,11 +56,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: serverId, summary: serverId }),
     queue: orchestrator,
     events: eventBus,
-    readiness: {
-      ensureChatBackendReady: async () => {},
-      setTurnChatBackendLoad() {},
-      setLastChatBackendLoadActive() {},
-    },
+    readiness: { makeTurnReady: async () => {} },
     missingChatModels: async () => [],
     requestDownloadConsent: async () => {},
     noteAnswerTurn() {},

@@ -9,7 +9,8 @@ import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
-import type { TextRequest, TurnPause } from '../../kernel/orchestrator/textRequests.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
+import type { TurnPause } from '../../kernel/orchestrator/textRequests.ts'
 import type { AgentTracing } from '../../observability/tracing/agentRun.ts'
 import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 import type { ActiveSession, AgentState, AgentTurn } from '../agentState.ts'
@@ -23,12 +24,7 @@ import type { AgentTurnEnd } from './turnEnds.ts'
 import { logEvent } from './turnLog.ts'
 
 export interface TurnsDeps extends ModelCheckDeps {
-  queue: {
-    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
-    reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void>
-    finishTextRequest(runId: string): void
-    turnQueueHolder(): string | null
-  }
+  queue: Pick<Orchestrator, 'during' | 'reclaimTurnPlace'>
   events: {
     beginAgentTurnSnapshot(sessionId: string, turnId: string): void
     emitAgentTurnState(sessionId: string, turnId: string, state: AgentTurnState, pauseReason?: PauseReason): void
@@ -38,12 +34,10 @@ export interface TurnsDeps extends ModelCheckDeps {
     emitAgentTurnDone(sessionId: string, turnId: string): void
   }
   readiness: {
-    ensureChatBackendReady(
-      load: NonNullable<AgentModeTurnConfig['readiness']>,
-      options: { skipGpuAdmission: true; abortSignal: AbortSignal; conversationKey: string },
+    makeTurnReady(
+      turn: { conversationKey: string; isLocal: boolean; load: AgentModeTurnConfig['readiness'] },
+      abortSignal: AbortSignal,
     ): Promise<void>
-    setTurnChatBackendLoad(load?: AgentModeTurnConfig['readiness']): void
-    setLastChatBackendLoadActive(active: boolean): void
   }
   tracing?: AgentTracing
   verboseLogging(): boolean
@@ -121,6 +115,8 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     const { signal } = abort
     const tell = (next: AgentTurnState, reason?: PauseReason) =>
       events.emitAgentTurnState(sessionId, turnId, next, reason)
+    const isLocal = config.modelConfig.source === 'local'
+    const model = { conversationKey: sessionId, isLocal, load: config.readiness }
     const pause: TurnPause = {
       onUserWait: (isWaiting, reason) => (isWaiting ? tell('paused', reason) : tell('running')),
       onRequeued: () => tell('queued'),
@@ -128,25 +124,28 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       async readyAgain() {
         tell('running')
         if (!turn.live) return
-        await makeReady(config, signal)
+        await readiness.makeTurnReady(model, signal)
         await sessions.reapplySession(turn.live, config)
       },
     }
-    const isLocal = config.modelConfig.source === 'local'
-    await queue.submitTextRequest(
-      {
-        runId: turnId,
-        conversationKey: sessionId,
-        needsGpu: isLocal && config.readiness !== undefined,
-        joinsTurnQueue: true,
-        work: 'agent',
-        pause,
-      },
-      signal,
-    )
-    tell('running')
-    if (await downloadMissingModels(deps, config, prompt, signal)) await queue.reclaimTurnPlace(turnId, signal)
-    await makeReady(config, signal)
+    const needsGpu = isLocal && config.readiness !== undefined
+    const request = { runId: turnId, conversationKey: sessionId, needsGpu, joinsTurnQueue: true, pause }
+    return queue.during({ ...request, work: 'agent' }, signal, async () => {
+      tell('running')
+      if (await downloadMissingModels(deps, config, prompt, signal)) await queue.reclaimTurnPlace(turnId, signal)
+      await readiness.makeTurnReady(model, signal)
+      return runOnSession(turn, prompt, config, translator)
+    })
+  }
+
+  /** The same, once the model is there. */
+  async function runOnSession(
+    turn: AgentTurn,
+    prompt: string,
+    config: AgentModeTurnConfig,
+    translator: StreamTranslator,
+  ): Promise<string | undefined> {
+    const { signal } = turn.abort
     assertWanted(signal)
     const live = await sessions.ensureSession(config, signal)
     assertWanted(signal)
@@ -162,18 +161,6 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     const reply = hasAnswered ? finalReply(live.session.messages) : undefined
     if (!turn.retired) sessions.savePointer(live)
     return reply
-  }
-
-  async function makeReady({ modelConfig, readiness: load, sessionId }: AgentModeTurnConfig, signal: AbortSignal) {
-    // After a media run the last local model would come back, for a turn that doesn't use it.
-    if (modelConfig.source === 'cloud') return readiness.setLastChatBackendLoadActive(false)
-    if (!load) return
-    readiness.setTurnChatBackendLoad(load)
-    await readiness.ensureChatBackendReady(load, {
-      skipGpuAdmission: true,
-      abortSignal: signal,
-      conversationKey: sessionId,
-    })
   }
 
   /** Answers whether the model has said anything. */
@@ -252,9 +239,6 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
   async function close(turn: AgentTurn, end: AgentTurnEnd) {
     const { sessionId, turnId, live } = turn
     turn.trace?.end(end.outcome === 'failed' ? end.error : end.outcome === 'cancelled' ? 'Stopped' : undefined)
-    // Another turn may hold the place by now, and its pin is none of ours.
-    if (queue.turnQueueHolder() === turnId) readiness.setTurnChatBackendLoad()
-    queue.finishTextRequest(turnId)
     if (state.turns.get(sessionId) === turn) state.turns.delete(sessionId)
     deps.reportAgentTurnEnd(end)
     if (live) await sessions.releaseTurnSession(live)

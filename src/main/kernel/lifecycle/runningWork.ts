@@ -3,15 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ShellWindow } from '../../../shell/types.ts'
 import { setKernelEventWindow } from '../events/eventBus.ts'
-import type { TextRequest } from '../orchestrator/textRequests.ts'
+import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 
 export interface RunningWorkCollaborators {
-  orchestrator: {
-    submitTextRequest(request: TextRequest, signal?: AbortSignal): Promise<void>
-    finishTextRequest(runId: string): void
-    openArtifactRuns(): readonly unknown[]
-    cancelAllArtifactRuns(reason: string): void
-  }
+  orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
   chat: {
     openChatTurns(): readonly { conversationKey: string }[]
     cancelConversationTurn(conversationKey: string): void
@@ -49,15 +44,8 @@ export function createRunningWork(collaborators: RunningWorkCollaborators) {
     /** For changes to the programs that run local models: a turn of its own, after those that wait already. */
     async betweenTurns(change: () => Promise<void>, stopped?: AbortSignal) {
       const runId = `change-${randomUUID()}`
-      try {
-        await orchestrator.submitTextRequest(
-          { runId, conversationKey: 'backend-change', needsGpu: false, joinsTurnQueue: true },
-          stopped,
-        )
-        await change()
-      } finally {
-        orchestrator.finishTextRequest(runId)
-      }
+      const request = { runId, conversationKey: 'backend-change', needsGpu: false, joinsTurnQueue: true }
+      await orchestrator.during(request, stopped, change)
     },
 
     /** The new window hears what happens. A closed one can't show a run any more. */

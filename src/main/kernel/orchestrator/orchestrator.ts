@@ -6,7 +6,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ArtifactRunTag, KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
-import type { ArtifactRunResult } from '../../../common/types/media.ts'
+import type { ArtifactRunPayload, ArtifactRunResult } from '../../../common/types/media.ts'
 import { createArtifactQueue } from './artifactQueue.ts'
 import { createArtifactRuns, type RunModelsOptions, type RunModelsOutcome } from './artifactRuns.ts'
 import { createGpuWindow, type GpuBackends } from './gpuWindow.ts'
@@ -31,6 +31,8 @@ export interface OrchestratorCollaborators<Run extends MediaRun> {
   warn(message: string): void
   sleep?(ms: number): Promise<void>
 }
+
+export type Orchestrator = ReturnType<typeof createOrchestrator<ArtifactRunPayload>>
 
 export function createOrchestrator<Run extends MediaRun>({
   gpu,
@@ -69,6 +71,7 @@ export function createOrchestrator<Run extends MediaRun>({
   })
 
   return {
+    during: textRequests.during,
     submitTextRequest: textRequests.submitTextRequest,
     finishTextRequest: textRequests.finishTextRequest,
     reclaimTurnPlace: textRequests.reclaimTurnPlace,

@@ -104,6 +104,20 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     report(turn, 'started')
   }
 
+  /** Works with a place in the queue, and gives it up however the work ends. */
+  async function during<Result>(
+    request: TextRequest,
+    signal: AbortSignal | undefined,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    await submitTextRequest(request, signal)
+    try {
+      return await work()
+    } finally {
+      finishTextRequest(request.runId)
+    }
+  }
+
   function finishTextRequest(runId: string) {
     const turn = open.get(runId)
     if (turn) finish(turn)
@@ -254,6 +268,7 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
   }
 
   return {
+    during,
     submitTextRequest,
     finishTextRequest,
     reclaimTurnPlace,
