@@ -21,7 +21,8 @@ const mayImport: Record<string, string[]> = {
 
 /**
  * In `main` every folder is a subsystem, and none knows another: what it needs of one is handed to it. All may use the
- * kernel and the log; these lists name what else. Only the composition and the rows see everything.
+ * kernel and the log, and name the types of what others give; these lists name what else. Only the composition and the
+ * rows see everything.
  */
 const mainMayImport: Record<string, string[]> = {
   adapters: ['models'],
@@ -70,17 +71,24 @@ function sourceFiles(folder: string): string[] {
 function importProblems(): string[] {
   return sourceFiles(source).flatMap((file) => {
     const [area, room] = relative(source, file).split(sep)
-    const imports = readFileSync(file, 'utf8').matchAll(/(?:from|import)\s*\(?\s*['"](\.[^'"]+)['"]/g)
-    return [...imports].flatMap(([, path]) => {
+    const imports = readFileSync(file, 'utf8').matchAll(
+      /(?:(import type )[^'"]*from|from|import)\s*\(?\s*['"](\.[^'"]+)['"]/g,
+    )
+    return [...imports].flatMap(([, isType, path]) => {
       const [target, targetRoom] = relative(source, join(dirname(file), path)).split(sep)
       const fits =
         !(target in mayImport) ||
         (mayImport[area].includes(target) &&
-          (area !== 'main' || target !== 'main' || fitsInMain(file, room, targetRoom)) &&
+          (area !== 'main' || target !== 'main' || isNamedType(room, isType) || fitsInMain(file, room, targetRoom)) &&
           (area !== 'window' || file.endsWith('.test.ts') || !windowMayNotImport[room]?.includes(targetRoom)))
       return fits ? [] : [`${relative(root, file)}: ${area}/${room} must not import ${path}`]
     })
   })
+}
+
+/** The kernel stands below the others. */
+function isNamedType(room: string, isType: string | undefined): boolean {
+  return isType !== undefined && room !== 'kernel' && room !== 'observability'
 }
 
 function fitsInMain(file: string, room: string, target: string): boolean {

@@ -338,8 +338,11 @@ test('a turn whose model is missing asks for it, and lets others go first meanwh
   const world = createAgentWorld({
     server: () => server.baseUrl,
     missingChatModels: async ({ llmModelName }) => (llmModelName === 'missing' ? [{ repo_id: 'missing' }] : []),
-    async requestDownloadConsent(_models, { conversationKey }) {
-      const done = world.userWaits.pauseForUser(conversationKey, { kind: 'download', summary: 'missing' })
+    async requestDownloadConsent(_models, options) {
+      const done = world.userWaits.pauseForUser(options?.conversationKey ?? undefined, {
+        kind: 'download',
+        summary: 'missing',
+      })
       await answered.promise
       done()
     },

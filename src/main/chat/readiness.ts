@@ -8,8 +8,9 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
 import { labelled } from '../../common/lib/codedTexts.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
-import type { CreateAppErrorInput } from '../../common/types/errors.ts'
-import type { KernelActivity, KernelInferenceProfile } from '../../common/types/kernel.ts'
+import type { KernelActivity } from '../../common/types/kernel.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 
 /** What a language-model backend offers the chat engine. */
 export interface ChatBackendHandle {
@@ -28,22 +29,17 @@ export interface ChatBackendHandle {
   hasModel?(llmModelName: string): boolean
 }
 
-export interface ChatReadinessCollaborators {
+export interface ChatReadinessCollaborators
+  extends
+    Pick<Orchestrator, 'awaitChatWindow' | 'isGpuWithChat' | 'turnQueueHolder'>,
+    Pick<EventBus, 'emitActivity' | 'emitFailure' | 'setInferenceProfileSnapshot'> {
   getService(id: string): ChatBackendHandle | undefined
-  awaitChatWindow(signal?: AbortSignal): Promise<void>
-  /** No media run has the GPU. */
-  isGpuWithChat(): boolean
-  /** The member that holds the Turn Queue's place. */
-  turnQueueHolder(): string | null
   /** Picture servers keep GPU memory that the chat model needs. */
   stopKsrvImageServer(): Promise<void>
   stopSdCppImageServer(): Promise<void>
   notifyHomeAgentUpstreamReady(baseUrl: string): void
   /** Frees the memory of a chat backend whose model was replaced by one of the other backend. */
   resetIdleChatBackend(serviceId: string): Promise<void>
-  emitActivity(action: 'begin' | 'end', activity: KernelActivity): void
-  emitFailure(failure: CreateAppErrorInput): void
-  setInferenceProfileSnapshot(profile: KernelInferenceProfile | null): void
   warn(message: string): void
 }
 

@@ -31,6 +31,8 @@ export interface PermissionsCollaborators {
   warn(message: string): void
 }
 
+export type Permissions = ReturnType<typeof createPermissions>
+
 export function createPermissions({ userWaits, prompts, grants, warn }: PermissionsCollaborators) {
   /** Settles when the models are downloaded. A refusal by the user fails with `cancelled` true. */
   async function requestDownloadConsent(models: unknown[], options: DownloadRequestOptions = {}): Promise<void> {

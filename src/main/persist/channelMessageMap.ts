@@ -4,7 +4,7 @@
  * instead of having the reply taken for a new request.
  */
 import { z } from 'zod'
-import type { ChannelMessageOwner } from '../../common/types/homeAgent.ts'
+import type { ChannelKind, ChannelMessageOwner } from '../../common/types/homeAgent.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
@@ -32,7 +32,7 @@ export function createChannelMessageMap(deps: StoreDeps) {
   /**
    * `ref` is the platform's own reference of the message; without one, or without a session, there is nothing to keep.
    */
-  async function recordChannelMessage(kind: string, ref: string, sessionId: string): Promise<void> {
+  async function recordChannelMessage(kind: ChannelKind, ref: string, sessionId: string): Promise<void> {
     if (!ref || !sessionId) return
     await mapFile.write((found) => {
       const others = entriesOf(found).filter((entry) => !isMessage(entry, kind, ref))
@@ -41,7 +41,7 @@ export function createChannelMessageMap(deps: StoreDeps) {
   }
 
   /** Null: no agent session sent the message. */
-  async function channelMessageOwner(kind: string, ref: string): Promise<ChannelMessageOwner | null> {
+  async function channelMessageOwner(kind: ChannelKind, ref: string): Promise<ChannelMessageOwner | null> {
     const entry = entriesOf(await mapFile.read()).find((candidate) => isMessage(candidate, kind, ref))
     if (!entry) return null
     return entry.sessionId === null ? { deletedSession: true } : { sessionId: entry.sessionId }

@@ -24,6 +24,8 @@ export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'
   isDeveloperMode(): boolean
 }
 
+export type Presets = ReturnType<typeof createPresets>
+
 export function createPresets({
   settings,
   getPresetLoadConfig,

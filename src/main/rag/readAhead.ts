@@ -5,23 +5,18 @@
  */
 import { randomUUID } from 'node:crypto'
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import type { ChatReadinessArgs } from '../../common/types/chat.ts'
-import type { KernelEvent } from '../../common/types/kernel.ts'
 import type { WarmupRequest, WarmupWorkerRequest, WarmupWorkerResult } from '../../common/types/rag.ts'
+import type { Chat } from '../chat/chat.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 
-export interface ReadAheadCollaborators {
+export interface ReadAheadCollaborators extends Pick<Chat, 'ensureChatBackendReady'>, Pick<EventBus, 'onKernelEvent'> {
   queue: Pick<Orchestrator, 'during' | 'turnQueueHolder'>
-  ensureChatBackendReady(
-    load: ChatReadinessArgs,
-    options: { skipGpuAdmission: true; abortSignal: AbortSignal },
-  ): Promise<void>
   /** Where the llama.cpp server listens now. */
   languageServerUrl(): string | undefined
   prefill(request: WarmupWorkerRequest): Promise<WarmupWorkerResult>
   /** Ends the prefill that runs. */
   abortPrefill(): Promise<void>
-  onKernelEvent(listener: (event: KernelEvent) => void): () => void
   warn(message: string): void
 }
 

@@ -15,6 +15,8 @@ export interface RetrievalOptions extends Pick<TurnRetrievalCollaborators, 'load
   service: FindEmbeddingHost
 }
 
+export type Retrieval = ReturnType<typeof createRetrieval>
+
 export function createRetrieval({ service, loadDocuments }: RetrievalOptions) {
   /** Started last, once the window shows something, and ended by `kill`. */
   const worker = createRetrievalWorker({

@@ -5,17 +5,16 @@ import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/ret
 import { codedTextOf, told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { ChatRagRequest } from '../../common/types/chat.ts'
-import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 
-export interface TurnRetrievalCollaborators {
+export interface TurnRetrievalCollaborators extends Pick<EventBus, 'emitFailure'> {
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
   getEmbeddingServerUrl(serviceId: string): string | null | undefined
   retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]>
   /** null: none were ever stored. */
   loadDocuments(): Promise<RagDocumentSection | null>
   warn(message: string): void
-  emitFailure(failure: CreateAppErrorInput): void
 }
 
 /** What retrieval makes of a turn's prompt. */

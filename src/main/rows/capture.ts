@@ -1,13 +1,9 @@
 /** Pictures of other programs' windows, and what the camera dialog asks of the system. */
-import type {
-  OemInfo,
-  ScreenCapturePermission,
-  ScreenshotWindow,
-  ScreenshotWindowSource,
-} from '../../common/types/hardware.ts'
+import type { ScreenCapturePermission, ScreenshotWindow, ScreenshotWindowSource } from '../../common/types/hardware.ts'
 import type { screenshotRows, cameraCaptureRows } from '../../common/types/rows/capture.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { ShellWindow } from '../../shell/types.ts'
+import type { Hardware } from '../adapters/hardware/hardware.ts'
 import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface ScreenshotDeps {
@@ -30,11 +26,10 @@ export function buildScreenshotSendRegistry(deps: ScreenshotDeps): SendHandlers<
   return { 'screenshot:openPermissionSettings': () => deps.openScreenCaptureSettings() }
 }
 
-export interface CameraCaptureDeps {
+export interface CameraCaptureDeps
+  extends Pick<Hardware, 'detectOem'>, Pick<Hardware['camera'], 'oskirCamvaleRunning'> {
   /** The live record. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
-  detectOem(override: string | null): Promise<OemInfo>
-  oskirCamvaleRunning(): Promise<boolean>
   registerCameraCaptureShortcut(window: ShellWindow): Promise<boolean>
   unregisterCameraCaptureShortcut(): Promise<void>
   warn(message: string): void

@@ -1,5 +1,5 @@
-import type { demoModeRows } from '../../common/types/rows/demoMode.ts'
 /** Shared Use: entering, leaving, and the administrator's set-up. */
+import type { demoModeRows } from '../../common/types/rows/demoMode.ts'
 import type { SharedUsePresetEntry } from '../../common/types/sharedUse.ts'
 import { answered } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'

@@ -16,13 +16,11 @@ import { AUDIO_ATTACHMENT_EXTENSIONS } from '../kernel/files/zmbxMedia.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface FilesDeps {
+export interface FilesDeps extends Pick<UserData, 'noteVisitorFile' | 'saveGeneratedAudioFile'> {
   getMediaDir(): string
   getAudioDir(): string
-  /** Awaited before a file is written. */
-  noteVisitorFile(path: string): Promise<void>
-  saveGeneratedAudioFile(base64: string, name: string, options?: { overwrite?: boolean }): Promise<string>
   getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined
   log: Pick<Log, 'error'>
 }

@@ -2,22 +2,20 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { extname } from 'node:path'
-import type { OemInfo } from '../../common/types/hardware.ts'
 import type { gamesRows } from '../../common/types/rows/games.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
+import type { Hardware } from '../adapters/hardware/hardware.ts'
 import type { Games } from '../agent/games/games.ts'
 import { answered, mutation, okWith } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface GamesDeps extends Games {
+export interface GamesDeps extends Games, Pick<UserData, 'noteVisitorFile'>, Pick<Hardware, 'detectOem'> {
   /** The live record. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
-  detectOem(override: string | null): Promise<OemInfo>
   /** Answers the failure's text, empty when the file opened. */
   openFileWithSystem(path: string): Promise<string>
   openDirectory(path: string): Promise<void>
-  /** What a visitor of a Shared Use station makes goes with the visitor. */
-  noteVisitorFile(path: string): Promise<void>
 }
 
 const PAGES = ['.html', '.htm']

@@ -1,5 +1,5 @@
-import type { mcpRows } from '../../common/types/rows/mcp.ts'
 /** The window's way to the MCP servers and to the file that lists them. */
+import type { mcpRows } from '../../common/types/rows/mcp.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { McpConfigFile } from '../adapters/mcp/configFile.ts'
 import type { Mcp } from '../adapters/mcp/mcp.ts'

@@ -6,13 +6,12 @@ import type { SpeechSynthesisRequest } from '../../common/types/chat.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../common/types/rows.ts'
 import type { modelServersRows } from '../../common/types/rows/modelServers.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
-import type { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
+import type { Backends } from '../adapters/backends/backends.ts'
 import { fetchRemote } from '../chat/model/httpClients.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface ModelServersDeps {
-  services(): ApiServiceRegistryImpl | undefined
+export interface ModelServersDeps extends Pick<Backends, 'services'> {
   log: Log
 }
 

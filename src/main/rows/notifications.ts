@@ -1,11 +1,11 @@
 /** What the notifier needs from the window, and who sent a message that the user replied to on a channel. */
-import type { ChannelKind, ChannelMessageOwner, NotificationConfig } from '../../common/types/homeAgent.ts'
+import type { NotificationConfig } from '../../common/types/homeAgent.ts'
 import type { notificationsRows } from '../../common/types/rows/notifications.ts'
 import { ipcErrorText, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface NotificationsDeps {
-  channelMessageOwner(kind: ChannelKind, ref: string): Promise<ChannelMessageOwner | null>
+export interface NotificationsDeps extends Pick<UserData['channelMessages'], 'channelMessageOwner'> {
   warn: Log['warn']
 }
 

@@ -1,5 +1,5 @@
-import type { preferencesRows } from '../../common/types/rows/preferences.ts'
 /** The user's preferences: one file, with a section for each store of the window. */
+import type { preferencesRows } from '../../common/types/rows/preferences.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 

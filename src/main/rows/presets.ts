@@ -1,25 +1,17 @@
 /** Presets for the window: the shipped ones of the product mode, and the user's own. */
 import { mkdir } from 'node:fs/promises'
-import type { PresetFile, UpdatePresetsFromDravixResult } from '../../common/types/preset.ts'
+import type { UpdatePresetsFromDravixResult } from '../../common/types/preset.ts'
 import type { presetsRows } from '../../common/types/rows/presets.ts'
 import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
-import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
+import type { Presets } from '../presets/presets.ts'
 
-export interface PresetsDeps {
+export interface PresetsDeps extends Pick<
+  Presets,
+  'getPresetLoadConfig' | 'filesForWindow' | 'loadPresetFiles' | 'userPresets' | 'invalidatePresetCatalog'
+> {
   settings: LocalSettings
-  getPresetLoadConfig(settings: LocalSettings): PresetLoadConfig
-  /** Files as Shared Use lets the window see them. */
-  filesForWindow(files: PresetFile[]): PresetFile[]
-  loadPresetFiles(config: PresetLoadConfig): Promise<PresetFile[]>
-  userPresets: {
-    folder(): string
-    load(folder: string): Promise<PresetFile[]>
-    save(folder: string, presetContent: string): Promise<string>
-    delete(folder: string, name: string): Promise<string[]>
-  }
-  invalidatePresetCatalog(): void
   /** Removes the presets of partners that this machine has nothing of. */
   filterPartnerPresets(baseDir: string): Promise<void>
   updateDravixPresets(

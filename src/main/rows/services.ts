@@ -2,10 +2,8 @@
  * The rows through which the window lists, installs, starts and configures the backend services. The service registry
  * exists only once the window does, so every row has an answer for the time before.
  */
-import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { servicesRows } from '../../common/types/rows/services.ts'
 import type {
-  ApiServiceInformation,
   BackendServiceName,
   BackendVersionWire,
   InferenceDevice,
@@ -15,22 +13,16 @@ import type {
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { RequestContext } from '../../shell/types.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
-import type { ApiServiceRegistryImpl } from '../adapters/backends/apiServiceRegistry.ts'
 import { adviceFromError } from '../adapters/backends/applicationControl.ts'
+import type { Backends } from '../adapters/backends/backends.ts'
+import type { Chat } from '../chat/chat.ts'
 import { ipcErrorText, ipcFail, typedSend, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface ServicesDeps {
-  /** The finished registry. */
-  services(): ApiServiceRegistryImpl | undefined
-  /** Also those of a registry that is still being built. */
-  listServices(): ApiServiceInformation[]
+export interface ServicesDeps
+  extends Pick<Backends, 'services' | 'listServices'>, Pick<Chat, 'ensureChatBackendReady'> {
   settings: LocalSettings
   persistSettings(): void
-  ensureChatBackendReady(
-    args: ChatReadinessArgs,
-    options: { skipGpuAdmission: boolean; remember?: boolean },
-  ): Promise<void>
   resolveBackendVersion(name: BackendServiceName): Promise<BackendVersionWire | undefined>
   getGitHubRepoUrl(): string
   defaultParameters: { comfyUi: string; llamaCpp: string }

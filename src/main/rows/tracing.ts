@@ -1,5 +1,5 @@
-import type { tracingRows } from '../../common/types/rows/tracing.ts'
 /** Lets the window add its own work to a trace, when there is one. */
+import type { tracingRows } from '../../common/types/rows/tracing.ts'
 import type { LaminarConfig } from '../../common/types/tracing.ts'
 import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 

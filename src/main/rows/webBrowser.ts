@@ -1,5 +1,5 @@
-import type { webBrowserRows } from '../../common/types/rows/webBrowser.ts'
 /** The window's way to the browser that models read the web with. */
+import type { webBrowserRows } from '../../common/types/rows/webBrowser.ts'
 import type { WebBrowser } from '../adapters/webBrowser/webBrowser.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 

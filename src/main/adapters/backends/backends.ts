@@ -24,6 +24,8 @@ export interface BackendsDeps extends Pick<
   effects?: RegistryEffects
 }
 
+export type Backends = ReturnType<typeof createBackends>
+
 export function createBackends({ recipes = serviceRecipes, effects, ...host }: BackendsDeps) {
   const { settings } = host
   const registry = new ApiServiceRegistryImpl(log, effects)

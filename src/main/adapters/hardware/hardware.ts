@@ -23,6 +23,8 @@ export interface HardwareOptions {
   modelFolder(kind: string): string | undefined
 }
 
+export type Hardware = ReturnType<typeof createHardware>
+
 export function createHardware({ settings, modelFolder }: HardwareOptions) {
   const sampler = createComputeMetricsSampler({ vexmonPath: getVexmonExePath() })
   const desktop = openDesktop()

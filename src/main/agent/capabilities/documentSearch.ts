@@ -7,26 +7,24 @@ import { basename, extname } from 'node:path'
 import { abortable } from '../../../common/lib/abortable.ts'
 import { RAG_PREPARE_EMBEDDING_MODEL } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import {
   validFileExtensions,
-  type EmbedInquiry,
   type IndexedDocument,
   type RagSourceDocument,
   type ValidFileExtension,
 } from '../../../common/types/rag.ts'
+import type { Retrieval } from '../../rag/retrieval.ts'
 import { resolveWorkspaceFile } from '../files/workspaceFiles.ts'
 import { textResult, type AgentTool } from '../tools/agentTool.ts'
 import type { WindowTools } from '../tools/windowTools.ts'
 import type { AgentCapability, CapabilityHost } from './capability.ts'
 
-export interface DocumentSearchDeps extends Pick<WindowTools, 'executeToolInRenderer'> {
-  ingestDocument(document: IndexedDocument): Promise<IndexedDocument>
-  retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]>
-  /** Answers the server's address; fails when the backend or the model can't be brought up. */
-  ensureEmbeddingServer(backend: LocalLlmBackend, model: string): Promise<string>
-}
+export interface DocumentSearchDeps
+  extends
+    Pick<WindowTools, 'executeToolInRenderer'>,
+    Pick<Retrieval['documentIndex'], 'ingestDocument' | 'retrieveChunks'>,
+    Pick<Retrieval['embeddingServers'], 'ensureEmbeddingServer'> {}
 
 interface SearchInput {
   files?: unknown

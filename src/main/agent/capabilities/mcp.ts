@@ -4,8 +4,8 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { codedTextOf, labelled, told } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
-import type { McpServerInfo, McpStatus } from '../../../common/types/mcp.ts'
+import type { Mcp } from '../../adapters/mcp/mcp.ts'
+import type { EventBus } from '../../kernel/events/eventBus.ts'
 import type { Log } from '../../observability/log.ts'
 import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
@@ -18,13 +18,11 @@ export interface McpTool {
   execute(input: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<unknown>
 }
 
-export interface McpCapabilityDeps extends ShownWorkDeps {
-  /** Starts the server when needed; fails when it doesn't come up in time. */
-  getMcpServerTools(serverId: string, options?: { signal?: AbortSignal }): Promise<McpTool[]>
-  getMcpServerStatus(serverId: string): McpStatus
-  /** Fails when the list can't be read. */
-  listMcpServers(): McpServerInfo[]
-  emitFailure(failure: CreateAppErrorInput): void
+export interface McpCapabilityDeps
+  extends
+    ShownWorkDeps,
+    Pick<Mcp, 'getMcpServerTools' | 'getMcpServerStatus' | 'listMcpServers'>,
+    Pick<EventBus, 'emitFailure'> {
   log: Log
 }
 

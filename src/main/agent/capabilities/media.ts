@@ -5,8 +5,8 @@
 import { randomUUID } from 'node:crypto'
 import { condenseMediaAgentRun, slimCondensedMedia } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
-import type { MediaAgentRunRequest, MediaAgentRunResult } from '../../../common/types/chat.ts'
-import type { ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
+import type { Artifact } from '../../artifact/artifact.ts'
+import type { Chat } from '../../chat/chat.ts'
 import {
   mediaToolResult,
   saveGeneratedMedia,
@@ -18,23 +18,8 @@ import type { AgentCapability, CapabilityHost } from './capability.ts'
 import { mediaSkill, SPEECH_SKILL } from './mediaSkills.ts'
 import { createSpeechTool, isSpeechTool, type SpeechToolDeps } from './speech.ts'
 
-export interface MediaCapabilityDeps extends SaveMediaDeps, SpeechToolDeps {
-  runMediaAgentInMain(
-    request: MediaAgentRunRequest,
-    options: { abortSignal?: AbortSignal },
-  ): Promise<MediaAgentRunResult>
-  /** Doesn't fail for what the run does. */
-  runMediaTool(request: {
-    kind: 'create' | 'edit'
-    args: Record<string, unknown>
-    source?: string
-    origin: 'agent'
-    owner?: ArtifactRunOwner
-    conversationKey: string
-    keepModelsLoaded: boolean
-    signal?: AbortSignal
-  }): Promise<object>
-}
+export interface MediaCapabilityDeps
+  extends SaveMediaDeps, SpeechToolDeps, Pick<Chat, 'runMediaAgentInMain'>, Pick<Artifact, 'runMediaTool'> {}
 
 const DELEGATING = 'media'
 const DIRECT = ['generateImage', 'editImage']

@@ -1,11 +1,9 @@
 /** Work during an agent's turn that isn't the agent's own. Its user is told, who would else wonder what it waits for. */
 import { randomUUID } from 'node:crypto'
 import type { labelled } from '../../../common/lib/codedTexts.ts'
-import type { KernelActivity } from '../../../common/types/kernel.ts'
+import type { EventBus } from '../../kernel/events/eventBus.ts'
 
-export interface ShownWorkDeps {
-  emitActivity(action: 'begin' | 'end', activity: KernelActivity): void
-}
+export interface ShownWorkDeps extends Pick<EventBus, 'emitActivity'> {}
 
 export async function whileShown<Result>(
   { emitActivity }: ShownWorkDeps,

@@ -7,22 +7,21 @@ import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
-import type { ChatAskBody, ChatAskResults, SpeechVoiceSelection } from '../../../common/types/asks.ts'
+import type { SpeechVoiceSelection } from '../../../common/types/asks.ts'
 import type { AgentMediaDetails } from '../../../common/types/media.ts'
+import type { Chat } from '../../chat/chat.ts'
+import type { UserData } from '../../persist/userData.ts'
 import { GENERATED_DIR, type GeneratedMedia } from '../files/generatedMedia.ts'
 import { generatedFolder, resolveWorkspaceFile } from '../files/workspaceFiles.ts'
 import { failedResult, jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { CapabilityHost } from './capability.ts'
 import { NOTIFY_USER_TOOL } from './notifyTool.ts'
 
-export interface SpeechToolDeps extends Pick<GeneratedMedia, 'noteGeneratedMedia'> {
-  askRenderer<Kind extends 'speech-synthesize' | 'speech-transcribe'>(
-    body: Extract<ChatAskBody, { kind: Kind }>,
-    options: { abortSignal?: AbortSignal; conversationKey: string },
-  ): Promise<ChatAskResults[Kind]>
-  /** Answers the path of the application's copy, which the transcript plays. */
-  saveGeneratedAudioFile(audioBase64: string, fileName: string): Promise<string>
-}
+export interface SpeechToolDeps
+  extends
+    Pick<GeneratedMedia, 'noteGeneratedMedia'>,
+    Pick<Chat, 'askRenderer'>,
+    Pick<UserData, 'saveGeneratedAudioFile'> {}
 
 type SpeakInput = SpeechVoiceSelection & { text?: string; outputFileName?: string }
 

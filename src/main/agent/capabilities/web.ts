@@ -2,13 +2,11 @@
 import { WEB_CAPABILITY_ID } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { WebPageSnapshot, WebSearchResults } from '../../../common/types/webBrowser.ts'
+import type { WebBrowser } from '../../adapters/webBrowser/webBrowser.ts'
 import { failedResult, textResult, type AgentTool } from '../tools/agentTool.ts'
 import type { AgentCapability } from './capability.ts'
 
-export interface WebCapabilityDeps {
-  search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults>
-  navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot>
-}
+export interface WebCapabilityDeps extends Pick<WebBrowser, 'search' | 'navigate'> {}
 
 const SEARCH = 'web_search'
 const FETCH = 'web_fetch'

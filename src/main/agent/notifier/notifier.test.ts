@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
-import type { ChannelKind, NotificationConfig } from '../../../common/types/homeAgent.ts'
+import type { NotificationConfig } from '../../../common/types/homeAgent.ts'
 import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
 import { createGeneratedMedia } from '../files/generatedMedia.ts'
@@ -63,7 +63,7 @@ function createWorld() {
     isWindowShown: async () => isShown,
     readAgentSessionTitle: async () => 'Morning news',
     readAgentTasks: async () => [],
-    recordChannelMessage: async (kind: ChannelKind, ref, sessionId) => recorded.push(`${kind} ${ref} ${sessionId}`),
+    recordChannelMessage: async (kind, ref, sessionId) => void recorded.push(`${kind} ${ref} ${sessionId}`),
     render3dThumbnail: async () => ({ base64: 'jpg', mime: 'image/jpeg' }),
     onKernelEvent(listener) {
       listeners.add(listener)

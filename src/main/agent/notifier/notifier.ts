@@ -7,11 +7,12 @@ import { resolve } from 'node:path'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { notificationSessionLabel } from '../../../common/lib/channels/sessionLabel.ts'
 import { fillTemplate } from '../../../common/lib/fillTemplate.ts'
-import type { AgentAnswerOrigin, AgentTask } from '../../../common/types/agent.ts'
+import type { AgentAnswerOrigin } from '../../../common/types/agent.ts'
 import type { ChannelKind, NotificationConfig } from '../../../common/types/homeAgent.ts'
-import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { PauseReason } from '../../../common/types/lifecycle.ts'
+import type { EventBus } from '../../kernel/events/eventBus.ts'
 import { realPathOf } from '../../kernel/files/folderPaths.ts'
+import type { UserData } from '../../persist/userData.ts'
 import type { GeneratedMedia } from '../files/generatedMedia.ts'
 import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 import { answerable, layOut } from './answering.ts'
@@ -19,16 +20,18 @@ import { channelMediaOf, readAttachments, type AttachmentDeps, type ChannelMedia
 import type { ChannelMessage, NotificationChannel } from './channel.ts'
 import { createTyping } from './typing.ts'
 
-export interface NotifierDeps extends AttachmentDeps, Pick<GeneratedMedia, 'onGeneratedMedia'> {
+export interface NotifierDeps
+  extends
+    AttachmentDeps,
+    Pick<GeneratedMedia, 'onGeneratedMedia'>,
+    Pick<UserData['agentSessions'], 'readAgentSessionTitle'>,
+    Pick<UserData['agentTasks'], 'readAgentTasks'>,
+    Pick<UserData['channelMessages'], 'recordChannelMessage'>,
+    Pick<EventBus, 'onKernelEvent'> {
   channel: NotificationChannel
   /** Neither hidden nor minimized. */
   isWindowShown(): Promise<boolean>
-  readAgentSessionTitle(sessionId: string): Promise<string>
-  readAgentTasks(): Promise<AgentTask[]>
-  /** So that an answer to the message finds its session. */
-  recordChannelMessage(kind: ChannelKind, ref: string, sessionId: string): Promise<unknown>
   onAgentTurnEnd(listener: (end: AgentTurnEnd) => void): () => void
-  onKernelEvent(listener: (event: KernelEvent) => void): () => void
 }
 
 export interface NotificationOptions {

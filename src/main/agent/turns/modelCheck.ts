@@ -4,15 +4,14 @@ import { MODEL_DOWNLOAD_DECLINED, promptHasImageAttachment } from '../../../comm
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { MediaRequestBody } from '../../../common/types/asks.ts'
+import type { Permissions } from '../../permissions/permissions.ts'
 import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 
 export const TURN_CANCELLED = 'Agent turn cancelled.'
 
-export interface ModelCheckDeps {
+export interface ModelCheckDeps extends Pick<Permissions, 'requestDownloadConsent'> {
   /** The window knows which models are on disk. */
   missingChatModels(request: Extract<MediaRequestBody, { kind: 'chat-check-models' }>): Promise<unknown[]>
-  /** Settles when they are downloaded; fails with `cancelled` true when the user declines. */
-  requestDownloadConsent(models: unknown[], options: { conversationKey: string; signal: AbortSignal }): Promise<void>
   log: AgentLog
 }
 

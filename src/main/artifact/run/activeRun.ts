@@ -4,31 +4,18 @@
  */
 import { codedTextOf, failure, type CodedText } from '../../../common/lib/codedTexts.ts'
 import { summarizeComfyExecutionError, type ComfyExecutionErrorData } from '../../../common/lib/media/comfyMessages.ts'
-import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
-import type {
-  ArtifactOutcome,
-  ArtifactProgress,
-  ArtifactRunSnapshot,
-  ArtifactRunTag,
-} from '../../../common/types/kernel.ts'
+import type { ArtifactOutcome, ArtifactProgress, ArtifactRunTag } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunPayload, ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
+import type { EventBus } from '../../kernel/events/eventBus.ts'
 import type { Log } from '../../observability/log.ts'
 import { later, realClock, type Clock } from '../clock.ts'
 import { buildItems, isDoneWithMedia, variantName } from './items.ts'
 
-export interface RunReports {
-  beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>): void
-  emitArtifactItem(tag: ArtifactRunTag, item: MediaItem): void
-  emitArtifactPhase(
-    tag: ArtifactRunTag,
-    phase: ArtifactPhase,
-    progress?: ArtifactProgress,
-    error?: string,
-    coded?: CodedText,
-  ): void
-  emitArtifactDone(tag: ArtifactRunTag, state: ArtifactOutcome, error?: string): void
-  emitFailure(error: CreateAppErrorInput): void
+export interface RunReports extends Pick<
+  EventBus,
+  'beginArtifactRunSnapshot' | 'emitArtifactItem' | 'emitArtifactPhase' | 'emitArtifactDone' | 'emitFailure'
+> {
   saveMediaItems(items: MediaItem[]): Promise<void>
   log: Pick<Log, 'info' | 'warn' | 'error'>
 }

@@ -13,8 +13,7 @@ import {
 } from '../../../common/lib/media/workflow/imageServers.ts'
 import { findKeysByClassType } from '../../../common/lib/media/workflow/nodes.ts'
 import type { SharedUseContentPolicy } from '../../../common/lib/sharedUse/contentPolicy.ts'
-import type { RequiredModel } from '../../../common/types/preset.ts'
-import type { IpcOkWith } from '../../../common/types/rows.ts'
+import type { Backends } from '../../adapters/backends/backends.ts'
 import type { Log } from '../../observability/log.ts'
 import type { Clock } from '../clock.ts'
 import type { ComfyClient } from '../comfy/comfyClient.ts'
@@ -36,7 +35,7 @@ import {
 } from './backend.ts'
 import { createPrompts, type Prompts } from './prompts.ts'
 
-export interface DriveOptions {
+export interface DriveOptions extends Pick<Backends, 'ensureKsrvImageReady' | 'ensureSdCppImageReady'> {
   comfyService(): RunnerComfyService | undefined
   watchComfyStatus: WatchComfyStatus
   client: ComfyClient
@@ -44,12 +43,6 @@ export interface DriveOptions {
   /** null while Shared Use is off; read when it is needed. */
   sharedUsePolicy(): SharedUseContentPolicy | null
   offeredPreset: OfferedPreset
-  ensureKsrvImageReady(
-    modelId: string,
-    keepModelsLoaded: boolean,
-    resolution: string,
-  ): Promise<IpcOkWith<{ url: string }>>
-  ensureSdCppImageReady(requiredModels: RequiredModel[], onProgress: () => void): Promise<IpcOkWith<{ url: string }>>
   readMediaAsDataUri(url: string): Promise<string | undefined>
   isDeveloperMode(): boolean
   platform: string

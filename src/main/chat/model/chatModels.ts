@@ -6,18 +6,18 @@ import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatReadinessArgs } from '../../../common/types/chat.ts'
+import type { Backends } from '../../adapters/backends/backends.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { createSettingsMender } from './refusedSettings.ts'
 
-export interface ChatModelCollaborators {
+export interface ChatModelCollaborators
+  extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'> {
   /** Where the backend's language-model server listens now; nothing while none is known. */
   llmApiBase(backend: LocalLlmBackend): string | undefined
-  /** The running server was launched with a draft model. */
-  llmServerMtpArmed(backend: LocalLlmBackend): boolean
-  awaitChatWindow(signal?: AbortSignal): Promise<void>
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
   homeAgentAuthToken(): string
   readCloudProviderKey(providerId: string): string | null | Promise<string | null>

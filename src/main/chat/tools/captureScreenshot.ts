@@ -1,14 +1,12 @@
 /** The tool that shows the model the one window that the user chose for it. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { labelled } from '../../../common/lib/codedTexts.ts'
-import type { ScreenshotWindow } from '../../../common/types/hardware.ts'
+import type { Hardware } from '../../adapters/hardware/hardware.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
-export interface ScreenshotCollaborators extends Pick<ChatToolActivities, 'trackChatToolActivity'> {
-  /** A PNG data URI. What a failure says is written for the model and the user alike. */
-  captureWindow(target: ScreenshotWindow): Promise<string>
-}
+export interface ScreenshotCollaborators
+  extends Pick<ChatToolActivities, 'trackChatToolActivity'>, Pick<Hardware['screenshots'], 'captureWindow'> {}
 
 export function createScreenshotTool({ captureWindow, trackChatToolActivity }: ScreenshotCollaborators): ChatToolBody {
   return async (_input, _call, { request: { screenshotWindow: target, conversationKey } }) => {

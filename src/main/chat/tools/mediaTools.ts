@@ -11,6 +11,7 @@ import type { ChatTurnRequest, MediaAgentRunRequest, MediaAgentRunResult } from 
 import type { ArtifactRunOrigin, MediaAgentEvent } from '../../../common/types/kernel.ts'
 import type { ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
 import type { ComfyToolOutput, MediaToolOutput } from '../../../common/types/message.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { readTimings } from '../answerMetadata.ts'
 import type { ChatTracing } from '../collaborators.ts'
 import type { ChatModels } from '../model/chatModels.ts'
@@ -32,16 +33,9 @@ export type RunMediaTool = (request: {
   signal?: AbortSignal
 }) => Promise<ComfyToolOutput>
 
-export interface MediaToolCollaborators {
+export interface MediaToolCollaborators extends Pick<Orchestrator, 'runMediaRequest' | 'reclaimPlaceOf'> {
   models: ChatModels
   runMediaTool: RunMediaTool
-  /** One request to the specialist at a time, each only once the chat models have the GPU. */
-  runMediaRequest<Result>(
-    run: () => Promise<Result>,
-    options: { runKey: string; conversationKey?: string; abortSignal?: AbortSignal },
-  ): Promise<Result>
-  /** Takes back the place that the conversation's turn gave away for a question, and loads its model again. */
-  reclaimPlaceOf(conversationKey: string, signal?: AbortSignal): Promise<void>
   events: {
     emitMediaAgentEvent(runKey: string, event: MediaAgentEvent): void
     endMediaAgentRun(runKey: string): void

@@ -39,6 +39,8 @@ export {
 export { emitMediaAgentEvent, endMediaAgentRun } from './mediaNarration.ts'
 export { getKernelEventWindow, onKernelEvent, setKernelEventWindow } from './stream.ts'
 
+export type EventBus = typeof import('./eventBus.ts')
+
 const GLOBAL = { kind: 'global' } as const
 
 const services = new Map<string, ApiServiceInformation>()

@@ -1,8 +1,8 @@
-import type { KernelEvent, KernelEventPayload, KernelEventScope } from '../../../common/types/kernel.ts'
 /**
  * The stream itself: one numbered sequence of events, seen first by listeners in the main process, then pushed to the
  * window that is current at that moment. Nothing is kept for a window that isn't there: it catches up by the snapshot.
  */
+import type { KernelEvent, KernelEventPayload, KernelEventScope } from '../../../common/types/kernel.ts'
 import { KERNEL_EVENT_CHANNEL } from '../../../common/types/manifest.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'

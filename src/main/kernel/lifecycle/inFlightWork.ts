@@ -7,6 +7,7 @@ import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { AgentTask } from '../../../common/types/agent.ts'
 import type { InFlightWorkItem, InFlightWorkState } from '../../../common/types/lifecycle.ts'
 import type { OpenArtifactRun } from '../orchestrator/artifactRuns.ts'
+import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 import type { OpenTextRequest } from '../orchestrator/textRequests.ts'
 
 /** A chat turn as the close question names it. */
@@ -25,13 +26,11 @@ export interface InFlightWorkSources {
   rendererWork: InFlightWorkItem[]
 }
 
-export interface InFlightWorkCollaborators {
+export interface InFlightWorkCollaborators extends Pick<Orchestrator, 'openTextRequests' | 'openArtifactRuns'> {
   /** In the order in which the turns were accepted. */
   openAgentTurnSessionIds(): string[]
   readAgentSessionTitle(sessionId: string): Promise<string>
   openChatTurns(): OpenChatTurn[]
-  openTextRequests(): OpenTextRequest[]
-  openArtifactRuns(): OpenArtifactRun[]
   readAgentTasks(): Promise<AgentTask[]>
 }
 
