@@ -237,75 +237,6 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     readDocumentText: retrieval.documentIndex.readDocumentText,
     log,
   })
-  const chat: Chat = createChat({
-    settings,
-    secrets,
-    service: backends.service,
-    queue: orchestrator,
-    userWaits,
-    llmApiBase: backends.llmServerBaseUrl,
-    llmServerMtpArmed: backends.llmServerMtpArmed,
-    retrieveRagForTurn: retrieval.retrieveRagForTurn,
-    saveChatTurnConversation: userData.conversations.saveChatTurnConversation,
-    readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
-    captureWindow: hardware.screenshots.captureWindow,
-    webBrowser,
-    runInPage,
-    mcp,
-    // Its runs queue with the turns of this chat.
-    runMediaTool: (request) => artifact.runMediaTool(request),
-    saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
-    tracing: { chatRun: (start) => tracing.traces()?.chatRun(start) },
-    figures: hardware,
-  })
-
-  const readAhead = createReadAhead({
-    ...retrieval.documentIndex,
-    queue: orchestrator,
-    ensureChatBackendReady: chat.ensureChatBackendReady,
-    languageServerUrl: () => backends.llmServerBaseUrl('llamaCPP'),
-    onKernelEvent: eventBus.onKernelEvent,
-    warn,
-  })
-  const agents = createAgents({
-    tracing: tracing.forAgents(readGame),
-    ...chat,
-    ...retrieval.documentIndex,
-    ...retrieval.embeddingServers,
-    ...mcp,
-    ...userData.agentSessions,
-    ...homeAgent,
-    llmServerMtpArmed: backends.llmServerMtpArmed,
-    createModelFetch: chat.createPlainModelFetch,
-    queue: orchestrator,
-    readiness: chat,
-    userWaits,
-    webBrowser,
-    requestDownloadConsent: permissions.requestDownloadConsent,
-    // Its runs queue with the turns of agents.
-    requestRenderer: (question) => artifact.requestRenderer(question),
-    runMediaTool: (request) => artifact.runMediaTool(request),
-    readAgentTasks: userData.agentTasks.readAgentTasks,
-    recordChannelMessage: userData.channelMessages.recordChannelMessage,
-    saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
-    getAudioDir,
-    mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
-    isVisitorSession: isVisitor,
-    isDeveloperMode,
-  })
-
-  const games = createGames({ root: getGamesDir, samplesFolder: () => join(externalResourcesDir(), 'arcade-samples') })
-
-  const inFlightWork = createInFlightWork({
-    openAgentTurnSessionIds: agents.openAgentTurnSessionIds,
-    readAgentSessionTitle: userData.agentSessions.readAgentSessionTitle,
-    openChatTurns: chat.openChatTurns,
-    openTextRequests: orchestrator.openTextRequests,
-    openArtifactRuns: orchestrator.openArtifactRuns,
-    readAgentTasks: userData.agentTasks.readAgentTasks,
-  })
-  const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
-
   const userPresets = visitorsCopy(userPresetsDir, join(appDataFolder(), 'presets-demo'), isVisitor)
   const presets = createPresets({
     settings,
@@ -313,15 +244,6 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     getPresetLoadConfig: productModes.getPresetLoadConfig,
     getDemoProfile: () => sharedUse.getDemoProfile(),
     isDeveloperMode,
-  })
-  const git = new GitService({ installRoot: packagedResourcesRoot(), toolsDir: packagedResourcesRoot(), log })
-  const presetUpdates = createPresetUpdates({
-    git: (args, folder) => git.run(args, NO_ENDLESS_WAIT, folder),
-    repositoryUrl: (repository) => `${codeHost()}/${repository}`,
-    version: buildInfo().productVersion,
-    checkoutFolder: join(modesDir(), '..', 'presets_dravix'),
-    isPackaged: isPackaged(),
-    log,
   })
   const artifact: Artifact = createArtifact({
     ...orchestrator,
@@ -345,6 +267,75 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       typedSend(window, 'artifact:request', request)
     },
     reports: { ...eventBus, saveMediaItems: userData.mediaItems.saveMediaItems, log },
+    log,
+  })
+  const chat: Chat = createChat({
+    settings,
+    secrets,
+    service: backends.service,
+    queue: orchestrator,
+    userWaits,
+    llmApiBase: backends.llmServerBaseUrl,
+    llmServerMtpArmed: backends.llmServerMtpArmed,
+    retrieveRagForTurn: retrieval.retrieveRagForTurn,
+    saveChatTurnConversation: userData.conversations.saveChatTurnConversation,
+    readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
+    captureWindow: hardware.screenshots.captureWindow,
+    webBrowser,
+    runInPage,
+    mcp,
+    runMediaTool: artifact.runMediaTool,
+    saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
+    tracing: { chatRun: (start) => tracing.traces()?.chatRun(start) },
+    figures: hardware,
+  })
+
+  const readAhead = createReadAhead({
+    ...retrieval.documentIndex,
+    queue: orchestrator,
+    ensureChatBackendReady: chat.ensureChatBackendReady,
+    languageServerUrl: () => backends.llmServerBaseUrl('llamaCPP'),
+    onKernelEvent: eventBus.onKernelEvent,
+    warn,
+  })
+  const agents = createAgents({
+    orchestrator,
+    userWaits,
+    permissions,
+    userData,
+    backends,
+    homeAgent,
+    retrieval,
+    mcp,
+    webBrowser,
+    chat,
+    artifact,
+    tracing: tracing.forAgents(readGame),
+    audioDir: getAudioDir,
+    mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
+    isVisitor,
+    isDeveloperMode,
+  })
+
+  const games = createGames({ root: getGamesDir, samplesFolder: () => join(externalResourcesDir(), 'arcade-samples') })
+
+  const inFlightWork = createInFlightWork({
+    openAgentTurnSessionIds: agents.openAgentTurnSessionIds,
+    readAgentSessionTitle: userData.agentSessions.readAgentSessionTitle,
+    openChatTurns: chat.openChatTurns,
+    openTextRequests: orchestrator.openTextRequests,
+    openArtifactRuns: orchestrator.openArtifactRuns,
+    readAgentTasks: userData.agentTasks.readAgentTasks,
+  })
+  const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
+
+  const git = new GitService({ installRoot: packagedResourcesRoot(), toolsDir: packagedResourcesRoot(), log })
+  const presetUpdates = createPresetUpdates({
+    git: (args, folder) => git.run(args, NO_ENDLESS_WAIT, folder),
+    repositoryUrl: (repository) => `${codeHost()}/${repository}`,
+    version: buildInfo().productVersion,
+    checkoutFolder: join(modesDir(), '..', 'presets_dravix'),
+    isPackaged: isPackaged(),
     log,
   })
   const work = createRunningWork({ orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn })

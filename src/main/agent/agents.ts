@@ -1,70 +1,60 @@
 /** Agent mode as the application has it: with its capabilities, its notifier, its window, its log and its folders. */
 import { join } from 'node:path'
-import type { ChatAskBody, ChatAskResults, MediaRequestBody, MediaRequestResults } from '../../common/types/asks.ts'
+import type { Backends } from '../adapters/backends/backends.ts'
+import type { HomeAgentChannels } from '../adapters/backends/homeAgent/homeAgentChannels.ts'
+import type { Mcp } from '../adapters/mcp/mcp.ts'
+import type { WebBrowser } from '../adapters/webBrowser/webBrowser.ts'
+import type { Artifact } from '../artifact/artifact.ts'
+import type { Chat } from '../chat/chat.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
-import { createAgentMode, type AgentModeDeps } from './agentMode.ts'
-import { createCatalog, type CatalogDeps } from './capabilities/catalog.ts'
-import { createMcpCapability, type McpCapabilityDeps } from './capabilities/mcp.ts'
+import type { AgentTracing } from '../observability/tracing/agentRun.ts'
+import type { Permissions } from '../permissions/permissions.ts'
+import type { UserData } from '../persist/userData.ts'
+import type { Retrieval } from '../rag/retrieval.ts'
+import { createAgentMode } from './agentMode.ts'
+import { createCatalog } from './capabilities/catalog.ts'
+import { createMcpCapability } from './capabilities/mcp.ts'
 import { forgetDeletedSessions } from './capabilities/memory/sessionIndex.ts'
 import { importAttachment } from './files/attachments.ts'
 import { createGeneratedMedia } from './files/generatedMedia.ts'
 import { createMediaFileActions, type MediaFileActionDeps } from './files/mediaFileActions.ts'
 import { createPreview } from './games/preview.ts'
-import { homeAgentNotificationChannel, type HomeAgentSend } from './notifier/channel.ts'
-import { createNotifier, type NotifierDeps } from './notifier/notifier.ts'
+import { homeAgentNotificationChannel } from './notifier/channel.ts'
+import { createNotifier } from './notifier/notifier.ts'
 import { createWindowTools } from './tools/windowTools.ts'
 import { createTurnEnds } from './turns/turnEnds.ts'
 import { createVisitorFolder } from './visitorFolder.ts'
 
-/** What the capabilities get from here. */
-type OwnCatalogDeps =
-  | 'log'
-  | 'noteGeneratedMedia'
-  | 'isGeneratedMedia'
-  | 'executeToolInRenderer'
-  | 'sendNotification'
-  | 'preview'
-  | 'showToolImage'
-  | 'emitActivity'
-
-export interface AgentsOptions
-  extends
-    Pick<
-      AgentModeDeps,
-      | 'createModelFetch'
-      | 'queue'
-      | 'readiness'
-      | 'requestDownloadConsent'
-      | 'tracing'
-      | 'readDocumentText'
-      | 'isDeveloperMode'
-    >,
-    Pick<NotifierDeps, 'readAgentSessionTitle' | 'readAgentTasks' | 'recordChannelMessage'>,
-    Omit<CatalogDeps, 'askRenderer' | OwnCatalogDeps>,
-    Omit<McpCapabilityDeps, 'log' | 'emitActivity' | 'emitFailure'> {
-  llmServerMtpArmed(backend: 'karvex'): boolean
-  userWaits: Pick<UserWaits, 'whileRendererAnswers' | 'isWaitingOnUser' | 'onUserWaitChange'>
-  channelSend: HomeAgentSend
-  askRenderer<Kind extends ChatAskBody['kind']>(
-    body: Extract<ChatAskBody, { kind: Kind }>,
-    options?: { abortSignal?: AbortSignal; conversationKey?: string },
-  ): Promise<ChatAskResults[Kind]>
-  requestRenderer(
-    body: Extract<MediaRequestBody, { kind: 'chat-check-models' }>,
-  ): Promise<MediaRequestResults['chat-check-models']>
-  readAgentSessionWorkspaceDir(sessionId: string): Promise<string | null>
-  getAudioDir(): string
+export interface AgentsDeps {
+  orchestrator: Orchestrator
+  userWaits: UserWaits
+  permissions: Permissions
+  userData: UserData
+  backends: Pick<Backends, 'llmServerMtpArmed'>
+  homeAgent: HomeAgentChannels
+  retrieval: Retrieval
+  mcp: Mcp
+  webBrowser: WebBrowser
+  chat: Chat
+  artifact: Pick<Artifact, 'requestRenderer' | 'runMediaTool'>
+  tracing: AgentTracing | undefined
+  audioDir(): string
+  /** Nothing for an address that leads to no file. */
+  mediaUrlPath(url: string): string | undefined
   /** What a visitor of a Shared Use station does is forgotten. */
-  isVisitorSession(): boolean
+  isVisitor(): boolean
+  isDeveloperMode(): boolean
 }
 
-export function createAgents({ llmServerMtpArmed, userWaits, ...options }: AgentsOptions) {
+export function createAgents({ userData, retrieval, chat, artifact, userWaits, ...deps }: AgentsDeps) {
+  const { mediaUrlPath } = deps
   const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))
   const generatedMedia = createGeneratedMedia()
   const turnEnds = createTurnEnds(log)
@@ -78,31 +68,45 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     },
   })
   const notifier = createNotifier({
-    ...options,
+    ...userData.agentSessions,
+    ...userData.agentTasks,
+    ...userData.channelMessages,
     ...generatedMedia,
     ...turnEnds,
-    channel: homeAgentNotificationChannel(options.channelSend),
+    channel: homeAgentNotificationChannel(deps.homeAgent.channelSend),
     async isWindowShown() {
       const window = eventBus.getKernelEventWindow()
       return window !== undefined && !window.destroyed && !(await window.isMinimized())
     },
-    render3dThumbnail: (modelBase64) => options.askRenderer({ kind: 'render-3d-thumbnail', modelBase64 }),
+    render3dThumbnail: (modelBase64) => chat.askRenderer({ kind: 'render-3d-thumbnail', modelBase64 }),
     onKernelEvent: eventBus.onKernelEvent,
     log,
   })
   const preview = createPreview({ log })
   const agentMode = createAgentMode({
-    ...options,
+    queue: deps.orchestrator,
+    readiness: chat,
+    createModelFetch: chat.createPlainModelFetch,
+    requestDownloadConsent: deps.permissions.requestDownloadConsent,
+    readDocumentText: retrieval.documentIndex.readDocumentText,
+    tracing: deps.tracing,
     ...turnEnds,
     ...windowTools,
-    dataFolder: () => (options.isVisitorSession() ? visitor.folder() : appDataFolder()),
+    dataFolder: () => (deps.isVisitor() ? visitor.folder() : appDataFolder()),
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
     isPackaged: isPackaged(),
     forgetDeletedSessions,
-    isDraftModelLoaded: () => llmServerMtpArmed('karvex'),
+    isDeveloperMode: deps.isDeveloperMode,
+    isDraftModelLoaded: () => deps.backends.llmServerMtpArmed('karvex'),
     preview,
     builtIn: createCatalog({
-      ...options,
+      ...chat,
+      ...retrieval.documentIndex,
+      ...retrieval.embeddingServers,
+      webBrowser: deps.webBrowser,
+      runMediaTool: artifact.runMediaTool,
+      saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
+      mediaUrlPath,
       ...generatedMedia,
       ...windowTools,
       ...notifier,
@@ -111,18 +115,17 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
       emitActivity: eventBus.emitActivity,
       log,
     }),
-    mcpCapability: createMcpCapability({ ...options, ...eventBus, log }),
+    mcpCapability: createMcpCapability({ ...deps.mcp, ...eventBus, log }),
     events: eventBus,
-    missingChatModels: async (request) => (await options.requestRenderer(request)).models ?? [],
+    missingChatModels: async (request) => (await artifact.requestRenderer(request)).models ?? [],
     noteAnswerTurn: notifier.noteAnswerTurn,
     log,
   })
 
   /** Of a session whose first turn has not begun there is only the record. */
   async function sessionWorkspaceDir(sessionId: string): Promise<string | undefined> {
-    return (
-      agentMode.liveWorkspaceOf(sessionId) ?? ((await options.readAgentSessionWorkspaceDir(sessionId)) || undefined)
-    )
+    const { readAgentSessionWorkspaceDir } = userData.agentSessions
+    return agentMode.liveWorkspaceOf(sessionId) ?? ((await readAgentSessionWorkspaceDir(sessionId)) || undefined)
   }
 
   return {
@@ -144,8 +147,8 @@ export function createAgents({ llmServerMtpArmed, userWaits, ...options }: Agent
     ) =>
       createMediaFileActions({
         sessionWorkspaceDir,
-        mediaUrlPath: options.mediaUrlPath,
-        audioDir: options.getAudioDir,
+        mediaUrlPath,
+        audioDir: deps.audioDir,
         ...ways,
         drag: async (_window, path) => void (await ways.drag(path)),
       }),

@@ -1,32 +1,13 @@
 /** What the agent view keeps: its sessions, the last workspaces and the Tasks. Running agents: agentMode.ts. */
-import {
-  AgentSessionRecordSchema,
-  LegacyAgentSessionStateSchema,
-  type AgentSessionBootstrap,
-  type AgentSessionRecordWire,
-  type AgentTask,
-  type AgentWorkspaceState,
-  type LegacyAgentSessionState,
-} from '../../common/types/agent.ts'
+import { AgentSessionRecordSchema, LegacyAgentSessionStateSchema } from '../../common/types/agent.ts'
 import type { agentStoresRows } from '../../common/types/rows/agentStores.ts'
 import { demand, mutation, okWith, parseArgument, wholeStore } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface AgentStoresDeps {
-  bootstrapAgentSessions(from?: number): Promise<AgentSessionBootstrap>
-  migrateLegacyAgentSessions(legacy: LegacyAgentSessionState): Promise<AgentSessionBootstrap>
-  saveAgentSession(record: AgentSessionRecordWire): Promise<void>
-  saveAgentSessionActiveId(id: string | null): Promise<void>
-  /** null: never written. Throws when the file can't be read. */
-  readAgentWorkspaceState(): Promise<AgentWorkspaceState | null>
-  migrateAgentWorkspaceState(payload: unknown): Promise<boolean>
-  writeAgentWorkspaceState(payload: unknown): Promise<void>
-  readAgentTasks(): Promise<AgentTask[]>
-  saveAgentTask(payload: unknown): Promise<void>
-  deleteAgentTask(id: unknown): Promise<void>
-}
+type AgentStores = UserData['agentSessions'] & UserData['agentWorkspace'] & UserData['agentTasks']
 
-export function buildAgentStoresRegistry(deps: AgentStoresDeps): InvokeHandlers<typeof agentStoresRows> {
+export function buildAgentStoresRegistry(deps: AgentStores): InvokeHandlers<typeof agentStoresRows> {
   return {
     'agentMode:bootstrapSessions': (_context, from) =>
       wholeStore(() => deps.bootstrapAgentSessions(typeof from === 'number' ? from : 0)),

@@ -1,24 +1,11 @@
 /** Conversation threads, of which the main process is the one writer. */
-import {
-  ConversationLegacyStateSchema,
-  ConversationSaveRequestSchema,
-  type ConversationBootstrap,
-  type ConversationLegacyState,
-  type ConversationSaveRequest,
-} from '../../common/types/chat.ts'
+import { ConversationLegacyStateSchema, ConversationSaveRequestSchema } from '../../common/types/chat.ts'
 import type { conversationsRows } from '../../common/types/rows/conversations.ts'
 import { demand, mutation, parseArgument, wholeStore } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface ConversationsDeps {
-  bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap>
-  migrateLegacyConversations(legacy: ConversationLegacyState): Promise<ConversationBootstrap>
-  saveConversation(request: ConversationSaveRequest): Promise<void>
-  deleteConversation(id: string): Promise<void>
-  saveConversationLastMainKey(key: string | null): Promise<void>
-}
-
-export function buildConversationsRegistry(deps: ConversationsDeps): InvokeHandlers<typeof conversationsRows> {
+export function buildConversationsRegistry(deps: UserData['conversations']): InvokeHandlers<typeof conversationsRows> {
   return {
     'conversations:bootstrap': (_context, earlierThan) => wholeStore(() => deps.bootstrapConversations(earlierThan)),
     'conversations:migrate': (_context, payload) =>

@@ -1,18 +1,10 @@
 /** The records of the gallery. */
-import type { MediaItemsBootstrap } from '../../common/types/media.ts'
-import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { mediaItemsRows } from '../../common/types/rows/mediaItems.ts'
 import { answered, demand, mutation, wholeStore } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface MediaItemsDeps {
-  bootstrapMediaItems(): Promise<MediaItemsBootstrap>
-  migrateLegacyMediaItems(items: unknown[]): Promise<MediaItemsBootstrap>
-  saveMediaItems(items: unknown[]): Promise<void>
-  deleteMediaItemRecords(ids: string[]): Promise<IpcMutationResult>
-}
-
-export function buildMediaItemsRegistry(deps: MediaItemsDeps): InvokeHandlers<typeof mediaItemsRows> {
+export function buildMediaItemsRegistry(deps: UserData['mediaItems']): InvokeHandlers<typeof mediaItemsRows> {
   return {
     'mediaItems:bootstrap': () => wholeStore(() => deps.bootstrapMediaItems()),
     'mediaItems:migrate': (_context, items) =>

@@ -2,14 +2,9 @@
 import type { preferencesRows } from '../../common/types/rows/preferences.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface PreferencesDeps {
-  readAllPreferences(): Promise<{ sections: Record<string, unknown>; unread?: true }>
-  migratePreferenceSection(section: string, payload: unknown): Promise<boolean>
-  writePreferenceSection(section: string, value: unknown): Promise<void>
-}
-
-export function buildPreferencesRegistry(deps: PreferencesDeps): InvokeHandlers<typeof preferencesRows> {
+export function buildPreferencesRegistry(deps: UserData['preferences']): InvokeHandlers<typeof preferencesRows> {
   return {
     'preferences:read': () => okWith(() => deps.readAllPreferences()),
     'preferences:migrate': (_context, section, payload) =>
