@@ -10,19 +10,19 @@ import { realClock } from './clock.ts'
 import { createComfyClient } from './comfy/comfyClient.ts'
 import { openComfySocket } from './comfy/comfySocket.ts'
 import { artifactRunTag, type RunReports } from './run/activeRun.ts'
-import type { DriveOptions } from './run/drivePass.ts'
+import type { DriveDeps } from './run/drivePass.ts'
 import { createRunner } from './run/runner.ts'
-import { createMediaTool, type MediaToolOptions } from './tools/mediaTool.ts'
+import { createMediaTool, type MediaToolDeps } from './tools/mediaTool.ts'
 import { createWindowRequests, type WindowRequestsOptions } from './windowRequests.ts'
 
 /** How ComfyUI is reached, and the time; tests bring their own. */
 type ComfyMeans = 'client' | 'openSocket' | 'clock'
 
-export interface ArtifactOptions
+export interface ArtifactDeps
   extends
-    Omit<DriveOptions, ComfyMeans>,
-    Partial<Pick<DriveOptions, ComfyMeans>>,
-    Pick<MediaToolOptions, 'submitArtifactRun' | 'cancelArtifactRun'> {
+    Omit<DriveDeps, ComfyMeans>,
+    Partial<Pick<DriveDeps, ComfyMeans>>,
+    Pick<MediaToolDeps, 'submitArtifactRun' | 'cancelArtifactRun'> {
   reports: RunReports
   pushRequest: WindowRequestsOptions['push']
   /** Settles when the models are there; fails when the user says no. */
@@ -40,8 +40,8 @@ const STEP_ENDS_MS = 2000
 /** And until ComfyUI has taken in that it shall free its memory: one that hangs must not keep every chat waiting. */
 const FREES_MS = 5000
 
-export function createArtifact(options: ArtifactOptions) {
-  const { log, comfyService, requestDownloadConsent } = options
+export function createArtifact(deps: ArtifactDeps) {
+  const { log, comfyService, requestDownloadConsent } = deps
   const runningService = () => {
     const service = comfyService()
     return service?.currentStatus === 'running' ? service : undefined
@@ -53,9 +53,9 @@ export function createArtifact(options: ArtifactOptions) {
       baseUrl: () => runningService()?.baseUrl,
       token: () => comfyService()?.getLoopbackAuthToken() ?? '',
     }),
-  } = options
-  const runner = createRunner({ ...options, client, openSocket, clock })
-  const requests = createWindowRequests({ push: options.pushRequest })
+  } = deps
+  const runner = createRunner({ ...deps, client, openSocket, clock })
+  const requests = createWindowRequests({ push: deps.pushRequest })
 
   /** Whether the models of a run are there, after the user was asked for those that are not. */
   async function prepareRunModels(
@@ -91,7 +91,7 @@ export function createArtifact(options: ArtifactOptions) {
     ...requests,
     artifactRunTag,
     prepareRunModels,
-    runMediaTool: createMediaTool(options),
+    runMediaTool: createMediaTool(deps),
 
     /** Gives the GPU back to the chat models. */
     async freeComfyMemory(): Promise<void> {

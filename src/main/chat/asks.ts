@@ -13,7 +13,7 @@ import type {
 } from '../../common/types/asks.ts'
 import type { ShellWindow } from '../../shell/types.ts'
 
-export interface ChatAskCollaborators {
+export interface ChatAskDeps {
   getWindow(): Pick<ShellWindow, 'push' | 'destroyed'> | undefined
   send(window: Pick<ShellWindow, 'push'>, payload: ChatAskPayload): void
   /** What the window asks its user meanwhile pauses that conversation's turn. */
@@ -35,7 +35,7 @@ interface Question {
 
 const CANCELLED = 'The turn was cancelled'
 
-export function createChatAsks({ getWindow, send, whileRendererAnswers }: ChatAskCollaborators) {
+export function createChatAsks({ getWindow, send, whileRendererAnswers }: ChatAskDeps) {
   const open = new Map<string, Question>()
 
   async function askRenderer<Kind extends ChatAskBody['kind']>(

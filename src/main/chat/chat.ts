@@ -10,30 +10,30 @@ import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createChatAsks } from './asks.ts'
-import type { ChatTurnCollaborators } from './collaborators.ts'
+import type { ChatTurnDeps } from './deps.ts'
 import { createChatEngine } from './engine.ts'
-import { createChatModels, type ChatModelCollaborators } from './model/chatModels.ts'
+import { createChatModels, type ChatModelDeps } from './model/chatModels.ts'
 import { fetchCloudUpstream } from './model/cloudUpstream.ts'
 import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
 import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createChatToolActivities } from './tools/activities.ts'
-import { createScreenshotTool, type ScreenshotCollaborators } from './tools/captureScreenshot.ts'
+import { createScreenshotTool, type ScreenshotDeps } from './tools/captureScreenshot.ts'
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
 import { createHomeAgentTools } from './tools/homeAgentTools.ts'
 import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
-import { createMediaTools, type MediaToolCollaborators } from './tools/mediaTools.ts'
-import { createSpeechTool, createTranscriptionTool, type SpeechToolCollaborators } from './tools/speechTools.ts'
+import { createMediaTools, type MediaToolDeps } from './tools/mediaTools.ts'
+import { createSpeechTool, createTranscriptionTool, type SpeechToolDeps } from './tools/speechTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
 import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
-export interface ChatOptions
+export interface ChatDeps
   extends
-    Pick<ChatTurnCollaborators, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation' | 'tracing'>,
-    Pick<ChatModelCollaborators, 'llmApiBase' | 'llmServerMtpArmed'>,
-    Pick<ScreenshotCollaborators, 'captureWindow'>,
-    Pick<MediaToolCollaborators, 'runMediaTool'>,
-    Pick<SpeechToolCollaborators, 'saveGeneratedAudioFile'> {
+    Pick<ChatTurnDeps, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation' | 'tracing'>,
+    Pick<ChatModelDeps, 'llmApiBase' | 'llmServerMtpArmed'>,
+    Pick<ScreenshotDeps, 'captureWindow'>,
+    Pick<MediaToolDeps, 'runMediaTool'>,
+    Pick<SpeechToolDeps, 'saveGeneratedAudioFile'> {
   /** The live record. */
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
@@ -58,7 +58,7 @@ interface ChatNeighbour extends ChatBackendHandle {
 
 export type Chat = ReturnType<typeof createChat>
 
-export function createChat({ settings, secrets, service, queue, userWaits, ...options }: ChatOptions) {
+export function createChat({ settings, secrets, service, queue, userWaits, ...options }: ChatDeps) {
   const keys = createProviderKeys(appDataFolder(), secrets, () => isEphemeralSession(settings))
   const readiness = createChatReadiness({
     ...eventBus,

@@ -12,9 +12,9 @@ import {
 } from '../../common/types/chat.ts'
 import type { OpenChatTurn } from '../kernel/lifecycle/inFlightWork.ts'
 import { parseArgument } from '../kernel/wire/answers.ts'
-import type { ChatTurnCollaborators, RunningTurn } from './collaborators.ts'
+import type { ChatTurnDeps, RunningTurn } from './deps.ts'
 
-export interface ChatEngineCollaborators extends ChatTurnCollaborators {
+export interface ChatEngineDeps extends ChatTurnDeps {
   /** Asked for every turn. */
   toolCallingAllowed(): boolean
 }
@@ -29,8 +29,8 @@ interface OpenTurn {
 const NO_TOOLS_NOTE =
   'Tools are not available in this session. Answer from your own knowledge and never claim to have used a tool.'
 
-export function createChatEngine(collaborators: ChatEngineCollaborators) {
-  const { events, toolCallingAllowed } = collaborators
+export function createChatEngine(deps: ChatEngineDeps) {
+  const { events, toolCallingAllowed } = deps
   /** By conversation, in the order in which they were accepted. */
   const open = new Map<string, OpenTurn>()
 
@@ -59,7 +59,7 @@ export function createChatEngine(collaborators: ChatEngineCollaborators) {
 
   async function runChatTurn(turn: RunningTurn, request: ChatTurnRequest) {
     const { createTurnRunner } = await import('./modelCalls.ts')
-    await createTurnRunner(collaborators)(turn, request)
+    await createTurnRunner(deps)(turn, request)
   }
 
   /** A turn that has ended meanwhile, or was replaced by a newer one, is left alone. */

@@ -10,7 +10,7 @@ import type { ChatTurnRequest } from '../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../common/types/message.ts'
 import { createAnswerMetadata, readTimings } from './answerMetadata.ts'
 import { streamAnswer, type AnswerEnding, type AnswerStreamOptions } from './answerStream.ts'
-import type { ChatTurnCollaborators, RunningTurn } from './collaborators.ts'
+import type { ChatTurnDeps, RunningTurn } from './deps.ts'
 import { createClientModel } from './model/clientModel.ts'
 import { attachScreenshotFollowUps, captureOf } from './tools/toolModelOutput.ts'
 import { buildChatTools, repairChatToolCall } from './tools/toolSet.ts'
@@ -29,7 +29,7 @@ export interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
 export const MAX_CHAT_STEPS = 20
 
 export async function runModelLoop(
-  { models, queue, readMediaAsDataUri: readMedia, tools: bodies, figures, tracing }: ChatTurnCollaborators,
+  { models, queue, readMediaAsDataUri: readMedia, tools: bodies, figures, tracing }: ChatTurnDeps,
   { turn, request, instructions, history, ready, send }: ModelLoopOptions,
 ): Promise<AnswerEnding> {
   const { turnId, signal } = turn

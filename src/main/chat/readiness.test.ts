@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { abortable } from '../../common/lib/abortable.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { KernelInferenceProfile } from '../../common/types/kernel.ts'
-import { createChatReadiness, type ChatReadinessCollaborators } from './readiness.ts'
+import { createChatReadiness, type ChatReadinessDeps } from './readiness.ts'
 
 const llama = (llmModelName: string): ChatReadinessArgs => ({ serviceName: 'llamacpp-backend', llmModelName })
 const karvex = (llmModelName: string): ChatReadinessArgs => ({ serviceName: 'karvex-backend', llmModelName })
 
-function world(collaborators: Partial<ChatReadinessCollaborators> = {}) {
+function world(deps: Partial<ChatReadinessDeps> = {}) {
   const steps: string[] = []
   const note = (step: string) => async () => void steps.push(step)
   let profile: KernelInferenceProfile | null = null
@@ -33,7 +33,7 @@ function world(collaborators: Partial<ChatReadinessCollaborators> = {}) {
       void steps.push(`${code} ${userMessage} ${technicalMessage}`),
     setInferenceProfileSnapshot: (value) => void (profile = value),
     warn: (message) => void steps.push(message),
-    ...collaborators,
+    ...deps,
   })
   /** What happens meanwhile, without the activities. */
   async function during(work: () => Promise<unknown>) {

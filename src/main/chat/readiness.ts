@@ -29,7 +29,7 @@ export interface ChatBackendHandle {
   hasModel?(llmModelName: string): boolean
 }
 
-export interface ChatReadinessCollaborators
+export interface ChatReadinessDeps
   extends
     Pick<Orchestrator, 'awaitChatWindow' | 'isGpuWithChat' | 'turnQueueHolder'>,
     Pick<EventBus, 'emitActivity' | 'emitFailure' | 'setInferenceProfileSnapshot'> {
@@ -74,8 +74,8 @@ export type ChatReadiness = ReturnType<typeof createChatReadiness>
 
 const CHAT_SERVICES: readonly string[] = Object.values(LOCAL_LLM_SERVICES)
 
-export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
-  const { getService, turnQueueHolder, emitActivity, emitFailure, warn } = collaborators
+export function createChatReadiness(deps: ChatReadinessDeps) {
+  const { getService, turnQueueHolder, emitActivity, emitFailure, warn } = deps
   let lastLoad: ChatReadinessArgs | undefined
   let isActive = false
   let pin: { load: ChatReadinessArgs; holder: string | null } | undefined
@@ -103,10 +103,10 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     try {
       const needsChatWindow = !options.skipGpuAdmission && CHAT_SERVICES.includes(serviceName)
       /** A media run takes the GPU also from a load that no turn waits for, and from those behind it. */
-      const hasLostGpu = () => needsChatWindow && !collaborators.isGpuWithChat()
+      const hasLostGpu = () => needsChatWindow && !deps.isGpuWithChat()
       let isLoaded = false
       while (!isLoaded) {
-        if (needsChatWindow) await collaborators.awaitChatWindow(abortSignal)
+        if (needsChatWindow) await deps.awaitChatWindow(abortSignal)
         const work = (unwanted: AbortSignal) => load(service, args, options, unwanted, hasLostGpu)
         isLoaded = await abortable(oneAtATime(service, args, abortSignal, work), abortSignal, 'Stopped')
       }
@@ -157,8 +157,8 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     // Nobody waits for it any more.
     options.abortSignal?.throwIfAborted()
     if (service.hasModel?.(llmModelName) !== false) {
-      await attempt('stop the image server', collaborators.stopKsrvImageServer)
-      await attempt('stop the image server', collaborators.stopSdCppImageServer)
+      await attempt('stop the image server', deps.stopKsrvImageServer)
+      await attempt('stop the image server', deps.stopSdCppImageServer)
     }
     if (hasLostGpu()) return false
     try {
@@ -171,10 +171,10 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
     if (options.remember !== false) {
       const idle = CHAT_SERVICES.includes(serviceName) ? loadedService : undefined
       rememberChatBackendLoad(args)
-      if (idle && idle !== serviceName) await attempt(`reset ${idle}`, () => collaborators.resetIdleChatBackend(idle))
+      if (idle && idle !== serviceName) await attempt(`reset ${idle}`, () => deps.resetIdleChatBackend(idle))
     }
     if (CHAT_SERVICES.includes(serviceName)) loadedService = serviceName
-    collaborators.notifyHomeAgentUpstreamReady(service.baseUrl)
+    deps.notifyHomeAgentUpstreamReady(service.baseUrl)
     return true
   }
 
@@ -211,7 +211,7 @@ export function createChatReadiness(collaborators: ChatReadinessCollaborators) {
   /** A load that isn't active is kept, but not brought back. */
   function setLastChatBackendLoadActive(active: boolean) {
     isActive = active
-    collaborators.setInferenceProfileSnapshot(lastLoad ? { ...lastLoad, active } : null)
+    deps.setInferenceProfileSnapshot(lastLoad ? { ...lastLoad, active } : null)
   }
 
   /** Loads the model of a turn that has its place; also again, when others may have used the place meanwhile. */

@@ -9,7 +9,7 @@ import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/messa
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { assembleAnswer } from './assembleAnswer.ts'
-import type { ChatTurnCollaborators, PreparedRag, RunningTurn } from './collaborators.ts'
+import type { ChatTurnDeps, PreparedRag, RunningTurn } from './deps.ts'
 import { describeChatError, type ChatFailure } from './describeChatError.ts'
 import { prepareChatMessages } from './messages.ts'
 import { runModelLoop } from './modelLoop.ts'
@@ -17,8 +17,8 @@ import type { TurnModel } from './readiness.ts'
 
 const KEPT_EVERY_MS = 4000
 
-export function createTurnRunner(collaborators: ChatTurnCollaborators) {
-  const { models, readiness, queue, events, readMediaAsDataUri: readMedia } = collaborators
+export function createTurnRunner(deps: ChatTurnDeps) {
+  const { models, readiness, queue, events, readMediaAsDataUri: readMedia } = deps
 
   /** Never rejects. */
   return async function runChatTurn(turn: RunningTurn, submitted: ChatTurnRequest): Promise<void> {
@@ -70,7 +70,7 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
         prompt = await completePrompt(turn, request, prompt)
         diagnose('retrieved')
         const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send }
-        const ending = await runModelLoop(collaborators, options)
+        const ending = await runModelLoop(deps, options)
         if (ending.kind === 'failed') await reportFailure(request, ending, send)
       })
     } catch (error) {
@@ -104,11 +104,11 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
   ): Promise<PreparedRag> {
     let { systemPrompt, sourceText } = prompt
     if (rag) {
-      ;({ systemPrompt, sourceText } = await collaborators.retrieveRagForTurn(rag, systemPrompt, signal))
+      ;({ systemPrompt, sourceText } = await deps.retrieveRagForTurn(rag, systemPrompt, signal))
       signal.throwIfAborted()
       events.emitChatRag(conversationKey, turnId, sourceText)
     }
-    const instructions = includeMcpInstructions ? await collaborators.mcpInstructionsPrompt() : ''
+    const instructions = includeMcpInstructions ? await deps.mcpInstructionsPrompt() : ''
     signal.throwIfAborted()
     return { systemPrompt: [systemPrompt, instructions].filter(Boolean).join('\n\n'), sourceText }
   }
@@ -153,7 +153,7 @@ export function createTurnRunner(collaborators: ChatTurnCollaborators) {
   async function store({ conversationKey, persist }: ChatTurnRequest, messages: ZmbxUiMessage[], isAnswered: boolean) {
     if (!persist) return
     try {
-      await collaborators.saveChatTurnConversation({ id: conversationKey, ...persist, messages }, { isAnswered })
+      await deps.saveChatTurnConversation({ id: conversationKey, ...persist, messages }, { isAnswered })
     } catch (error) {
       log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
     }

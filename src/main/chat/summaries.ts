@@ -5,7 +5,7 @@ import { streamText } from 'ai'
 import { templateWithoutThinking } from '../../common/lib/chat/sampling.ts'
 import { ChatSummarizeRequestSchema, type ChatModelConfig } from '../../common/types/chat.ts'
 import { parseArgument } from '../kernel/wire/answers.ts'
-import type { ChatTurnCollaborators } from './collaborators.ts'
+import type { ChatTurnDeps } from './deps.ts'
 import { describeChatError } from './describeChatError.ts'
 import { createClientModel } from './model/clientModel.ts'
 
@@ -15,11 +15,7 @@ const MAX_WORDS = 5
 /** Nobody can stop a title, and a server that hangs would keep the place from everybody behind it. */
 const LONGEST_WAIT_MS = 180_000
 
-export function createSummaries({
-  models,
-  readiness,
-  queue,
-}: Pick<ChatTurnCollaborators, 'models' | 'readiness' | 'queue'>) {
+export function createSummaries({ models, readiness, queue }: Pick<ChatTurnDeps, 'models' | 'readiness' | 'queue'>) {
   /** An empty text when the model had nothing to say. */
   return async function summarizeConversationText(submitted: unknown): Promise<string> {
     const { messagesText, model } = parseArgument(ChatSummarizeRequestSchema, submitted)

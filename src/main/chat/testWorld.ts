@@ -4,19 +4,17 @@ import type { KernelEvent } from '../../common/types/kernel.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
 import { createOrchestrator } from '../kernel/orchestrator/orchestrator.ts'
-import { createChatEngine, type ChatEngineCollaborators } from './engine.ts'
-import { createChatModels, type ChatModelCollaborators } from './model/chatModels.ts'
+import { createChatEngine, type ChatEngineDeps } from './engine.ts'
+import { createChatModels, type ChatModelDeps } from './model/chatModels.ts'
 import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
 
-export interface WorldOptions extends Partial<
-  Omit<ChatEngineCollaborators, 'models' | 'readiness' | 'queue' | 'events'>
-> {
+export interface WorldOptions extends Partial<Omit<ChatEngineDeps, 'models' | 'readiness' | 'queue' | 'events'>> {
   /** Where the local server listens; looked up for every request. */
   localServer?(): string | undefined
   /** Loads a model; the service is llama.cpp's. */
   load?: ChatBackendHandle['ensureBackendReadiness']
-  readKey?: ChatModelCollaborators['readCloudProviderKey']
+  readKey?: ChatModelDeps['readCloudProviderKey']
 }
 
 export type ChatWorld = ReturnType<typeof createChatWorld>
@@ -68,7 +66,7 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     homeAgentAuthToken: () => 'token',
     readCloudProviderKey: readKey ?? (() => null),
   })
-  const collaborators: ChatEngineCollaborators = {
+  const deps: ChatEngineDeps = {
     models,
     readiness,
     queue,
@@ -86,7 +84,7 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     toolCallingAllowed: () => true,
     ...overrides,
   }
-  const engine = createChatEngine(collaborators)
+  const engine = createChatEngine(deps)
 
   /** Runs a turn to its end; gives the chunks in a short form, and what else the window was told of it. */
   async function run(request: ChatTurnRequest) {

@@ -22,7 +22,7 @@ import {
 import type { Log } from '../observability/log.ts'
 import { SHIPPED_MODEL_FOLDERS } from './shippedModelFolders.ts'
 
-export interface ModelFoldersOptions {
+export interface ModelFoldersDeps {
   configPath: string
   /** The folders that the release ships; they fill in what the configuration lacks. */
   shippedPath?: string
@@ -40,15 +40,15 @@ const SOURCE = 'host-backend'
 export class PathsManager {
   /** Absolute folders by path key. */
   readonly modelPaths: ModelPaths = { ggufLLM: '', karvexLLM: '', embedding: '' }
-  readonly #options: ModelFoldersOptions
+  readonly #options: ModelFoldersDeps
   readonly #snapshotPath: string
   /** The folders exactly as the file writes them. */
   #written: FolderMap = new Map()
   #indentation = 2
 
-  constructor(options: ModelFoldersOptions) {
-    this.#options = options
-    this.#snapshotPath = options.configPath.replace(/\.json$/, '.defaults.json')
+  constructor(deps: ModelFoldersDeps) {
+    this.#options = deps
+    this.#snapshotPath = deps.configPath.replace(/\.json$/, '.defaults.json')
     this.loadConfig()
     this.#takeSnapshot()
   }
@@ -193,7 +193,7 @@ function isUsable(path: string): boolean {
 }
 
 /** Those of this installation. */
-export function openModelFolders(options: Pick<ModelFoldersOptions, 'log' | 'tellUser'>): PathsManager {
+export function openModelFolders(options: Pick<ModelFoldersDeps, 'log' | 'tellUser'>): PathsManager {
   return new PathsManager({ ...options, ...(isPackaged() ? packagedFiles() : developmentFiles()) })
 }
 

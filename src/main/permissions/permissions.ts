@@ -17,7 +17,7 @@ export interface DownloadRequestOptions {
   onProgress?(): void
 }
 
-export interface PermissionsCollaborators {
+export interface PermissionsDeps {
   userWaits: Pick<UserWaits, 'awaitUser' | 'pauseForUser' | 'userWaitOwner'>
   prompts: PermissionPrompts
   grants: {
@@ -33,7 +33,7 @@ export interface PermissionsCollaborators {
 
 export type Permissions = ReturnType<typeof createPermissions>
 
-export function createPermissions({ userWaits, prompts, grants, warn }: PermissionsCollaborators) {
+export function createPermissions({ userWaits, prompts, grants, warn }: PermissionsDeps) {
   /** Settles when the models are downloaded. A refusal by the user fails with `cancelled` true. */
   async function requestDownloadConsent(models: unknown[], options: DownloadRequestOptions = {}): Promise<void> {
     const { signal, onProgress } = options

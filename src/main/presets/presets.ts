@@ -16,7 +16,7 @@ import {
 } from './presetPolicy.ts'
 import { deleteUserPreset, saveUserPreset } from './userPresets.ts'
 
-export interface PresetsOptions extends Pick<ProductModes, 'getPresetLoadConfig'> {
+export interface PresetsDeps extends Pick<ProductModes, 'getPresetLoadConfig'> {
   /** The live record. */
   settings: LocalSettings
   getDemoProfile(): DemoProfile | null
@@ -32,7 +32,7 @@ export function createPresets({
   getDemoProfile,
   userPresetsDir,
   isDeveloperMode,
-}: PresetsOptions) {
+}: PresetsDeps) {
   const catalog = createPresetCatalog({ userPresetsDir, devPresets, log })
   /** What the main process itself runs. Whoever changes what it is made from invalidates it. */
   const getPresetCatalog = () => catalog.getPresetCatalog(getPresetLoadConfig(settings), isDeveloperMode())

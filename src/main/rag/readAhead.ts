@@ -10,7 +10,7 @@ import type { Chat } from '../chat/chat.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 
-export interface ReadAheadCollaborators extends Pick<Chat, 'ensureChatBackendReady'>, Pick<EventBus, 'onKernelEvent'> {
+export interface ReadAheadDeps extends Pick<Chat, 'ensureChatBackendReady'>, Pick<EventBus, 'onKernelEvent'> {
   queue: Pick<Orchestrator, 'during' | 'turnQueueHolder'>
   /** Where the llama.cpp server listens now. */
   languageServerUrl(): string | undefined
@@ -25,8 +25,8 @@ export type ReadAhead = ReturnType<typeof createReadAhead>
 const CONVERSATION = 'trevane-km-warmup'
 const CANCELLED = 'Warmup cancelled'
 
-export function createReadAhead(collaborators: ReadAheadCollaborators) {
-  const { queue, ensureChatBackendReady, languageServerUrl, prefill, abortPrefill, onKernelEvent, warn } = collaborators
+export function createReadAhead(deps: ReadAheadDeps) {
+  const { queue, ensureChatBackendReady, languageServerUrl, prefill, abortPrefill, onKernelEvent, warn } = deps
   /** The one started last: that is what a cancel means. */
   let current: AbortController | undefined
 

@@ -9,15 +9,15 @@ import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createDocumentIndex } from './documentIndex.ts'
 import { createEmbeddingServers, type FindEmbeddingHost } from './embeddingServers.ts'
 import { createRetrievalWorker } from './retrievalWorker.ts'
-import { createTurnRetrieval, type TurnRetrievalCollaborators } from './turnRetrieval.ts'
+import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
-export interface RetrievalOptions extends Pick<TurnRetrievalCollaborators, 'loadDocuments'> {
+export interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
   service: FindEmbeddingHost
 }
 
 export type Retrieval = ReturnType<typeof createRetrieval>
 
-export function createRetrieval({ service, loadDocuments }: RetrievalOptions) {
+export function createRetrieval({ service, loadDocuments }: RetrievalDeps) {
   /** Started last, once the window shows something, and ended by `kill`. */
   const worker = createRetrievalWorker({
     entry: isPackaged() ? join(builtFiles, 'retrievalWorker.js') : join(import.meta.dirname, 'worker.ts'),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ChatRagRequest } from '../../common/types/chat.ts'
 import type { EmbedInquiry } from '../../common/types/rag.ts'
-import { createTurnRetrieval, type TurnRetrievalCollaborators } from './turnRetrieval.ts'
+import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 const request: ChatRagRequest = {
   query: 'Why?',
@@ -14,7 +14,7 @@ const request: ChatRagRequest = {
 }
 const stored = (hash: string) => ({ hash, splitDB: [{ pageContent: hash, metadata: {} }], isChecked: false })
 
-function retrieve(changes: Partial<TurnRetrievalCollaborators>, signal = new AbortController().signal) {
+function retrieve(changes: Partial<TurnRetrievalDeps>, signal = new AbortController().signal) {
   const inquiries: EmbedInquiry[] = []
   const warnings: string[] = []
   const told: string[] = []
@@ -62,7 +62,7 @@ test('a turn searches its own documents, whatever is marked on the screen, and g
 
 const failure = 'RAG retrieval failed; continuing without it:'
 
-test.each<[string, Partial<TurnRetrievalCollaborators>]>([
+test.each<[string, Partial<TurnRetrievalDeps>]>([
   ['fits the question', { retrieveChunks: async () => [] }],
   ['was ever stored', { loadDocuments: async () => null }],
 ])('the turn answers from its own prompt when nothing %s, and the user learns of it once', async (_, changes) => {
@@ -74,7 +74,7 @@ test.each<[string, Partial<TurnRetrievalCollaborators>]>([
   expect([warnings, told]).toEqual([[], [notice]])
 })
 
-test.each<[string, Partial<TurnRetrievalCollaborators>, string[]]>([
+test.each<[string, Partial<TurnRetrievalDeps>, string[]]>([
   ['no server came up', { getEmbeddingServerUrl: () => null }, [`${failure} Embedding server not running`]],
   [
     'the worker is gone',

@@ -8,7 +8,7 @@ import type { ChatRagRequest } from '../../common/types/chat.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
 
-export interface TurnRetrievalCollaborators extends Pick<EventBus, 'emitFailure'> {
+export interface TurnRetrievalDeps extends Pick<EventBus, 'emitFailure'> {
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
   getEmbeddingServerUrl(serviceId: string): string | null | undefined
   retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]>
@@ -31,8 +31,8 @@ export type RetrieveRagForTurn = (
   signal: AbortSignal,
 ) => Promise<PreparedRag>
 
-export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): RetrieveRagForTurn {
-  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments } = collaborators
+export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn {
+  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments } = deps
 
   async function findPassages(request: ChatRagRequest): Promise<RagSourceDocument[]> {
     const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
@@ -79,7 +79,7 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
   /* Whoever asks about documents would take an answer without them for theirs. */
 
   function reportNothingFound() {
-    collaborators.emitFailure({
+    deps.emitFailure({
       category: 'inference',
       code: 'inference/nothing-in-documents',
       severity: 'info',
@@ -89,8 +89,8 @@ export function createTurnRetrieval(collaborators: TurnRetrievalCollaborators): 
 
   function reportFailure(error: unknown) {
     const reason = extractMessage(error)
-    collaborators.warn(`RAG retrieval failed; continuing without it: ${reason}`)
-    collaborators.emitFailure({
+    deps.warn(`RAG retrieval failed; continuing without it: ${reason}`)
+    deps.emitFailure({
       category: 'inference',
       code: 'inference/documents-not-searched',
       severity: 'warning',

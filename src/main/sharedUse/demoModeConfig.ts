@@ -27,7 +27,7 @@ import {
 import { pickDemoModeValues } from './demoModeValues.ts'
 import { policyChanges, policyRollback, readPolicy } from './demoPolicy.ts'
 
-export interface DemoModeConfigOptions {
+export interface DemoModeConfigDeps {
   /** The live record, changed in place. */
   settings: LocalSettings
   /** Throws when it can't write. */
@@ -49,7 +49,7 @@ export function createDemoModeConfig({
   onDemoModeChanged,
   readRegistry = () => (process.platform === 'win32' ? readInstallRegistryStdout() : null),
   writeRegistry = (changes, rollback) => runElevatedRegistryChanges(INSTALL_CONFIG_KEY, changes, rollback),
-}: DemoModeConfigOptions) {
+}: DemoModeConfigDeps) {
   /** The user's own values while a policy rules. */
   let setAside: DemoModeValues | undefined
   let source: EffectiveDemoConfig['source'] = 'user'

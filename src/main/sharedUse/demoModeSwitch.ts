@@ -10,7 +10,7 @@ import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoConfigSaveResult, DemoConfigUpdate } from '../../common/types/sharedUse.ts'
 import type { DemoModeConfig } from './demoModeConfig.ts'
 
-export interface DemoModeSwitchOptions {
+export interface DemoModeSwitchDeps {
   /** The live record. */
   settings: LocalSettings
   config: Pick<DemoModeConfig, 'currentDemoConfig' | 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
@@ -26,7 +26,7 @@ export interface DemoModeSwitchOptions {
 
 export type DemoModeSwitch = ReturnType<typeof createDemoModeSwitch>
 
-export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwitchOptions) {
+export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwitchDeps) {
   /** One change after another; the next document waits for the last. */
   let changing: Promise<unknown> = Promise.resolve()
   let isHeld = false

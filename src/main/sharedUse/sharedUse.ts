@@ -10,15 +10,15 @@ import { modesDir } from '../kernel/resources/resourcesRoot.ts'
 import type { ProductModes } from '../kernel/settings/productModes.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createDemoModeConfig } from './demoModeConfig.ts'
-import { createDemoModeSwitch, type DemoModeSwitchOptions } from './demoModeSwitch.ts'
+import { createDemoModeSwitch, type DemoModeSwitchDeps } from './demoModeSwitch.ts'
 import { loadDemoProfile, loadModeDemoProfile } from './demoProfile.ts'
 import { closeInKiosk, type WaysOut } from './waysOut.ts'
 
-export interface SharedUseOptions
+export interface SharedUseDeps
   extends
     Pick<ProductModes, 'getModeDemoDir'>,
     Pick<
-      DemoModeSwitchOptions,
+      DemoModeSwitchDeps,
       'holdUserDataWrites' | 'resumeUserDataWrites' | 'wipeDemoStores' | 'forgetVisitorSettings'
     > {
   /** The live record. */
@@ -29,7 +29,7 @@ export interface SharedUseOptions
   waysOut: WaysOut
 }
 
-export function createSharedUse({ settings, ...options }: SharedUseOptions) {
+export function createSharedUse({ settings, ...deps }: SharedUseDeps) {
   let demoProfile: DemoProfile | null = null
 
   const loadProfile = () => {
@@ -37,17 +37,17 @@ export function createSharedUse({ settings, ...options }: SharedUseOptions) {
   }
   const config = createDemoModeConfig({
     settings,
-    writeUserSettings: options.writeUserSettings,
+    writeUserSettings: deps.writeUserSettings,
     onDemoModeChanged(isEnabled) {
-      options.invalidatePresetCatalog()
+      deps.invalidatePresetCatalog()
       if (isEnabled) loadProfile()
     },
   })
   const demoMode = createDemoModeSwitch({
-    ...options,
+    ...deps,
     settings,
     config,
-    endWork: () => options.endWork('Shared Use is being switched'),
+    endWork: () => deps.endWork('Shared Use is being switched'),
   })
 
   return {
@@ -57,12 +57,12 @@ export function createSharedUse({ settings, ...options }: SharedUseOptions) {
     documentGone: demoMode.documentGone,
     getDemoProfile: () => demoProfile,
     loadDemoProfile: loadProfile,
-    waysOut: closeInKiosk(options.waysOut, () => isKioskWindow(settings), explainKiosk),
+    waysOut: closeInKiosk(deps.waysOut, () => isKioskWindow(settings), explainKiosk),
 
     /** For another product mode. A profile that can't be used leaves the old one in place. */
     reloadDemoProfile() {
       try {
-        demoProfile = loadDemoProfile(options.getModeDemoDir(settings), join(modesDir(), 'base', 'demo'), log)
+        demoProfile = loadDemoProfile(deps.getModeDemoDir(settings), join(modesDir(), 'base', 'demo'), log)
       } catch (error) {
         log.error(`Failed to reload demo profile after settings change: ${extractMessage(error)}`, 'demo-profile')
       }

@@ -16,7 +16,7 @@ import { createComputeMetricsSampler } from './metrics/sampler.ts'
 import { createOemDetection } from './oem/oemDetection.ts'
 import { oskirCamvaleRunning } from './oem/oskirCamvale.ts'
 
-export interface HardwareOptions {
+export interface HardwareDeps {
   /** The live record. */
   settings: LocalSettings
   /** Where the models of a kind lie. */
@@ -25,7 +25,7 @@ export interface HardwareOptions {
 
 export type Hardware = ReturnType<typeof createHardware>
 
-export function createHardware({ settings, modelFolder }: HardwareOptions) {
+export function createHardware({ settings, modelFolder }: HardwareDeps) {
   const sampler = createComputeMetricsSampler({ vexmonPath: getVexmonExePath() })
   const desktop = openDesktop()
   const { readRemoteLlamaCppVramInputs } = createRemoteInputs({

@@ -35,7 +35,7 @@ const ModelListSchema = z.array(ModelSchema)
 
 type RepositorySetting = Pick<LocalSettings, 'remoteRepository'>
 
-export interface VersionCatalogOptions {
+export interface VersionCatalogDeps {
   shippedFolder: string
   /** The release's version, which is the name of its branch in the repository. */
   version: string
@@ -47,7 +47,7 @@ const REQUEST_TIMEOUT_MS = 15_000
 const FALLBACK_COMFYUI_REF = 'v0.17.0'
 
 export class VersionCatalog {
-  readonly #options: VersionCatalogOptions
+  readonly #options: VersionCatalogDeps
   #remoteVersions: Promise<BackendVersions | undefined> | undefined
   #localVersions: Promise<Partial<BackendVersions>> | undefined
   #remoteModels: Promise<Model[] | undefined> | undefined
@@ -55,8 +55,8 @@ export class VersionCatalog {
   #comfyUiRef: string | undefined
   readonly #bundled = new Map<BackendServiceName, BackendVersionWire>()
 
-  constructor(options: VersionCatalogOptions) {
-    this.#options = options
+  constructor(deps: VersionCatalogDeps) {
+    this.#options = deps
   }
 
   async resolveBackendVersion(

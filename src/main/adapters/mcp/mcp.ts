@@ -18,7 +18,7 @@ import { hasServer, type McpConfigFile } from './configFile.ts'
 import type { ConnectOptions, McpConnection } from './connection.ts'
 import { listClientTools } from './toolPages.ts'
 
-export interface McpCollaborators {
+export interface McpDeps {
   config: Pick<McpConfigFile, 'loadMcpServers'>
   /** The application's own uv. */
   uvPath(): string
@@ -56,7 +56,7 @@ const LONGEST_WAIT_OF_A_SESSION_MS = 60_000
 /** Its library is large, and most starts of the application need no server. */
 const connectLater: ConnectMcpServer = async (...call) => (await import('./connection.ts')).connectMcpServer(...call)
 
-export function createMcp({ config, uvPath, log, onStatusChanged, connect = connectLater }: McpCollaborators) {
+export function createMcp({ config, uvPath, log, onStatusChanged, connect = connectLater }: McpDeps) {
   const servers = new Map<string, Server>()
 
   function serverOf(id: string): Server {

@@ -24,7 +24,7 @@ import {
   searchResultsScript,
 } from './pageScripts.ts'
 
-export interface WebBrowserOptions {
+export interface WebBrowserDeps {
   /** Keeps what pages store, apart from everything else. Nothing: it is forgotten with the page. */
   profileFolder(): string | undefined
   /** The address of a search service whose results come as a plain page; empty: none is set. */
@@ -63,8 +63,8 @@ const snapshotSchema = z.object({
 })
 const resultsSchema = z.array(z.object({ title: z.string(), url: z.string(), snippet: z.string() }))
 
-export function createWebBrowser(options: WebBrowserOptions) {
-  const { profileFolder, searchAddress, onStateChanged, readDocumentText, log, openPage = openBrowserPage } = options
+export function createWebBrowser(deps: WebBrowserDeps) {
+  const { profileFolder, searchAddress, onStateChanged, readDocumentText, log, openPage = openBrowserPage } = deps
   let opened: Promise<BrowserPage> | undefined
   let page: BrowserPage | undefined
   let isEnding = false

@@ -35,7 +35,7 @@ import {
 } from './backend.ts'
 import { createPrompts, type Prompts } from './prompts.ts'
 
-export interface DriveOptions extends Pick<Backends, 'ensureKsrvImageReady' | 'ensureSdCppImageReady'> {
+export interface DriveDeps extends Pick<Backends, 'ensureKsrvImageReady' | 'ensureSdCppImageReady'> {
   comfyService(): RunnerComfyService | undefined
   watchComfyStatus: WatchComfyStatus
   client: ComfyClient
@@ -64,7 +64,7 @@ const LOADER_CLASSES = [
 ]
 
 /** `onPosting` gets what the run has with ComfyUI, before it has anything there. */
-export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting: (prompts: Prompts) => void) {
+export async function driveRun(run: ActiveRun, options: DriveDeps, onPosting: (prompts: Prompts) => void) {
   const { client, log, platform } = options
   run.setPhase('preparing-backend')
 
@@ -120,7 +120,7 @@ export async function driveRun(run: ActiveRun, options: DriveOptions, onPosting:
 async function startImageServers(
   run: ActiveRun,
   service: RunnerComfyService,
-  { ensureKsrvImageReady, ensureSdCppImageReady }: DriveOptions,
+  { ensureKsrvImageReady, ensureSdCppImageReady }: DriveDeps,
 ): Promise<ImageServerUrls | undefined> {
   const { preset, inputs, params, keepModelsLoaded = false } = run.payload
   const urls: ImageServerUrls = {}

@@ -6,16 +6,16 @@
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ArtifactRunPayload, ArtifactRunResult } from '../../../common/types/media.ts'
 import { createActiveRun, type ActiveRun, type RunReports } from './activeRun.ts'
-import { driveRun, type DriveOptions } from './drivePass.ts'
+import { driveRun, type DriveDeps } from './drivePass.ts'
 import type { Prompts } from './prompts.ts'
 
-export interface RunnerOptions extends DriveOptions {
+export interface RunnerDeps extends DriveDeps {
   reports: RunReports
 }
 
 const FAILED = 'The ComfyUI backend could not generate the image.'
 
-export function createRunner({ reports, ...options }: RunnerOptions) {
+export function createRunner({ reports, ...deps }: RunnerDeps) {
   let active: ActiveRun | undefined
   /** The end of everything that the last run had under way. */
   let idle: Promise<unknown> = Promise.resolve()
@@ -23,7 +23,7 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
   let gpuFree: Promise<unknown> = Promise.resolve()
 
   function startArtifactRun(payload: ArtifactRunPayload): Promise<ArtifactRunResult> {
-    const run = createActiveRun({ ...payload }, reports, options.clock)
+    const run = createActiveRun({ ...payload }, reports, deps.clock)
     const before = idle
     active = run
     run.begin()
@@ -31,7 +31,7 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
     async function drive() {
       // Nodes that are half installed, and a queue that is being cleared, are no ground to work on.
       await before
-      if (!run.hasEnded()) await driveRun(run, options, (posting) => (prompts = posting))
+      if (!run.hasEnded()) await driveRun(run, deps, (posting) => (prompts = posting))
     }
     const driven = drive().catch((error) =>
       run.fail(error instanceof Error && error.message ? error : extractMessage(error) || FAILED),
@@ -41,7 +41,7 @@ export function createRunner({ reports, ...options }: RunnerOptions) {
       if (!run.hasCompleted()) await prompts?.empty()
     })
     const cleared = freed.catch((error) =>
-      options.log.warn(`ComfyUI's queue could not be cleared: ${error}`, 'host-backend'),
+      deps.log.warn(`ComfyUI's queue could not be cleared: ${error}`, 'host-backend'),
     )
     // The run before may still be at it.
     gpuFree = Promise.all([gpuFree, cleared])

@@ -6,7 +6,7 @@ import { devPresets } from '../../../common/lib/media/dummies/dummyPresets.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunParams, ArtifactRunPayload, MediaItem } from '../../../common/types/media.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
-import { createArtifact, type ArtifactOptions } from '../artifact.ts'
+import { createArtifact, type ArtifactDeps } from '../artifact.ts'
 import type { ComfyNodes, RunnerComfyService } from '../run/backend.ts'
 
 const TOKEN = 'loopback'
@@ -22,7 +22,7 @@ export function payload(
 
 export async function createRuns(
   comfyOptions: StartComfyOptions = {},
-  { customNodes, ...overrides }: Partial<ArtifactOptions> & { customNodes?: Partial<ComfyNodes> } = {},
+  { customNodes, ...overrides }: Partial<ArtifactDeps> & { customNodes?: Partial<ComfyNodes> } = {},
 ) {
   const comfy = await startComfyUi({ token: TOKEN, ...comfyOptions })
   onTestFinished(comfy.stop)

@@ -41,7 +41,7 @@ export interface InProcessComfyRequest {
   signal?: AbortSignal
 }
 
-export interface MediaToolOptions {
+export interface MediaToolDeps {
   offeredPreset: OfferedPreset
   submitArtifactRun(run: ArtifactRunPayload, options: ArtifactRunOptions): Promise<ArtifactRunResult>
   cancelArtifactRun(runId: string): void
@@ -49,7 +49,7 @@ export interface MediaToolOptions {
 
 const CANCELLED = 'Generation cancelled.'
 
-export function createMediaTool({ offeredPreset, submitArtifactRun, cancelArtifactRun }: MediaToolOptions) {
+export function createMediaTool({ offeredPreset, submitArtifactRun, cancelArtifactRun }: MediaToolDeps) {
   return async function runInProcessComfyTool(request: InProcessComfyRequest): Promise<ComfyToolOutput> {
     const { args, signal } = request
     const name = textOf(args.workflow) ?? textOf(args.defaultWorkflow)

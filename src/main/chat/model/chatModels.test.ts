@@ -4,7 +4,7 @@ import { startModelEndpoint, streamed, type ModelEndpoint } from '../../../../te
 import { ENGLISH } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import { cloudModel, localModel } from '../testWorld.ts'
-import { createChatModels, type ChatModelCollaborators } from './chatModels.ts'
+import { createChatModels, type ChatModelDeps } from './chatModels.ts'
 import { createClientModel } from './clientModel.ts'
 import { applyRequestSettings } from './requestBody.ts'
 
@@ -21,7 +21,7 @@ async function start() {
 
 const NOWHERE = 'http://127.0.0.1:9'
 
-function build(collaborators: Partial<ChatModelCollaborators>) {
+function build(deps: Partial<ChatModelDeps>) {
   const models = createChatModels({
     llmApiBase: () => undefined,
     llmServerMtpArmed: () => false,
@@ -29,7 +29,7 @@ function build(collaborators: Partial<ChatModelCollaborators>) {
     ensureBackendReadiness: async () => {},
     homeAgentAuthToken: () => '',
     readCloudProviderKey: () => null,
-    ...collaborators,
+    ...deps,
   })
   async function ask(config: ChatModelConfig, signal?: AbortSignal) {
     const options = { model: createClientModel(models, config), prompt: 'Hi', maxRetries: 0, abortSignal: signal }

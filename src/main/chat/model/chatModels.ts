@@ -14,8 +14,7 @@ import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { createSettingsMender } from './refusedSettings.ts'
 
-export interface ChatModelCollaborators
-  extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'> {
+export interface ChatModelDeps extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'> {
   /** Where the backend's language-model server listens now; nothing while none is known. */
   llmApiBase(backend: LocalLlmBackend): string | undefined
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
@@ -39,16 +38,16 @@ const LONGEST_ANSWER = 1_000_000
 const LETTERS_IN_TOKEN = 8
 const UNCOUNTED_EVENTS = 50_000
 
-export function createChatModels(collaborators: ChatModelCollaborators) {
-  const { llmApiBase, awaitChatWindow, ensureBackendReadiness } = collaborators
+export function createChatModels(deps: ChatModelDeps) {
+  const { llmApiBase, awaitChatWindow, ensureBackendReadiness } = deps
   const openRequests = createOpenRequests()
 
   /** Finds the model's server for each chat-completions request, and answers with a proper event stream or a failure. */
   function createModelFetch(config: ChatModelConfig, options: ChatModelOptions = {}) {
     const ask = config.backend === 'cloud' ? askCloud : askLocal
     /** Its provider may get another address meanwhile, and the key that comes with it is not for this one. */
-    let key: ReturnType<typeof collaborators.readCloudProviderKey> | undefined
-    const getKey = (providerId: string) => (key ??= collaborators.readCloudProviderKey(providerId))
+    let key: ReturnType<typeof deps.readCloudProviderKey> | undefined
+    const getKey = (providerId: string) => (key ??= deps.readCloudProviderKey(providerId))
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const sendMended = createSettingsMender()
@@ -105,7 +104,7 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
     const sendAsHomeAgent = () => {
       const headers = new Headers(request.headers)
       headers.set('X-Upstream-Url', homeAgentUpstreamUrl)
-      headers.set('X-ZMBX-Auth', collaborators.homeAgentAuthToken())
+      headers.set('X-ZMBX-Auth', deps.homeAgentAuthToken())
       return fetchLocal(url, { ...request, headers })
     }
     const response = await sendAsHomeAgent()
@@ -117,11 +116,11 @@ export function createChatModels(collaborators: ChatModelCollaborators) {
 
   return {
     createModelFetch,
-    llmServerMtpArmed: collaborators.llmServerMtpArmed,
+    llmServerMtpArmed: deps.llmServerMtpArmed,
     /** Of tools, in all conversations. */
     takenCallIds: new Set<string>(),
     chatInferenceStreamsActive: openRequests.count,
     withoutKey: async (text: string, { cloud }: ChatModelConfig) =>
-      withoutKey(text, cloud ? await collaborators.readCloudProviderKey(cloud.providerId) : null),
+      withoutKey(text, cloud ? await deps.readCloudProviderKey(cloud.providerId) : null),
   }
 }

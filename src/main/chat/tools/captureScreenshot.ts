@@ -5,10 +5,10 @@ import type { Hardware } from '../../adapters/hardware/hardware.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
-export interface ScreenshotCollaborators
+export interface ScreenshotDeps
   extends Pick<ChatToolActivities, 'trackChatToolActivity'>, Pick<Hardware['screenshots'], 'captureWindow'> {}
 
-export function createScreenshotTool({ captureWindow, trackChatToolActivity }: ScreenshotCollaborators): ChatToolBody {
+export function createScreenshotTool({ captureWindow, trackChatToolActivity }: ScreenshotDeps): ChatToolBody {
   return async (_input, _call, { request: { screenshotWindow: target, conversationKey } }) => {
     if (!target) return { ok: false, message: 'No window is selected for screenshots.' }
     const activity = { category: 'tools', ...labelled('doing/screenshot'), conversationKey } as const

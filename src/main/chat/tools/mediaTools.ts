@@ -13,7 +13,7 @@ import type { ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
 import type { ComfyToolOutput, MediaToolOutput } from '../../../common/types/message.ts'
 import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { readTimings } from '../answerMetadata.ts'
-import type { ChatTracing } from '../collaborators.ts'
+import type { ChatTracing } from '../deps.ts'
 import type { ChatModels } from '../model/chatModels.ts'
 import type { ChatToolActivities } from './activities.ts'
 import { findTurnSourceImage } from './sourceImage.ts'
@@ -33,7 +33,7 @@ export type RunMediaTool = (request: {
   signal?: AbortSignal
 }) => Promise<ComfyToolOutput>
 
-export interface MediaToolCollaborators extends Pick<Orchestrator, 'runMediaRequest' | 'reclaimPlaceOf'> {
+export interface MediaToolDeps extends Pick<Orchestrator, 'runMediaRequest' | 'reclaimPlaceOf'> {
   models: ChatModels
   runMediaTool: RunMediaTool
   events: {
@@ -66,8 +66,8 @@ const NO_SOURCE: ComfyToolOutput = {
   images: [],
 }
 
-export function createMediaTools(collaborators: MediaToolCollaborators) {
-  const { models, runMediaTool, runMediaRequest, reclaimPlaceOf, events, activities, tracing, warn } = collaborators
+export function createMediaTools(deps: MediaToolDeps) {
+  const { models, runMediaTool, runMediaRequest, reclaimPlaceOf, events, activities, tracing, warn } = deps
   const runs = new Map<string, AbortController>()
 
   async function runWorkflow(

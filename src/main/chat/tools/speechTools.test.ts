@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChatAskBody, SpeechClipPayload } from '../../../common/types/asks.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { ChatAskOptions } from '../asks.ts'
-import { createSpeechTool, createTranscriptionTool, type SpeechToolCollaborators } from './speechTools.ts'
+import { createSpeechTool, createTranscriptionTool, type SpeechToolDeps } from './speechTools.ts'
 import type { ChatToolCall, ChatToolContext } from './toolSet.ts'
 
 const clip: SpeechClipPayload = { audioBase64: 'UklGRg==', mediaType: 'audio/wav', voice: 'af_heart', engine: 'kokoro' }
@@ -12,7 +12,7 @@ function collaborators(answer: unknown) {
   const asked: ChatAskBody[] = []
   const labels: string[] = []
   const saved: string[] = []
-  const deps: SpeechToolCollaborators = {
+  const deps: SpeechToolDeps = {
     async askRenderer(body: ChatAskBody, { onPhase }: ChatAskOptions = {}) {
       asked.push(body)
       onPhase?.('generating')

@@ -8,7 +8,7 @@ import type { createChatAsks } from '../asks.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
-export interface SpeechToolCollaborators extends ChatToolActivities {
+export interface SpeechToolDeps extends ChatToolActivities {
   askRenderer: ReturnType<typeof createChatAsks>['askRenderer']
   /** Answers the path; a taken name gets a number. */
   saveGeneratedAudioFile(audioBase64: string, fileName: string): Promise<string>
@@ -33,7 +33,7 @@ export function createSpeechTool({
   saveGeneratedAudioFile,
   trackChatToolActivity,
   updateChatToolActivity,
-}: SpeechToolCollaborators): ChatToolBody {
+}: SpeechToolDeps): ChatToolBody {
   return async (input, { abortSignal }, { request }): Promise<SpeechToolOutput> => {
     const { text, outputFileName, ...voice } = SpeakInputSchema.parse(input)
     const { conversationKey, conversationLabel = `chat_${conversationKey.slice(-8)}` } = request
@@ -63,7 +63,7 @@ export function createSpeechTool({
 export function createTranscriptionTool({
   askRenderer,
   trackChatToolActivity,
-}: Pick<SpeechToolCollaborators, 'askRenderer' | 'trackChatToolActivity'>): ChatToolBody {
+}: Pick<SpeechToolDeps, 'askRenderer' | 'trackChatToolActivity'>): ChatToolBody {
   return async (input, { abortSignal }, { request, readMedia }): Promise<ZmbxTools['transcribeAudio']['output']> => {
     const { conversationKey, messages } = request
     const clip = newestAudio(messages, ListenInputSchema.parse(input).fileName)

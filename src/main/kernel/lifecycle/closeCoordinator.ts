@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CloseAnswer, CloseOutcome, CloseQuestion, InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import type { CloseAsk } from './closeAsk.ts'
 
-export interface CloseCoordinatorCollaborators {
+export interface CloseCoordinatorDeps {
   listInFlightWork(): Promise<InFlightWorkItem[]>
   closeAsk: Pick<CloseAsk, 'ask' | 'refresh' | 'holdSchedules' | 'minimizeWindow'>
   quit(): void
@@ -16,7 +16,7 @@ export interface CloseCoordinatorCollaborators {
 const CLOSE_QUESTION_LINES = 5
 const CLOSE_QUESTION_REFRESH_MS = 1000
 
-export function createCloseCoordinator({ listInFlightWork, closeAsk, quit }: CloseCoordinatorCollaborators) {
+export function createCloseCoordinator({ listInFlightWork, closeAsk, quit }: CloseCoordinatorDeps) {
   let decision: Promise<CloseOutcome> | undefined
 
   async function decide(): Promise<CloseOutcome> {

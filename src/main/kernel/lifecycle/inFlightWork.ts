@@ -26,7 +26,7 @@ export interface InFlightWorkSources {
   rendererWork: InFlightWorkItem[]
 }
 
-export interface InFlightWorkCollaborators extends Pick<Orchestrator, 'openTextRequests' | 'openArtifactRuns'> {
+export interface InFlightWorkDeps extends Pick<Orchestrator, 'openTextRequests' | 'openArtifactRuns'> {
   /** In the order in which the turns were accepted. */
   openAgentTurnSessionIds(): string[]
   readAgentSessionTitle(sessionId: string): Promise<string>
@@ -34,7 +34,7 @@ export interface InFlightWorkCollaborators extends Pick<Orchestrator, 'openTextR
   readAgentTasks(): Promise<AgentTask[]>
 }
 
-export function createInFlightWork(deps: InFlightWorkCollaborators) {
+export function createInFlightWork(deps: InFlightWorkDeps) {
   let rendererWork: InFlightWorkItem[] = []
 
   return {

@@ -5,7 +5,7 @@ import type { ShellWindow } from '../../../shell/types.ts'
 import { setKernelEventWindow } from '../events/eventBus.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 
-export interface RunningWorkCollaborators {
+export interface RunningWorkDeps {
   orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
   chat: {
     openChatTurns(): readonly { conversationKey: string }[]
@@ -23,8 +23,8 @@ export interface RunningWorkCollaborators {
 
 const WINDOW_REPLACED = 'The app window was replaced'
 
-export function createRunningWork(collaborators: RunningWorkCollaborators) {
-  const { orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn } = collaborators
+export function createRunningWork(deps: RunningWorkDeps) {
+  const { orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn } = deps
 
   /** A page that is gone can't answer any more. */
   function settleQuestions() {

@@ -8,7 +8,7 @@ import type { GpuWindow } from './gpuWindow.ts'
 import type { MediaRun, MediaRunReports, OpenRun } from './mediaRun.ts'
 import type { TurnQueue } from './turnQueue.ts'
 
-export interface ArtifactQueueCollaborators<Run extends MediaRun> {
+export interface ArtifactQueueDeps<Run extends MediaRun> {
   turns: TurnQueue
   gpuWindow: GpuWindow
   reports: MediaRunReports<Run>
@@ -25,7 +25,7 @@ export function createArtifactQueue<Run extends MediaRun>({
   reports,
   startArtifactRun,
   cancelActiveArtifactRun,
-}: ArtifactQueueCollaborators<Run>) {
+}: ArtifactQueueDeps<Run>) {
   const parked: { open: OpenRun<Run>; settle(result: ArtifactRunResult | Promise<ArtifactRunResult>): void }[] = []
   let admitted: OpenRun<Run> | null = null
   /** The admitted run has reached the runner, which ends it from then on. */

@@ -28,7 +28,7 @@ export interface OpenArtifactRun {
   executing: boolean
 }
 
-export interface ArtifactRunsCollaborators<Run extends MediaRun> {
+export interface ArtifactRunsDeps<Run extends MediaRun> {
   turns: TurnQueue
   textRequests: TextRequests
   queue: ArtifactQueue<Run>
@@ -42,7 +42,7 @@ export function createArtifactRuns<Run extends MediaRun>({
   queue,
   reports,
   prepareRunModels,
-}: ArtifactRunsCollaborators<Run>) {
+}: ArtifactRunsDeps<Run>) {
   /** By run id, in the order of submission. */
   const runs = new Map<string, OpenRun<Run>>()
   /** The last model check of each conversation: the next one waits for it. */

@@ -16,7 +16,7 @@ export interface GpuBackends {
   chatRequestsOpen(): number
 }
 
-export interface GpuWindowCollaborators {
+export interface GpuWindowDeps {
   gpu: GpuBackends
   /** Whether a turn other than the media run's own is using the chat model. */
   chatInUse(conversationKey?: string): boolean
@@ -33,7 +33,7 @@ export const CANCELLED_WAITING_FOR_CHAT = 'Cancelled while waiting for the chat 
 /** Model requests start and end elsewhere, without telling. */
 const CHAT_REQUEST_POLL_MS = 250
 
-export function createGpuWindow({ gpu, chatInUse, mediaWork, warn, sleep }: GpuWindowCollaborators) {
+export function createGpuWindow({ gpu, chatInUse, mediaWork, warn, sleep }: GpuWindowDeps) {
   let owner: 'chat' | 'media' | 'returning' = 'chat'
   /** Settles when the GPU is back with the chat models. */
   let chatBack = Promise.withResolvers<void>()

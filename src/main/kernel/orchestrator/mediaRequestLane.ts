@@ -16,7 +16,7 @@ interface MediaRequest extends MediaRequestOptions {
   start(): void
 }
 
-export interface MediaRequestLaneCollaborators {
+export interface MediaRequestLaneDeps {
   awaitChatWindow(signal?: AbortSignal): Promise<void>
   /** Whether the conversation's turn has given up its place. */
   hasYielded(conversationKey: string): boolean
@@ -25,7 +25,7 @@ export interface MediaRequestLaneCollaborators {
 
 const CANCELLED_IN_LANE = 'Cancelled while waiting for the media request lane.'
 
-export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueEvent }: MediaRequestLaneCollaborators) {
+export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueEvent }: MediaRequestLaneDeps) {
   const waiting: MediaRequest[] = []
   const active = new Set<MediaRequest>()
 

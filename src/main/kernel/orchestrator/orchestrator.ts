@@ -15,7 +15,7 @@ import { createMediaRunReports, type MediaRun } from './mediaRun.ts'
 import { createTextRequests } from './textRequests.ts'
 import { createTurnQueue } from './turnQueue.ts'
 
-export interface OrchestratorCollaborators<Run extends MediaRun> {
+export interface OrchestratorDeps<Run extends MediaRun> {
   gpu: GpuBackends
   runner: {
     /** Never rejects, and is never asked while another run is active. */
@@ -40,7 +40,7 @@ export function createOrchestrator<Run extends MediaRun>({
   events,
   warn,
   sleep = delay,
-}: OrchestratorCollaborators<Run>) {
+}: OrchestratorDeps<Run>) {
   const { emitQueueEvent } = events
   const turns = createTurnQueue(emitQueueEvent)
   const gpuWindow = createGpuWindow({

@@ -60,7 +60,7 @@ interface Turn {
   ended: AbortController
 }
 
-export interface TextRequestsCollaborators {
+export interface TextRequestsDeps {
   turns: TurnQueue
   gpuWindow: Pick<GpuWindow, 'awaitChatWindow' | 'isWithChat'>
   emitQueueEvent(event: KernelQueueEvent): void
@@ -70,7 +70,7 @@ export interface TextRequestsCollaborators {
 
 export type TextRequests = ReturnType<typeof createTextRequests>
 
-export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded }: TextRequestsCollaborators) {
+export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded }: TextRequestsDeps) {
   /** By run id, in the order of submission. */
   const open = new Map<string, Turn>()
 

@@ -27,7 +27,7 @@ export interface SharedUseInForce {
   toUserSettingsFile(settings: LocalSettings): LocalSettings
 }
 
-export interface MachineSettingsOptions {
+export interface MachineSettingsDeps {
   log: Pick<Log, 'info' | 'error'>
   tellUser(failure: CreateAppErrorInput): void
   /** Asked at each use, as it is built over this record. */
@@ -53,14 +53,14 @@ const SOURCE = 'host-backend'
 export class MachineSettings {
   /** The live record: the defaults until the files are loaded. */
   readonly settings: LocalSettings = LocalSettingsSchema.parse({})
-  readonly #options: MachineSettingsOptions
+  readonly #options: MachineSettingsDeps
   readonly #files: SettingsFiles
   /** The record as the file last had it from here. */
   #known: LocalSettings
 
-  constructor(options: MachineSettingsOptions) {
-    this.#options = options
-    this.#files = options.files ?? settingsFiles()
+  constructor(deps: MachineSettingsDeps) {
+    this.#options = deps
+    this.#files = deps.files ?? settingsFiles()
     this.#known = structuredClone(this.settings)
   }
 

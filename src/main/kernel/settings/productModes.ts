@@ -24,7 +24,7 @@ export interface PresetLoadConfig {
   excludeVariantBackends?: string[]
 }
 
-export interface ProductModesOptions {
+export interface ProductModesDeps {
   modesDir: string
   log: Pick<Log, 'warn'>
 }
@@ -40,7 +40,7 @@ export interface ProductModes {
 
 const SOURCE = 'host-backend'
 
-export function createProductModes({ modesDir, log }: ProductModesOptions): ProductModes {
+export function createProductModes({ modesDir, log }: ProductModesDeps): ProductModes {
   const modeFile = (mode: string) => join(modesDir, mode, 'mode.json')
 
   function loadModeConfig(mode: string): ProductModeFile | undefined {

@@ -10,7 +10,7 @@ import type { AgentTracing, TracedTurn, TurnTrace } from './agentRun.ts'
 import type { RunTraces, TracedWork, TraceSources } from './runTraces.ts'
 import { readTracingConfig } from './tracingConfig.ts'
 
-export interface TracingOptions extends Omit<TraceSources, 'warn'> {
+export interface TracingDeps extends Omit<TraceSources, 'warn'> {
   configFolder(): string
   log: Pick<Log, 'info' | 'warn'>
 }
@@ -48,7 +48,7 @@ const SpanEndSchema = z.object({
   error: z.string().optional(),
 })
 
-export function createTracing({ configFolder, log, ...sources }: TracingOptions) {
+export function createTracing({ configFolder, log, ...sources }: TracingDeps) {
   const warn = (message: string) => log.warn(message, SOURCE)
   let config: LaminarConfig | null | undefined
   let running: Running | undefined

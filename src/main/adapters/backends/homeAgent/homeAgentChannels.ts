@@ -12,7 +12,7 @@ import { createChannelFiles } from './channelFiles.ts'
 import { createChannelService } from './channelService.ts'
 import { createCredentialTests } from './credentialTests.ts'
 
-export interface HomeAgentChannelsOptions {
+export interface HomeAgentChannelsDeps {
   /** Where the application keeps its own data. */
   folder: string
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
@@ -25,10 +25,10 @@ export interface HomeAgentChannelsOptions {
 
 export type HomeAgentChannels = ReturnType<typeof createHomeAgentChannels>
 
-export function createHomeAgentChannels(options: HomeAgentChannelsOptions) {
-  const { folder, secrets, log, telegramApi = 'https://api.telegram.org', slackApi = 'https://slack.com/api' } = options
+export function createHomeAgentChannels(deps: HomeAgentChannelsDeps) {
+  const { folder, secrets, log, telegramApi = 'https://api.telegram.org', slackApi = 'https://slack.com/api' } = deps
   const files = createChannelFiles(folder, secrets, log)
-  const service = createChannelService(options.service)
+  const service = createChannelService(deps.service)
   return {
     ...files,
     ...service,

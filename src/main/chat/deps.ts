@@ -14,7 +14,7 @@ export interface ChatTracing {
   chatRun(start: { context?: ChatTraceContext; withinToolCall?: string }): ChatRunTrace | undefined
 }
 
-export interface ChatTurnCollaborators {
+export interface ChatTurnDeps {
   models: ChatModels
   readiness: ChatReadiness
   queue: Pick<Orchestrator, 'during' | 'reclaimTurnPlace'>
