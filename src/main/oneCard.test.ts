@@ -329,25 +329,6 @@ async function createWorld() {
     grants: { hasPermissionGrant: async () => false } as never,
     warn() {},
   })
-  const chat: Chat = createChat({
-    settings,
-    secrets: {} as never,
-    service: backends.service,
-    queue: orchestrator,
-    userWaits,
-    llmApiBase: backends.llmServerBaseUrl,
-    llmServerMtpArmed: backends.llmServerMtpArmed,
-    retrieveRagForTurn: async (_, systemPrompt) => ({ systemPrompt, sourceText: null }),
-    saveChatTurnConversation: async () => {},
-    readZmbxMediaAsDataUri: async () => 'data:image/png;base64,',
-    captureWindow: async () => undefined as never,
-    webBrowser: {} as never,
-    runInPage: async () => undefined as never,
-    mcp: {} as never,
-    runMediaTool: (request) => artifact.runMediaTool(request),
-    saveGeneratedAudioFile: async () => '/audio',
-    figures: {},
-  })
   const artifact: Artifact = createArtifact({
     ...orchestrator,
     ...backends,
@@ -368,6 +349,24 @@ async function createWorld() {
     },
     reports: { ...eventBus, saveMediaItems: async () => {}, log },
     log,
+  })
+  const chat: Chat = createChat({
+    settings,
+    secrets: {} as never,
+    orchestrator,
+    userWaits,
+    backends,
+    userData: {
+      conversations: { saveChatTurnConversation: async () => {} },
+      saveGeneratedAudioFile: async () => '/audio',
+    },
+    retrieval: { retrieveRagForTurn: async (_, systemPrompt) => ({ systemPrompt, sourceText: null }) },
+    hardware: { screenshots: { captureWindow: async () => undefined as never } },
+    webBrowser: {} as never,
+    mcp: {} as never,
+    artifact,
+    runInPage: async () => undefined as never,
+    readZmbxMediaAsDataUri: async () => 'data:image/png;base64,',
   })
   const work = createRunningWork({
     orchestrator,

@@ -3,16 +3,21 @@ import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUs
 import type { ZmbxToolName } from '../../common/types/message.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
+import type { Backends } from '../adapters/backends/backends.ts'
+import type { Artifact } from '../artifact/artifact.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import type { UserData } from '../persist/userData.ts'
+import type { Retrieval } from '../rag/retrieval.ts'
+import type { ComputeFigures } from './answerMetadata.ts'
 import { createChatAsks } from './asks.ts'
 import type { ChatTurnDeps } from './deps.ts'
 import { createChatEngine } from './engine.ts'
-import { createChatModels, type ChatModelDeps } from './model/chatModels.ts'
+import { createChatModels } from './model/chatModels.ts'
 import { fetchCloudUpstream } from './model/cloudUpstream.ts'
 import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
@@ -22,27 +27,27 @@ import { createScreenshotTool, type ScreenshotDeps } from './tools/captureScreen
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
 import { createHomeAgentTools } from './tools/homeAgentTools.ts'
 import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
-import { createMediaTools, type MediaToolDeps } from './tools/mediaTools.ts'
-import { createSpeechTool, createTranscriptionTool, type SpeechToolDeps } from './tools/speechTools.ts'
+import { createMediaTools } from './tools/mediaTools.ts'
+import { createSpeechTool, createTranscriptionTool } from './tools/speechTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
 import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
-export interface ChatDeps
-  extends
-    Pick<ChatTurnDeps, 'retrieveRagForTurn' | 'figures' | 'saveChatTurnConversation' | 'tracing'>,
-    Pick<ChatModelDeps, 'llmApiBase' | 'llmServerMtpArmed'>,
-    Pick<ScreenshotDeps, 'captureWindow'>,
-    Pick<MediaToolDeps, 'runMediaTool'>,
-    Pick<SpeechToolDeps, 'saveGeneratedAudioFile'> {
+export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
   /** The live record. */
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
-  service(id: string): ChatNeighbour | undefined
-  queue: Orchestrator
+  orchestrator: Orchestrator
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
+  backends: Pick<Backends, 'llmServerBaseUrl' | 'llmServerMtpArmed'> & {
+    service(id: string): ChatNeighbour | undefined
+  }
+  userData: Pick<UserData, 'saveGeneratedAudioFile'> & { conversations: Pick<ChatTurnDeps, 'saveChatTurnConversation'> }
+  retrieval: Pick<Retrieval, 'retrieveRagForTurn'>
+  hardware: ComputeFigures & { screenshots: Pick<ScreenshotDeps, 'captureWindow'> }
   webBrowser: ChatWebBrowser
-  runInPage: RunInPage
   mcp: ChatMcpServers
+  artifact: Pick<Artifact, 'runMediaTool'>
+  runInPage: RunInPage
   /** Nothing when the address leads to no file. */
   readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
 }
@@ -58,12 +63,13 @@ interface ChatNeighbour extends ChatBackendHandle {
 
 export type Chat = ReturnType<typeof createChat>
 
-export function createChat({ settings, secrets, service, queue, userWaits, ...options }: ChatDeps) {
+export function createChat({ settings, secrets, orchestrator, userWaits, backends, userData, ...deps }: ChatDeps) {
+  const { service } = backends
   const keys = createProviderKeys(appDataFolder(), secrets, () => isEphemeralSession(settings))
   const readiness = createChatReadiness({
     ...eventBus,
     getService: service,
-    ...queue,
+    ...orchestrator,
     stopKsrvImageServer: async () => service('karvex-backend')?.stopImageServer?.(),
     stopSdCppImageServer: async () => service('sdcpp-backend')?.stopImageServer?.(),
     notifyHomeAgentUpstreamReady: (baseUrl) => service('home-agent-backend')?.notifyUpstreamReady?.(baseUrl),
@@ -74,8 +80,9 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     warn: (message) => log.warn(message, 'chat'),
   })
   const models = createChatModels({
-    ...options,
-    awaitChatWindow: queue.awaitChatWindow,
+    llmApiBase: backends.llmServerBaseUrl,
+    llmServerMtpArmed: backends.llmServerMtpArmed,
+    awaitChatWindow: orchestrator.awaitChatWindow,
     ensureBackendReadiness: readiness.ensureChatBackendReady,
     homeAgentAuthToken: () => service('home-agent-backend')?.getLoopbackAuthToken?.() ?? '',
     readCloudProviderKey: keys.readCloudProviderKey,
@@ -87,36 +94,39 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
   })
   const activities = createChatToolActivities(eventBus.emitActivity)
   const { byName: mediaTools, ...mediaSpecialist } = createMediaTools({
-    ...queue,
+    ...orchestrator,
     models,
     activities,
-    runMediaTool: options.runMediaTool,
-    tracing: options.tracing,
+    runMediaTool: deps.artifact.runMediaTool,
+    tracing: deps.tracing,
     events: eventBus,
     warn: (message) => log.warn(message, 'chat'),
   })
-  const speech = { ...asks, ...activities, saveGeneratedAudioFile: options.saveGeneratedAudioFile }
+  const speech = { ...asks, ...activities, saveGeneratedAudioFile: userData.saveGeneratedAudioFile }
   const byName: Record<ZmbxToolName, ChatToolBody> = {
     ...mediaTools,
-    visualizeObjectDetections: createDetectionsTool(options.runInPage),
-    captureScreenshot: createScreenshotTool({ ...activities, captureWindow: options.captureWindow }),
-    ...createWebTools(options.webBrowser, activities),
+    visualizeObjectDetections: createDetectionsTool(deps.runInPage),
+    captureScreenshot: createScreenshotTool({ ...activities, captureWindow: deps.hardware.screenshots.captureWindow }),
+    ...createWebTools(deps.webBrowser, activities),
     synthesizeTextToSpeech: createSpeechTool(speech),
     transcribeAudio: createTranscriptionTool(speech),
   }
   const engine = createChatEngine({
-    ...options,
     models,
     readiness,
-    queue,
+    queue: orchestrator,
+    saveChatTurnConversation: userData.conversations.saveChatTurnConversation,
+    retrieveRagForTurn: deps.retrieval.retrieveRagForTurn,
+    figures: deps.hardware,
+    tracing: deps.tracing,
     events: eventBus,
     async readMediaAsDataUri(url) {
-      const media = await options.readZmbxMediaAsDataUri(url)
+      const media = await deps.readZmbxMediaAsDataUri(url)
       if (media === undefined) throw new Error(`Could not read media ${url}`)
       return media
     },
-    tools: { byName: { ...byName, ...createHomeAgentTools(asks) }, mcp: createMcpTool(options.mcp, activities) },
-    mcpInstructionsPrompt: async () => mcpInstructionsPrompt(options.mcp, (message) => log.warn(message, 'chat')),
+    tools: { byName: { ...byName, ...createHomeAgentTools(asks) }, mcp: createMcpTool(deps.mcp, activities) },
+    mcpInstructionsPrompt: async () => mcpInstructionsPrompt(deps.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),
   })
   return {
@@ -128,7 +138,7 @@ export function createChat({ settings, secrets, service, queue, userWaits, ...op
     createPlainModelFetch: createPlainModelFetch(models),
     async summarizeConversationText(submitted: unknown) {
       const { createSummaries } = await import('./modelCalls.ts')
-      return createSummaries({ models, readiness, queue })(submitted)
+      return createSummaries({ models, readiness, queue: orchestrator })(submitted)
     },
     /** The first question needn't wait for it then. */
     async prepareModelCalls() {
