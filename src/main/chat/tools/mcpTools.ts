@@ -3,24 +3,14 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { McpServerInfo, McpStatus, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
+import type { Mcp } from '../../adapters/mcp/mcp.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
-export interface ChatMcpServers {
-  /** Fails when the list can't be read. */
-  listMcpServers(): McpServerInfo[]
-  getMcpServerStatus(id: string): McpStatus
-  /** None for a server that doesn't run. */
-  listMcpServerTools(id: string): Promise<McpToolInfo[]>
-  /** Never rejects: a failure is an answer too. */
-  invokeMcpServerTool(
-    id: string,
-    tool: string,
-    args: Record<string, unknown>,
-    options: { signal: AbortSignal },
-  ): Promise<McpToolCallResult>
-}
+export type ChatMcpServers = Pick<
+  Mcp,
+  'listMcpServers' | 'getMcpServerStatus' | 'listMcpServerTools' | 'invokeMcpServerTool'
+>
 
 const SEPARATOR = '__'
 

@@ -1,12 +1,8 @@
 /** The tools with which a model looks things up: all of them work on one page, which the user may watch. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type {
-  WebBrowserInteraction,
-  WebBrowserState,
-  WebPageSnapshot,
-  WebSearchResults,
-} from '../../../common/types/webBrowser.ts'
+import type { WebBrowserInteraction, WebBrowserState } from '../../../common/types/webBrowser.ts'
+import type { WebBrowser } from '../../adapters/webBrowser/webBrowser.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
@@ -14,12 +10,7 @@ import type { ChatToolBody } from './toolSet.ts'
  * What they need of the browser. What a failure says is written for the model and the user alike. A signal that fires also
  * ends the load, so that the next question needn't wait for it.
  */
-export interface ChatWebBrowser {
-  search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults>
-  navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot>
-  interact(interaction: WebBrowserInteraction, signal?: AbortSignal): Promise<WebPageSnapshot>
-  /** A PNG in base64. */
-  screenshot(signal?: AbortSignal): Promise<string>
+export interface ChatWebBrowser extends Pick<WebBrowser, 'search' | 'navigate' | 'interact' | 'screenshot'> {
   getState(): Pick<WebBrowserState, 'currentUrl'>
 }
 
