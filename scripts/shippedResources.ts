@@ -6,15 +6,11 @@
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { BACKENDS, type Backend } from '../src/common/lib/backends.ts'
 
 const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])
-/** A service's folder in the working tree, where it isn't called what it is here. */
-const workingFolders: Record<string, string> = {
-  'ai-backend': 'service',
-  'home-agent-backend': 'home-agent',
-  'qwen3-tts-backend': 'qwen3-tts',
-  karvex: 'Karvex',
-}
+/** Some folders below `backends/` aren't a backend's, but shared by several. */
+const backends: Partial<Record<string, Backend>> = BACKENDS
 /** The page for phones looks as the window does, and has to do without the internet. */
 const sharedWithPhonePage = {
   'tokens.css': 'src/window/assets/tokens.css',
@@ -29,10 +25,11 @@ export async function copyShippedResources(repository: string, target: string): 
   await collect(join(repository, 'external'), '', shipped)
   await collect(join(repository, 'modes'), 'modes', shipped)
   for (const service of await folders(join(repository, 'backends'))) {
-    await collect(join(repository, 'backends', service), workingFolders[service] ?? service, shipped)
+    const { folder = service } = backends[service] ?? {}
+    await collect(join(repository, 'backends', service), folder, shipped)
   }
   for (const [name, source] of Object.entries(sharedWithPhonePage)) {
-    shipped.set(join('home-agent', 'lan', 'page', name), join(repository, source))
+    shipped.set(join(BACKENDS['home-agent-backend'].folder, 'lan', 'page', name), join(repository, source))
   }
 
   await mkdir(target, { recursive: true })

@@ -4,10 +4,10 @@
  * variant overrides, which are carried as written.
  */
 import { z } from 'zod'
+import { allBackendServiceNames } from '../lib/backends.ts'
 import { isRecord } from '../lib/isRecord.ts'
 import { llmBackendTypes } from '../lib/models/choices.ts'
 import { isTooDeep } from '../lib/nesting.ts'
-import { backendServiceNames } from './services.ts'
 
 /** The modes of the window; agent mode has no button of its own. */
 export type ModeType = 'chat' | 'agent' | 'audio' | 'imageGen' | 'imageEdit' | 'video'
@@ -140,7 +140,7 @@ export const PresetVariantSchema = z.object({
   name: z.string(),
   displayName: z.string().optional(),
   removeSettings: z.array(z.string()).optional(),
-  requiresService: z.enum(backendServiceNames).optional(),
+  requiresService: z.enum(allBackendServiceNames).optional(),
   /** The variant's workflow takes the place of the base workflow; it isn't merged into it. */
   replaceWorkflow: z.boolean().optional(),
   /** Where the variant runs; `comfyui` when absent. */
@@ -170,7 +170,7 @@ const presetFields = {
   toolCategory: z.string().optional(),
   excludeFromHomeAgentPicker: z.boolean().optional(),
   requiresTrevane: z.boolean().optional(),
-  requiresService: z.enum(backendServiceNames).optional(),
+  requiresService: z.enum(allBackendServiceNames).optional(),
 }
 
 export const ComfyUiPresetSchema = z.object({

@@ -3,20 +3,10 @@
  * publishes its whole `ApiServiceInformation` at every change; nobody patches single fields.
  */
 import { z } from 'zod'
+import type { BackendServiceName } from '../lib/backends.ts'
 import type { CodedText } from '../lib/codedTexts.ts'
 
-/** In the order in which they are built. */
-export const backendServiceNames = [
-  'ai-backend',
-  'home-agent-backend',
-  'qwen3-tts-backend',
-  'whisper-backend',
-  'karvex-backend',
-  'comfyui-backend',
-  'llamacpp-backend',
-  'sdcpp-backend',
-] as const
-export type BackendServiceName = (typeof backendServiceNames)[number]
+export type { BackendServiceName }
 
 /** Only the Python services ever pass through `starting` and `failed`. */
 export type BackendStatus =
@@ -58,8 +48,7 @@ export interface ErrorDetails {
 export const BackendVersionSchema = z.object({ version: z.string(), releaseTag: z.string().optional() })
 export type BackendVersionWire = z.infer<typeof BackendVersionSchema>
 
-export interface ApiServiceInformation {
-  serviceName: BackendServiceName
+interface CommonInformation {
   status: BackendStatus
   baseUrl: string
   port: number
@@ -69,17 +58,40 @@ export interface ApiServiceInformation {
   /** The last start-up failure. */
   errorDetails?: ErrorDetails | null
   installedVersion?: BackendVersionWire
-  /* karvex-backend only */
-  sttDevices?: InferenceDevice[]
-  ksrvMtpArmed?: boolean
+}
+
+interface KarvexInformation extends CommonInformation {
+  serviceName: 'karvex-backend'
+  /** For speech to text, which may run on another device than the rest. */
+  sttDevices: InferenceDevice[]
+  /** The loaded language model writes with the help of a draft model. */
+  ksrvMtpArmed: boolean
+  /** The loaded language model, when its folder lacks the draft model that it is known to have. */
   ksrvMtpStaleModel?: string
-  /* llamacpp-backend only */
+}
+
+interface LlamaCppInformation extends CommonInformation {
+  serviceName: 'llamacpp-backend'
   llamaCppSsdOffloadConfigPath?: string
-  llamaCppStandardArtifactReady?: boolean
-  llamaCppTrevaneArtifactReady?: boolean
+  llamaCppStandardArtifactReady: boolean
+  llamaCppTrevaneArtifactReady: boolean
   llamaCppStandardInstalledVersion?: BackendVersionWire
   llamaCppTrevaneInstalledVersion?: BackendVersionWire
 }
+
+/** A backend that tells nothing but what all tell. */
+export type PlainServiceName = Exclude<BackendServiceName, 'karvex-backend' | 'llamacpp-backend'>
+
+interface PlainInformation extends CommonInformation {
+  serviceName: PlainServiceName
+}
+
+/** Whoever asks for a service by its name may read what only that one tells. */
+export type InformationByName = Record<PlainServiceName, PlainInformation> & {
+  'karvex-backend': KarvexInformation
+  'llamacpp-backend': LlamaCppInformation
+}
+export type ApiServiceInformation = InformationByName[BackendServiceName]
 
 /** One step of an installation. `success` and `failed` end it; exactly one such record comes. */
 export interface SetupProgress {

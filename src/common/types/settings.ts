@@ -1,13 +1,14 @@
+import { z } from 'zod'
 /**
  * The machine settings (`settings.json`) and the product modes (`mode.json`). A settings file may hold any part of the
  * record: every field has a default, and validation drops what it does not know. The order of the fields is the order
  * in the file.
  */
-import { z } from 'zod'
+import { allBackendServiceNames } from '../lib/backends.ts'
 import { TRADE_SHOW_OPTIONS } from '../lib/sharedUse/options.ts'
 import type { ClassifiedGpuHardwareDevice } from './hardware.ts'
 import type { ModelLists, ModelPaths } from './models.ts'
-import { BackendVersionSchema, backendServiceNames, llamaCppBuildVariants } from './services.ts'
+import { BackendVersionSchema, llamaCppBuildVariants } from './services.ts'
 
 export const productModes = ['studio', 'essentials', 'voridu'] as const
 export type ProductMode = (typeof productModes)[number]
@@ -68,7 +69,7 @@ export const LocalSettingsSchema = z.object({
   ...SharedUseOptionsSchema.shape,
   /** Also turns developer mode on in a packaged build. */
   showDebugSettingsInUI: z.boolean().default(false),
-  disabledBackends: z.array(z.enum(backendServiceNames)).default([]),
+  disabledBackends: z.array(z.enum(allBackendServiceNames)).default([]),
   languageOverride: z.string().nullable().default(null),
   /** "owner/repository" on the code-hosting site. Empty: versions, models and presets are the shipped ones. */
   remoteRepository: z.string().default(''),

@@ -1,7 +1,7 @@
 /** A main process that isn't there: enough answers for the window to run in an ordinary browser tab. */
-import type { ApiServiceInformation } from '../../common/types/services.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { fakeHostApi, kernelSnapshot } from '../testing/hostApi.ts'
+import { service } from '../testing/services.ts'
 import { fakeAgent } from './fakeAgent.ts'
 import { fakeChat } from './fakeChat.ts'
 import { fakeModels } from './fakeModels.ts'
@@ -22,25 +22,13 @@ const presetPictures = import.meta.glob<string>('../../../modes/base/presets/*.j
   eager: true,
 })
 
-const services: ApiServiceInformation[] = [
-  {
-    serviceName: 'ai-backend',
-    status: 'running',
-    baseUrl: 'http://127.0.0.1:9999',
-    port: 9999,
-    isSetUp: true,
-    isRequired: true,
-    devices: [],
-  },
-  {
-    serviceName: 'llamacpp-backend',
-    status: 'running',
+const services = [
+  service('ai-backend', { isRequired: true, baseUrl: 'http://127.0.0.1:9999', port: 9999 }),
+  service('llamacpp-backend', {
     baseUrl: 'http://127.0.0.1:9998',
     port: 9998,
-    isSetUp: true,
-    isRequired: false,
     devices: [{ id: 'Vulkan0', name: 'Graphics Card 16 GB', selected: true }],
-  },
+  }),
 ]
 
 const host = fakeHostApi({

@@ -53,7 +53,9 @@ export function fakeSetup(host: FakeHostApi, settings: LocalSettings): void {
     })
   })
   const change = (name: string, fields: Partial<ApiServiceInformation>) => {
-    services = services.map((info) => (info.serviceName === name ? { ...info, ...fields } : info))
+    services = services.map((info) =>
+      info.serviceName === name ? ({ ...info, ...fields } as ApiServiceInformation) : info,
+    )
     host.emit({ type: 'service', info: services.find((info) => info.serviceName === name)! })
     return fields.status ?? 'failed'
   }

@@ -1,4 +1,6 @@
 /** What the window calls modes, backends and their states. Texts are looked up at each call, so they follow the language. */
+import { BACKENDS } from '../../common/lib/backends.ts'
+import { HYBRID_CLOUD_NAME } from '../../common/lib/chat/openAiApi.ts'
 import type { ModeType } from '../../common/types/preset.ts'
 import type { BackendServiceName, BackendStatus } from '../../common/types/services.ts'
 import { t, type MessageKey } from './texts.ts'
@@ -12,19 +14,6 @@ const MODE_KEYS: Partial<Record<ModeType, MessageKey>> = {
   imageGen: 'MODE_IMAGE_GEN',
   imageEdit: 'MODE_IMAGE_EDIT',
   video: 'MODE_VIDEO',
-}
-
-/** Of the programs, which are called the same everywhere. `cloud-mode` stands among the backends in some lists. */
-const SERVICE_NAMES: Record<BackendServiceName | 'cloud-mode', string> = {
-  'comfyui-backend': 'ComfyUI',
-  'ai-backend': 'Zembrix',
-  'llamacpp-backend': 'Llama.cpp - GGUF',
-  'karvex-backend': 'Karvex',
-  'home-agent-backend': 'Home Agent',
-  'qwen3-tts-backend': 'Qwen3-TTS',
-  'whisper-backend': 'Standalone Whisper',
-  'sdcpp-backend': 'sd.cpp with Trevane Solvane Nimbrel',
-  'cloud-mode': 'Hybrid Cloud',
 }
 
 const STATUS: Partial<Record<BackendStatus, { state: ServiceState; key: MessageKey }>> = {
@@ -45,7 +34,9 @@ export function mapModeToLabel(mode: ModeType): string {
 }
 
 export function mapServiceNameToDisplayName(service: BackendServiceName | 'cloud-mode'): string {
-  const name = SERVICE_NAMES[service]
+  // It stands among the backends in some lists.
+  if (service === 'cloud-mode') return HYBRID_CLOUD_NAME
+  const { name } = BACKENDS[service]
   if (service === 'qwen3-tts-backend') return `${t('SETTINGS_TOOLS_TTS')} (${name})`
   return service === 'whisper-backend' ? `${t('SETTINGS_TOOLS_STT')} (${name})` : name
 }

@@ -1,9 +1,10 @@
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
 /**
  * The window's one picture of the backend services, and its only way to act on them. The main process decides every state;
  * this mirrors what it publishes and folds in the few answers that arrive before their event.
  */
-import { defineStore } from 'pinia'
-import { computed, ref, shallowRef } from 'vue'
+import { informationOf } from '../../common/lib/backends.ts'
 import type {
   ApiServiceInformation,
   BackendServiceName,
@@ -19,7 +20,7 @@ import { setUpLaunchSettings } from './backends/launchSettings.ts'
 import { speechServers } from './backends/speechServers.ts'
 import { useOpenChats } from './chat/openChats.ts'
 
-export { allBackendServiceNames } from './backends/names.ts'
+export { allBackendServiceNames } from '../../common/lib/backends.ts'
 export type { BackendServiceName }
 
 export const useBackendServices = defineStore('backendServices', () => {
@@ -54,8 +55,8 @@ export const useBackendServices = defineStore('backendServices', () => {
   }
 
   /** Absent until the main process has listed it. */
-  function find(name: BackendServiceName | undefined): ApiServiceInformation | undefined {
-    return info.value.find(({ serviceName }) => serviceName === name)
+  function find<Name extends BackendServiceName>(name: Name | undefined) {
+    return informationOf(info.value, name)
   }
 
   /** The partner's drive is there, and llama.cpp is installed and chosen in the build for it. */

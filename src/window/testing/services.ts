@@ -1,5 +1,5 @@
+import { allBackendServiceNames } from '../../common/lib/backends.ts'
 import type { ApiServiceInformation, BackendServiceName } from '../../common/types/services.ts'
-import { allBackendServiceNames } from '../store/backends/names.ts'
 
 /** A backend service that is installed and runs, unless the fields say otherwise. */
 export function service(
@@ -15,7 +15,7 @@ export function service(
     isRequired: false,
     devices: [],
     ...fields,
-  }
+  } as ApiServiceInformation
 }
 
 /** A version of the application that has them all. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { backendServiceNames, type BackendServiceName } from '../../types/services.ts'
+import { allBackendServiceNames, type BackendServiceName } from '../backends.ts'
 import {
   selectDefaultInstalls,
   selectInstallsOnModeChange,
@@ -9,7 +9,7 @@ import {
 
 /** A new machine: nothing is installed, everything is offered. */
 function candidates(changes: Partial<Record<BackendServiceName, Partial<SeedCandidate>>> = {}): SeedCandidate[] {
-  return backendServiceNames.map((serviceName) => ({
+  return allBackendServiceNames.map((serviceName) => ({
     serviceName,
     isRequired: serviceName === 'ai-backend',
     isSetUp: false,
@@ -19,7 +19,7 @@ function candidates(changes: Partial<Record<BackendServiceName, Partial<SeedCand
   }))
 }
 
-const engines = ['qwen3-tts-backend', 'whisper-backend', 'karvex-backend', 'comfyui-backend', 'llamacpp-backend']
+const engines = ['qwen3-tts-backend', 'whisper-backend', 'llamacpp-backend', 'karvex-backend', 'comfyui-backend']
 const without = (name: BackendServiceName) => engines.filter((engine) => engine !== name)
 
 test.each([

@@ -1,12 +1,14 @@
 /** Which components set-up switches on by itself. Pure rules; the wizard gathers what they judge by. */
-import type { BackendServiceName } from '../../types/services.ts'
 import type { ProductMode } from '../../types/settings.ts'
+import { BACKENDS, backendsWhere, type BackendServiceName } from '../backends.ts'
 
-/** Shown below Core Services. That they also start on demand is another matter, with a list of its own. */
-export const CORE_DEPENDENT_BACKENDS: readonly BackendServiceName[] = ['qwen3-tts-backend', 'whisper-backend']
+/** Shown below Core Services. That they also start on demand is another matter. */
+export const CORE_DEPENDENT_BACKENDS = backendsWhere(({ group }) => group === 'core')
 
-/** The Home Agent is of no use without a channel, and the partner's image server takes the place of a Windows service. */
-export const OPT_IN_BACKENDS: readonly BackendServiceName[] = ['home-agent-backend', 'sdcpp-backend']
+export const OPT_IN_BACKENDS = backendsWhere(({ isOptIn }) => isOptIn)
+
+/** Of use only with the partner's drive. */
+const PARTNER_BACKENDS = backendsWhere(({ group }) => group === 'partner')
 
 interface Candidate {
   serviceName: BackendServiceName
@@ -36,11 +38,11 @@ export function isOptInBackend(service: string): boolean {
 }
 
 export function isComponentListed(service: string, trevaneSsdDetected: boolean): boolean {
-  return service !== 'sdcpp-backend' || trevaneSsdDetected
+  return trevaneSsdDetected || !PARTNER_BACKENDS.some((name) => name === service)
 }
 
 export function isBackendAvailableInProductMode(mode: ProductMode | null, service: BackendServiceName): boolean {
-  return mode !== 'voridu' || (service !== 'karvex-backend' && service !== 'sdcpp-backend')
+  return mode === null || !BACKENDS[service].missingInModes?.includes(mode)
 }
 
 /** What a freshly opened wizard has switched on, beside the required services. */

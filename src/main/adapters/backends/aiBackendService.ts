@@ -7,7 +7,7 @@ export class AiBackendService extends OwnPythonService {
   readonly isRequired = true
 
   constructor(port: number, host: BackendHost) {
-    super('ai-backend', 'service', port, host)
+    super('ai-backend', port, host)
   }
 
   protected ownVariables() {

@@ -3,7 +3,7 @@
  * it ends what an earlier run left behind and starts what is installed; at the end it stops whatever still owns a process.
  */
 import { setTimeout as delay } from 'node:timers/promises'
-import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
+import { isOnDemandBackend } from '../../../common/lib/backends.ts'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import type { Log } from '../../observability/log.ts'
 import { findFreePort } from '../install/freePort.ts'

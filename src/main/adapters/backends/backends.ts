@@ -1,7 +1,7 @@
 /** The backend services of this installation: how they start together, make room for each other, and end. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { HUB_SERVICES } from '../../../common/lib/backends.ts'
 import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
-import { HUB_SERVICES } from '../../../common/lib/models/hubServices.ts'
 import type { RequiredModel } from '../../../common/types/preset.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
 import { emitServiceUpdate, getKernelEventWindow } from '../../kernel/events/eventBus.ts'

@@ -25,7 +25,10 @@ export function createLlmServerLookups(find: ServiceLookup) {
   return {
     /** Without the "/v1" of llama.cpp; the model server's address ends in its own "/v3". */
     llmServerBaseUrl: (backend: LocalLlmBackend) => service(backend)?.get_info().baseUrl || undefined,
-    llmServerMtpArmed: (backend: LocalLlmBackend) => service(backend)?.get_info().ksrvMtpArmed === true,
+    llmServerMtpArmed(backend: LocalLlmBackend): boolean {
+      const info = service(backend)?.get_info()
+      return info?.serviceName === 'karvex-backend' && info.ksrvMtpArmed
+    },
     llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
       const server = service(backend)
       if (!server) return {}

@@ -11,7 +11,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import type {
   ApiServiceInformation,
-  BackendServiceName,
+  PlainServiceName,
   BackendStatus,
   BackendVersionWire,
   ErrorDetails,
@@ -46,7 +46,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
   abstract readonly serviceDir: string
   abstract devices: InferenceDevice[]
 
-  readonly name: BackendServiceName
+  readonly name: PlainServiceName
   port: number
   readonly serverEntryScript: string = 'web_api.py'
   /** How the health address is asked during a start. */
@@ -63,7 +63,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
   #lastStartupError: ErrorDetails | undefined
   #initialStatusPublished = false
 
-  constructor(name: BackendServiceName, port: number, host: BackendHost) {
+  constructor(name: PlainServiceName, port: number, host: BackendHost) {
     this.name = name
     this.port = port
     this.host = host

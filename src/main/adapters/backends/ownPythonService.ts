@@ -4,8 +4,9 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
+import { BACKENDS } from '../../../common/lib/backends.ts'
 import { succeeds } from '../../../common/lib/succeeds.ts'
-import type { BackendServiceName, InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
+import type { PlainServiceName, InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { checkBackend, installBackend } from '../install/python/environments.ts'
@@ -28,11 +29,10 @@ export abstract class OwnPythonService extends LongLivedPythonApiService {
   readonly #git: GitService
   #loopbackToken = drawLoopbackToken()
 
-  /** `project` is the service's folder in the install root. */
-  constructor(name: BackendServiceName, project: string, port: number, host: BackendHost) {
+  constructor(name: PlainServiceName, port: number, host: BackendHost) {
     super(name, port, host)
-    this.#project = project
-    this.serviceDir = join(host.installRoot, project)
+    this.#project = BACKENDS[name].folder
+    this.serviceDir = join(host.installRoot, this.#project)
     this.pythonEnvDir = join(this.serviceDir, '.venv')
     this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
     this.#git = new GitService(host)

@@ -7,6 +7,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { perBackend } from '../../../common/lib/backends.ts'
 import { ModelSchema, type Model } from '../../../common/types/models.ts'
 import {
   BackendVersionSchema,
@@ -20,14 +21,10 @@ import type { Log } from '../../observability/log.ts'
 import { codeHost } from './outsideAddresses.ts'
 
 export const BackendVersionsSchema = z.object({
+  ...perBackend(() => BackendVersionSchema.optional()),
   'comfyui-backend': BackendVersionSchema,
   'llamacpp-backend': BackendVersionSchema,
   'karvex-backend': BackendVersionSchema,
-  'sdcpp-backend': BackendVersionSchema.optional(),
-  'ai-backend': BackendVersionSchema.optional(),
-  'home-agent-backend': BackendVersionSchema.optional(),
-  'qwen3-tts-backend': BackendVersionSchema.optional(),
-  'whisper-backend': BackendVersionSchema.optional(),
 })
 type BackendVersions = z.infer<typeof BackendVersionsSchema>
 

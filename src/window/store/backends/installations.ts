@@ -5,6 +5,7 @@
  */
 import { shallowReactive, shallowRef, type Ref } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { allBackendServiceNames, BACKENDS } from '../../../common/lib/backends.ts'
 import type {
   ApiServiceInformation,
   BackendServiceName,
@@ -13,7 +14,6 @@ import type {
   SetupProgress,
 } from '../../../common/types/services.ts'
 import type { BackendVersion } from './launchSettings.ts'
-import { allBackendServiceNames, stopsForInstallation } from './names.ts'
 
 /** The last record may arrive this long after the request was answered. */
 export const TERMINAL_UPDATE_GRACE_MS = 2000
@@ -91,7 +91,7 @@ export function setUpInstallations({ info, stopService, pushInstallationSettings
     }
     collectors.set(name, collect)
     try {
-      if (stopsForInstallation(name)) await stopQuietly(name)
+      if (!BACKENDS[name].servesWhileInstalling) await stopQuietly(name)
       await pushInstallationSettings(name, version)
       // Asking for the version takes its time, and the main process has nothing to stop before it installs.
       if (isStopped()) return { success: false, logs, errorDetails: null, stopped: true }

@@ -4,6 +4,7 @@
  * services store.
  */
 import { computed, reactive, ref, watch, type Ref } from 'vue'
+import { allBackendServiceNames, informationOf, perBackend } from '../../../common/lib/backends.ts'
 import type {
   ApiServiceInformation,
   BackendLaunchSettings,
@@ -15,7 +16,6 @@ import type {
 } from '../../../common/types/services.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../preferences/fileBackedPreference.ts'
-import { allBackendServiceNames, perBackend } from './names.ts'
 
 export type BackendVersion = BackendVersionWire
 
@@ -140,7 +140,10 @@ export function setUpLaunchSettings(info: Ref<ApiServiceInformation[]>) {
   function applyInstalledVersion(service: ApiServiceInformation): void {
     const versions = versionState[service.serviceName]
     if (!versions) return
-    if ('llamaCppStandardInstalledVersion' in service || 'llamaCppTrevaneInstalledVersion' in service) {
+    if (
+      service.serviceName === 'llamacpp-backend' &&
+      (service.llamaCppStandardInstalledVersion || service.llamaCppTrevaneInstalledVersion)
+    ) {
       const offload = llamaCppBuildVariant.value === 'ssd-offload'
       versions.installed = offload ? service.llamaCppTrevaneInstalledVersion : service.llamaCppStandardInstalledVersion
     } else if (service.installedVersion || !service.isSetUp) {
@@ -258,7 +261,7 @@ function withoutDevices(section: Record<string, unknown>): Record<string, unknow
 
 /** The partner's build reads its flags from a file beside its folder unless the service names another place. */
 function offloadParameters(info: ApiServiceInformation[]): string {
-  const path = info.find(({ serviceName }) => serviceName === 'llamacpp-backend')?.llamaCppSsdOffloadConfigPath
+  const path = informationOf(info, 'llamacpp-backend')?.llamaCppSsdOffloadConfigPath
   const isWindows = navigator.userAgent.includes('Windows')
   return `--config-file ${path || (isWindows ? '..\\nimbrel_config.json' : '../nimbrel_config.json')}`
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { perBackend } from '../../../common/lib/backends.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { service } from '../../testing/services.ts'
-import { perBackend } from '../backends/names.ts'
 import { backendRows, rowsNeedingInstall, type SetupWorld } from './componentRows.ts'
 import { trevaneNimbrelRow } from './partnerRow.ts'
 

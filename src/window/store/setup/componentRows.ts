@@ -1,3 +1,4 @@
+import { allBackendServiceNames, informationOf } from '../../../common/lib/backends.ts'
 /**
  * What set-up shows of each component, worked out from the services as they are and from the choices that nobody has committed
  * yet. Pure rules. One llama.cpp service stands behind two rows: its build decides which of them speaks for it.
@@ -15,7 +16,6 @@ import type { ProductMode } from '../../../common/types/settings.ts'
 import { mapServiceNameToDisplayName, mapToDisplayStatus, serviceStateOf, type ServiceState } from '../../lib/labels.ts'
 import { t } from '../../lib/texts.ts'
 import type { BackendVersion, VersionState } from '../backends/launchSettings.ts'
-import { allBackendServiceNames } from '../backends/names.ts'
 import { busyText } from './installSteps.ts'
 
 export interface SetupWorld {
@@ -57,11 +57,8 @@ export interface BackendRowViewModel {
 export const BUSY: readonly BackendStatus[] = ['installing', 'starting', 'stopping']
 export const FAILED: readonly BackendStatus[] = ['failed', 'installationFailed']
 
-export function serviceOf(
-  world: Pick<SetupWorld, 'services'>,
-  name: BackendServiceName,
-): ApiServiceInformation | undefined {
-  return world.services.find(({ serviceName }) => serviceName === name)
+export function serviceOf<Name extends BackendServiceName>({ services }: Pick<SetupWorld, 'services'>, name: Name) {
+  return informationOf(services, name)
 }
 
 /** The main process lists what this version can install; only the required service is shown before it has said so. */
@@ -146,11 +143,11 @@ export function formatVersion({ version, releaseTag }: BackendVersion): string {
 function versionDisplay(world: SetupWorld, name: BackendServiceName, isThere: boolean): string {
   // The application's own version stands above the list.
   if (name === 'ai-backend') return ''
-  const service = serviceOf(world, name)
   const isOtherBuild = name === 'llamacpp-backend' && world.buildVariant !== 'standard'
-  const installed = isOtherBuild ? service?.llamaCppStandardInstalledVersion : world.versions[name].installed
+  const llamaCpp = serviceOf(world, 'llamacpp-backend')
+  const installed = isOtherBuild ? llamaCpp?.llamaCppStandardInstalledVersion : world.versions[name].installed
   if (installed) return formatVersion(installed)
-  const isMissing = isOtherBuild ? !service?.llamaCppStandardArtifactReady : !isThere
+  const isMissing = isOtherBuild ? !llamaCpp?.llamaCppStandardArtifactReady : !isThere
   return isMissing ? t('BACKEND_STATUS_NOT_INSTALLED') : ''
 }
 

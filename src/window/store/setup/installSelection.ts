@@ -3,13 +3,13 @@
  * installed; only missing components wait for the commit. Part of the set-up store.
  */
 import { ref, type Ref } from 'vue'
-import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
+import { isOnDemandBackend } from '../../../common/lib/backends.ts'
 import {
   isBackendAvailableInProductMode,
   selectDefaultInstalls,
   selectInstallsOnModeChange,
 } from '../../../common/lib/setup/wizardInstallDefaults.ts'
-import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
+import type { BackendServiceName, BackendStatus, InformationByName } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { readLocalSettings } from '../../lib/openingReads.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
@@ -58,7 +58,7 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
     isSetUp,
     llamaCppStandardArtifactReady,
     llamaCppTrevaneArtifactReady,
-  }: ApiServiceInformation): boolean {
+  }: InformationByName['llamacpp-backend']): boolean {
     const isAnyBuildThere = isSetUp || llamaCppStandardArtifactReady || llamaCppTrevaneArtifactReady
     return backends.trevaneSsdDetected && !isAnyBuildThere && backends.llamaCppBuildVariant !== 'ssd-offload'
   }

@@ -1,5 +1,6 @@
 /** How an installation's own step names read, and how far through them it is. */
-import type { BackendServiceName, BackendStatus, SetupProgress } from '../../../common/types/services.ts'
+import { BACKENDS } from '../../../common/lib/backends.ts'
+import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 
 const STEP_TEXTS: Record<string, MessageKey | undefined> = {
@@ -17,27 +18,6 @@ const STEP_TEXTS: Record<string, MessageKey | undefined> = {
   'install comfyUI manager': 'SETUP_STEP_COMFYUI_MANAGER',
 }
 
-const PYTHON_SERVICE = ['start', 'install dependencies']
-
-/** In their order. A step that a service skips on some systems counts all the same. */
-const KNOWN_STEPS: Record<BackendServiceName, string[]> = {
-  'ai-backend': PYTHON_SERVICE,
-  'home-agent-backend': PYTHON_SERVICE,
-  'qwen3-tts-backend': PYTHON_SERVICE,
-  'whisper-backend': PYTHON_SERVICE,
-  'llamacpp-backend': ['start', 'download', 'extract', 'configure-service'],
-  'karvex-backend': ['start', 'download', 'extract', 'install python'],
-  'comfyui-backend': [
-    'linux dependencies',
-    'start',
-    'install comfyUI',
-    'configure comfyUI',
-    'install builtin custom nodes',
-    'install comfyUI manager',
-  ],
-  'sdcpp-backend': ['start', 'download', 'extract', 'configure-nmb-dit'],
-}
-
 /** "Downloading... (2/4)", or what else the component is busy with. */
 export function busyText(
   progress: SetupProgress | undefined,
@@ -47,7 +27,7 @@ export function busyText(
   if (progress) {
     const label = STEP_TEXTS[progress.step]
     const text = label ? t(label) : progress.debugMessage
-    const steps = KNOWN_STEPS[progress.serviceName]
+    const steps = BACKENDS[progress.serviceName].installSteps
     const position = steps.indexOf(progress.step) + 1
     return position > 0 ? `${text} (${position}/${steps.length})` : text
   }

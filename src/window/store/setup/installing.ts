@@ -4,13 +4,12 @@
  */
 import { shallowRef } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
+import { BACKENDS, isOnDemandBackend } from '../../../common/lib/backends.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { explain, say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
-import { stopsForInstallation } from '../backends/names.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
 
@@ -48,7 +47,9 @@ export function setUpInstalling() {
 
   /** A reinstalled Home Agent has to verify every channel again, and no credential survives. */
   async function repairBackend(name: BackendServiceName): Promise<boolean> {
-    const status = stopsForInstallation(name) ? await backends.stopService(name).catch(extractMessage) : 'stopped'
+    const status = BACKENDS[name].servesWhileInstalling
+      ? 'stopped'
+      : await backends.stopService(name).catch(extractMessage)
     if (status !== 'stopped') console.warn(`Repair of ${name}: stop reported '${status}', continuing with reinstall`)
     if (name === 'home-agent-backend') {
       for (const kind of CHANNELS) await laterStores.homeAgent?.clearChannelConfig(kind)
@@ -59,7 +60,7 @@ export function setUpInstalling() {
   /** So that it finds its devices anew, the default GPU among them, and gets to work. */
   async function restartBackend(name: BackendServiceName): Promise<void> {
     try {
-      if (stopsForInstallation(name) && (await backends.stopService(name)) !== 'stopped')
+      if (!BACKENDS[name].servesWhileInstalling && (await backends.stopService(name)) !== 'stopped')
         return void toast.error(t('SETUP_STOP_FAILED'))
       show(name, t('SETUP_STEP_DEVICES'))
       await backends.detectDevices(name)

@@ -5,7 +5,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { isOnDemandBackend } from '../../../common/lib/setup/onDemandBackends.ts'
+import { isOnDemandBackend } from '../../../common/lib/backends.ts'
 import type { BackendServiceName, ErrorDetails } from '../../../common/types/services.ts'
 import type { ProductMode } from '../../../common/types/settings.ts'
 import { openDialogs } from '../../lib/page/openDialogs.ts'

@@ -295,7 +295,7 @@ test('a service that does not start tells why; a declined model is no failure', 
     ...idle,
     errorDetails: { stderr: 'Traceback\nNo module named torch' },
   } as ApiServiceInformation
-  const deaf = { ...broken, serviceName: whisper.serviceName }
+  const deaf = { ...broken, serviceName: whisper.serviceName } as ApiServiceInformation
   const { speech } = await open({ services: [broken, deaf], answers: { startService: () => 'failed' } })
   await expect(speech.synthesizeClip({ text: 'Hi' })).rejects.toMatchObject({
     userMessage: expect.stringMatching(/^Text To Speech failed to start .* \(No module named torch\)$/),

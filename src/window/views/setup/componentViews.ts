@@ -1,4 +1,5 @@
 /** How the components and the two features without a service of their own read as rows of the list. */
+import { BACKENDS } from '../../../common/lib/backends.ts'
 import { HYBRID_CLOUD_NAME } from '../../../common/lib/chat/openAiApi.ts'
 import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
@@ -11,27 +12,22 @@ import type { useSetupWizard } from '../../store/setup/setupWizard.ts'
 import { useDemoMode } from '../../store/sharedUse/demoMode.ts'
 import type { SetupWizardRowView } from './rows/rowView.ts'
 
-/** Where a component comes from, with its license. */
-const PROJECT_PAGES: Partial<Record<BackendServiceName, string>> = {
-  'comfyui-backend': 'https://github.com/comfyanonymous/ComfyUI',
-  'llamacpp-backend': 'https://github.com/ggml-org/llama.cpp',
-}
-
 type Wizard = ReturnType<typeof useSetupWizard>
 
 export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProductMode }: Wizard): SetupWizardRowView {
+  const { group, projectPage } = BACKENDS[row.serviceName]
   const hasFailed = FAILED.includes(row.status)
   return {
     ...row,
     canStop: row.status === 'installing',
     problem: hasFailed ? whyFailed(row) : undefined,
-    infoUrl: PROJECT_PAGES[row.serviceName],
+    infoUrl: projectPage,
     infoTooltip: speechInfo(row.serviceName, pendingProductMode === 'voridu'),
     showRepair: hasFailed && row.availableInCurrentMode,
     repairDisabled: isBusy,
     // Also of a reinstallation that failed and left the component running as it was.
     showError: hasFailed || (row.status === 'running' && row.errorDetails !== null),
-    accent: row.serviceName === 'sdcpp-backend' ? 'trevane' : undefined,
+    accent: group === 'partner' ? 'trevane' : undefined,
   }
 }
 

@@ -9,6 +9,7 @@ import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import type {
   ApiServiceInformation,
   ErrorDetails,
@@ -59,7 +60,7 @@ import {
   type VariantMachine,
 } from './variants.ts'
 
-const PROJECT = 'ComfyUI'
+const PROJECT = BACKENDS['comfyui-backend'].folder
 const ANY_DEVICE: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
 /** A cold start of PyTorch may build the caches of the GPU's runtime first. */
 const XPU_PROBE_TIMEOUT_MS = 120_000

@@ -5,6 +5,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import {
   assertSafeCustomNodeName,
   assertSafeCustomNodeRepoId,
@@ -36,7 +37,7 @@ export interface CustomNodesOptions {
 export type ComfyCustomNodes = ReturnType<typeof createCustomNodes>
 
 const SOURCE = 'comfyui-tools'
-const PROJECT = 'ComfyUI'
+const PROJECT = BACKENDS['comfyui-backend'].folder
 
 export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNodesOptions) {
   const { log } = uv

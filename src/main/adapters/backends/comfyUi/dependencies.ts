@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import { checkBackend, ensureBackendVenv, installBackendWithExtra } from '../../install/python/environments.ts'
 import { pipInstallRequirementsFromFile } from '../../install/python/packages.ts'
@@ -34,7 +35,7 @@ export interface DependenciesOptions {
   warnUser(message: string): void
 }
 
-const PROJECT = 'ComfyUI'
+const PROJECT = BACKENDS['comfyui-backend'].folder
 const SOURCE = 'comfyui-backend'
 const TORCH = ['torch', 'torchvision', 'torchaudio']
 

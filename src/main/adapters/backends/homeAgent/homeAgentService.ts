@@ -11,7 +11,7 @@ export class HomeAgentService extends OwnPythonService {
   readonly isRequired = false
 
   constructor(port: number, host: BackendHost) {
-    super('home-agent-backend', 'home-agent', port, host)
+    super('home-agent-backend', port, host)
   }
 
   protected ownVariables() {

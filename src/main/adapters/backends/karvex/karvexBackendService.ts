@@ -7,10 +7,10 @@ import { existsSync, readFileSync } from 'node:fs'
 import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { BackendVersionSchema } from '../../../../common/types/services.ts'
 import type {
   ApiServiceInformation,
-  BackendServiceName,
   BackendStatus,
   BackendVersionWire,
   InferenceDevice,
@@ -36,7 +36,7 @@ import { KsrvServers, type EnsureOptions, type KsrvServersOptions } from './ksrv
 import { createKsrvRuntime } from './linuxRuntime.ts'
 import type { ServerKind, ServerWish } from './serverKinds.ts'
 
-const PROJECT = 'Karvex'
+const PROJECT = BACKENDS['karvex-backend'].folder
 const LINUX_PACKAGES = [
   'python3',
   'python3-venv',
@@ -65,7 +65,7 @@ export function canRunKarvex({ installRoot }: BackendHost): boolean {
 }
 
 export class KarvexBackendService extends OnDemandService implements ApiService {
-  readonly name: BackendServiceName = 'karvex-backend'
+  readonly name = 'karvex-backend'
   protected readonly product = 'Karvex Model Server'
   devices: InferenceDevice[] = [AUTO_DEVICE]
   sttDevices: InferenceDevice[] = [AUTO_DEVICE]

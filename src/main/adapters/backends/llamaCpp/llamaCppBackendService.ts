@@ -5,10 +5,10 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { llamaCppBuildVariants } from '../../../../common/types/services.ts'
 import type {
   ApiServiceInformation,
-  BackendServiceName,
   BackendStatus,
   BackendVersionWire,
   InferenceDevice,
@@ -40,7 +40,7 @@ import {
 const unlessBusy: BackendStatus[] = ['installing', 'running', 'starting']
 
 export class LlamaCppBackendService extends OnDemandService implements ApiService {
-  readonly name: BackendServiceName = 'llamacpp-backend'
+  readonly name = 'llamacpp-backend'
   protected readonly product = 'LlamaCPP service'
   devices: InferenceDevice[] = [{ id: '0', name: 'Auto select device', selected: true }]
 
@@ -64,7 +64,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
     offloadEffects?: OffloadEffects,
   ) {
     super(port, host)
-    this.#serviceFolder = join(host.installRoot, 'LlamaCPP')
+    this.#serviceFolder = join(host.installRoot, BACKENDS['llamacpp-backend'].folder)
     this.#offload = createOffloadBuild(this.#serviceFolder, this.name, host.log, offloadEffects)
     this.#servers = new ModelServers({
       owner: this.name,

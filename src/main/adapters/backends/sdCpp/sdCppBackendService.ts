@@ -8,10 +8,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import type { RequiredModel } from '../../../../common/types/preset.ts'
 import type {
   ApiServiceInformation,
-  BackendServiceName,
   BackendStatus,
   BackendVersionWire,
   InferenceDevice,
@@ -72,7 +72,7 @@ interface ImageWish extends SdCppImageModels {
 }
 
 function folders(installRoot: string) {
-  const service = join(installRoot, 'sdcpp-trevane')
+  const service = join(installRoot, BACKENDS['sdcpp-backend'].folder)
   return { service, install: join(service, 'server') }
 }
 
@@ -83,7 +83,7 @@ export function canRunSdCpp({ installRoot, settings }: BackendHost): boolean {
 }
 
 export class SdCppBackendService extends OnDemandService implements ApiService {
-  readonly name: BackendServiceName = 'sdcpp-backend'
+  readonly name = 'sdcpp-backend'
   protected readonly product = 'the Trevane sd-server'
   devices: InferenceDevice[] = [AUTO_DEVICE]
   readonly #folders: ReturnType<typeof folders>

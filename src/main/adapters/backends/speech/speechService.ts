@@ -7,6 +7,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { InferenceDevice, SetupProgress } from '../../../../common/types/services.ts'
 import { resolveProductMode } from '../../../../common/types/settings.ts'
@@ -36,6 +37,7 @@ export class SpeechService extends LongLivedPythonApiService {
   readonly pythonEnvDir: string
   devices: InferenceDevice[] = [{ ...CPU, selected: true }]
   readonly #kind: SpeechServiceKind
+  readonly #project: string
   readonly #uv: UvTools
   readonly #git: GitService
   #loopbackToken = drawLoopbackToken()
@@ -46,7 +48,8 @@ export class SpeechService extends LongLivedPythonApiService {
   constructor(kind: SpeechServiceKind, port: number, host: BackendHost) {
     super(kind.id, port, host)
     this.#kind = kind
-    this.serviceDir = join(host.installRoot, kind.project)
+    this.#project = BACKENDS[kind.id].folder
+    this.serviceDir = join(host.installRoot, this.#project)
     this.pythonEnvDir = join(this.serviceDir, '.venv')
     this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
     this.#git = new GitService(host)
@@ -75,7 +78,7 @@ export class SpeechService extends LongLivedPythonApiService {
   }
 
   async serviceIsSetUp(): Promise<boolean> {
-    const lockOk = await succeeds(checkBackend(this.#uv, this.#kind.project, this.#torchExtra))
+    const lockOk = await succeeds(checkBackend(this.#uv, this.#project, this.#torchExtra))
     const torchOk = lockOk && (await this.#canImportTorch())
     if (lockOk) this.#info(`Service ${this.name} isSetUp: ${torchOk} (lockOk=${lockOk}, torchOk=${torchOk})`)
     return torchOk
@@ -139,11 +142,11 @@ export class SpeechService extends LongLivedPythonApiService {
   }
 
   async #install(stopped?: AbortSignal): Promise<void> {
-    const { project, feature } = this.#kind
+    const { feature } = this.#kind
     this.#torchImport = undefined
     this.#info(`installing with torch extra '${this.#torchExtra}'`)
     const uv = { ...this.#uv, signal: stopped }
-    await installBackendWithExtra(uv, project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
+    await installBackendWithExtra(uv, this.#project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
     stopped?.throwIfAborted()
     if (!(await this.#canImportTorch(FIRST_IMPORT_MS)))
       throw new Error(`${feature} dependencies installed but PyTorch is still not importable in the environment.`)

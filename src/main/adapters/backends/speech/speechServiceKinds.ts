@@ -2,13 +2,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { QWEN3_TTS_MODEL_REPOS } from '../../../../common/lib/speech/speechModels.ts'
-import type { BackendServiceName } from '../../../../common/types/services.ts'
+import type { PlainServiceName } from '../../../../common/types/services.ts'
 import type { BackendHost } from '../apiService.ts'
 
 export interface SpeechServiceKind {
-  id: BackendServiceName
-  /** Its folder in the working tree. */
-  project: string
+  id: PlainServiceName
   /** In messages to the user. */
   feature: string
   engine: string
@@ -20,7 +18,6 @@ export interface SpeechServiceKind {
 
 export const TEXT_TO_SPEECH: SpeechServiceKind = {
   id: 'qwen3-tts-backend',
-  project: 'qwen3-tts',
   feature: 'Text To Speech',
   engine: 'Qwen3-TTS',
   device: 'QWEN3_TTS_DEVICE',
@@ -41,7 +38,6 @@ export const TEXT_TO_SPEECH: SpeechServiceKind = {
 
 export const SPEECH_TO_TEXT: SpeechServiceKind = {
   id: 'whisper-backend',
-  project: 'whisper-backend',
   feature: 'Speech To Text',
   engine: 'Whisper',
   device: 'WHISPER_DEVICE',

@@ -1,5 +1,5 @@
 /** Starts the backends that talk to the model hub again, so that they use its new address. */
-import { HUB_SERVICES } from '../../../../common/lib/models/hubServices.ts'
+import { HUB_SERVICES } from '../../../../common/lib/backends.ts'
 import type { MessageKey } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
 

@@ -2,6 +2,7 @@
  * What chat settings come to on this computer: the model that answers, the window it gets, what its request says. The live
  * settings and the copy that a turn takes go through the same rules, so both always mean the same.
  */
+import { informationOf } from '../../../../common/lib/backends.ts'
 import { ksrvMtpRequestFields } from '../../../../common/lib/chat/draftDecoding.ts'
 import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
@@ -187,7 +188,7 @@ function knowledgeManager(
     preset?.supportsTrevaneKmRag === true &&
     backend === 'llamaCPP' &&
     world.llamaCppBuildVariant === 'ssd-offload' &&
-    serviceOf(backend, world)?.llamaCppTrevaneArtifactReady === true &&
+    informationOf(world.services, 'llamacpp-backend')?.llamaCppTrevaneArtifactReady === true &&
     kmContextFloorReachable
   const isTrevaneKmRag = ragMode === 'trevaneKm' && trevaneKmAvailable
   const isPartnerPreset = ragMode === 'trevaneKm' && preset?.requiresTrevane === true
