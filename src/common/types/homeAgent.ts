@@ -2,12 +2,11 @@
  * The Home Agent's wire types: messages to and from chat platforms, and what the main process must know to notify
  * somebody there. Names with underscores are those of the Home Agent service and are kept as it sends them.
  */
+import { channelKinds, type ChannelKind } from '../lib/channels/messengers.ts'
 import type { CodedText } from '../lib/codedTexts.ts'
 import type { PauseReason } from './lifecycle.ts'
 
-/** `discord` is reserved: it can be configured, but nothing speaks to it yet. */
-export const channelKinds = ['telegram', 'slack', 'discord', 'local-web'] as const
-export type ChannelKind = (typeof channelKinds)[number]
+export { channelKinds, type ChannelKind }
 
 export const channelSendActions = [
   'reply',

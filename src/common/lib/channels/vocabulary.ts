@@ -1,17 +1,11 @@
 /** Rules that everybody shares who speaks with the Home Agent's channels: ports, a typed yes, and what a channel can carry. */
-import type { ChannelKind } from '../../types/homeAgent.ts'
+import { MESSENGERS, type ChannelFieldSpec, type ChannelKind } from './messengers.ts'
 
 export const DEFAULT_LOCAL_WEB_PORT = 8765
 export const MIN_LOCAL_WEB_PORT = 1024
 export const MAX_LOCAL_WEB_PORT = 65535
 
-/** Without all of a kind's secrets its bot can't run; the identity is whom it talks to. */
-export const CHANNEL_FIELD_SPEC: Record<ChannelKind, { requiredSecrets: string[]; identityField: string }> = {
-  telegram: { requiredSecrets: ['token'], identityField: 'chatId' },
-  slack: { requiredSecrets: ['botToken', 'appToken'], identityField: 'userId' },
-  discord: { requiredSecrets: ['botToken'], identityField: 'userId' },
-  'local-web': { requiredSecrets: ['password'], identityField: 'sessionId' },
-}
+export const CHANNEL_FIELD_SPEC: Readonly<Record<ChannelKind, ChannelFieldSpec>> = MESSENGERS
 
 /** English, and the plain word in each language of the window: the question stands in it. */
 const YES = [

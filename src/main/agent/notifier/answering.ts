@@ -1,16 +1,9 @@
 /** How a notification says that it can be answered, and how its files are spread over messages. */
 import { CHANNEL_ANSWERING, withAnswerButton } from '../../../common/lib/channels/answering.ts'
+import { MESSENGERS } from '../../../common/lib/channels/messengers.ts'
 import type { ChannelKind, NotificationConfig } from '../../../common/types/homeAgent.ts'
 import type { ChannelMedia } from './attachments.ts'
 import type { ChannelMessage } from './channel.ts'
-
-/** The longest text that a channel shows under a file. */
-const LONGEST_CAPTION: Record<ChannelKind, number> = {
-  telegram: 1024,
-  discord: 2000,
-  slack: Infinity,
-  'local-web': Infinity,
-}
 
 export function answerable(
   { realShellSessions, templates }: Pick<NotificationConfig, 'realShellSessions' | 'templates'>,
@@ -40,6 +33,7 @@ export function layOut(kind: ChannelKind, message: ChannelMessage, media: Channe
   })
   const [first, ...rest] = media
   if (!first) return [message]
-  if (message.text.length > LONGEST_CAPTION[kind] || first.kind === 'document') return [message, ...media.map(alone)]
+  if (message.text.length > MESSENGERS[kind].longestCaption || first.kind === 'document')
+    return [message, ...media.map(alone)]
   return [{ ...message, media: first }, ...rest.map(alone)]
 }

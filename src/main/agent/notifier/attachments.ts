@@ -2,6 +2,7 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { basename, extname, isAbsolute, relative, resolve, sep } from 'node:path'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { MESSENGERS } from '../../../common/lib/channels/messengers.ts'
 import { CHANNEL_MEDIA_EXTENSIONS, channelMediaKind } from '../../../common/lib/channels/vocabulary.ts'
 import type { Render3dThumbnailResult } from '../../../common/types/asks.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
@@ -20,7 +21,6 @@ export interface AttachmentDeps {
 }
 
 const MB = 1024 * 1024
-const UPLOAD_LIMIT_MB: Record<ChannelKind, number> = { telegram: 50, 'local-web': 50, slack: 1024, discord: 10 }
 
 export const ALLOWED_ATTACHMENTS = CHANNEL_MEDIA_EXTENSIONS.map(
   ({ kind, extensions }) => `${kind === 'model3d' ? '3D model' : kind}: ${extensions.join(', ')}`,
@@ -77,7 +77,7 @@ async function checkAttachment(workspaceDir: string, path: string, channel: Chan
   assertInside(root, file)
   const { size, isRegular } = await stat(file).then((found) => ({ size: found.size, isRegular: found.isFile() }))
   if (!isRegular) throw new Error('file not found')
-  const limit = UPLOAD_LIMIT_MB[channel]
+  const limit = MESSENGERS[channel].uploadLimitMb
   if (kind !== 'model3d' && size > limit * MB) throw new Error(`larger than the ${limit} MB ${channel} allows`)
   return file
 }

@@ -1,6 +1,7 @@
 /** What a row of the history says about a session: where it works, and what it is doing right now. */
 import { Clock, Download, Hand } from '@lucide/vue'
 import type { Component } from 'vue'
+import { MESSENGERS } from '../../../common/lib/channels/messengers.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import { t } from '../../lib/texts.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
@@ -20,13 +21,8 @@ export interface StatusMarker {
   waits?: boolean
 }
 
-const CHANNEL_NAMES: Partial<Record<ChannelKind, string>> = {
-  telegram: 'Telegram',
-  slack: 'Slack',
-}
-
 export function channelName(channel: ChannelKind): string {
-  return channel === 'local-web' ? t('HISTORY_CHANNEL_LAN') : (CHANNEL_NAMES[channel] ?? channel)
+  return MESSENGERS[channel].name ?? t('HISTORY_CHANNEL_LAN')
 }
 
 /** Absent: no turn, and nothing that the user hasn't seen. */

@@ -6,6 +6,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { usableChannels } from '../../../common/lib/channels/messengers.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
@@ -41,9 +42,6 @@ const POLL_INTERVAL_MS = 2000
 /** By then a bot knows whether its messenger takes it. */
 const CHECK_AFTER_MS = 15_000
 
-/** In the order in which one is chosen for notifications. `discord` can be configured, and nothing speaks to it. */
-const KINDS = ['telegram', 'slack', 'local-web'] as const
-
 export interface ChannelPrefs {
   /** The credentials are saved and tested. */
   verified: boolean
@@ -74,11 +72,11 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   const service = computed(() => backends.find('home-agent-backend'))
   const isAvailable = computed(() => service.value?.status === 'running')
-  const isHomeAgentActive = computed(() => KINDS.some((kind) => channels.value[kind].active))
-  const hasConfiguredChannel = computed(() => KINDS.some((kind) => channelPrefs.value[kind].verified))
+  const isHomeAgentActive = computed(() => usableChannels.some((kind) => channels.value[kind].active))
+  const hasConfiguredChannel = computed(() => usableChannels.some((kind) => channelPrefs.value[kind].verified))
 
   const notificationChannelOptions = computed((): ChannelKind[] =>
-    KINDS.filter((kind) => channelPrefs.value[kind].enabled && channelPrefs.value[kind].verified),
+    usableChannels.filter((kind) => channelPrefs.value[kind].enabled && channelPrefs.value[kind].verified),
   )
   const notificationRoute = computed(() => {
     const usable = notificationChannelOptions.value
@@ -145,7 +143,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   watch(
     [isAvailable, masterEnabled, channelPrefs],
     () => {
-      for (const kind of KINDS) {
+      for (const kind of usableChannels) {
         const { enabled, verified } = channelPrefs.value[kind]
         channels.value[kind].active = isAvailable.value && masterEnabled.value && enabled && verified
       }
@@ -153,7 +151,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     { immediate: true, deep: true, flush: 'sync' },
   )
 
-  for (const kind of KINDS) {
+  for (const kind of usableChannels) {
     const adapter = adapters[kind]!
     let timer: ReturnType<typeof setInterval> | undefined
     let check: ReturnType<typeof setTimeout> | undefined
@@ -255,13 +253,14 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   function setMasterEnabled(isOn: boolean): void {
     beginToListen(() => void (masterEnabled.value = isOn))
-    if (isOn && isAvailable.value && KINDS.some((kind) => channelPrefs.value[kind].enabled)) threads.bringForward()
+    if (isOn && isAvailable.value && usableChannels.some((kind) => channelPrefs.value[kind].enabled))
+      threads.bringForward()
   }
 
   function beginToListen(change: () => void): void {
-    const before = KINDS.filter((kind) => channels.value[kind].active)
+    const before = usableChannels.filter((kind) => channels.value[kind].active)
     change()
-    for (const kind of KINDS) {
+    for (const kind of usableChannels) {
       if (channels.value[kind].active && !before.includes(kind)) switchedOnAt[kind] = Date.now()
     }
   }
@@ -269,7 +268,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   /** What the main process has stored counts more than this window's memory of it. */
   async function load(): Promise<void> {
     const { channel } = hostApi.homeAgent
-    for (const kind of KINDS) {
+    for (const kind of usableChannels) {
       const config = await channel.loadConfig(kind)
       if (config) {
         channels.value[kind].config = { ...config, kind }
@@ -298,12 +297,12 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   /** While the service still runs: the window is the last to go. */
   async function sayGoodbye(): Promise<void> {
     const told = closeMessages()
-    for (const kind of KINDS) {
+    for (const kind of usableChannels) {
       inbound.forget(kind)
       if (told.has(kind)) unanswered.clear(kind)
     }
     await turns.endAll()
-    await Promise.all(KINDS.map((kind) => unanswered.tellWaiting(adapters[kind]!)))
+    await Promise.all(usableChannels.map((kind) => unanswered.tellWaiting(adapters[kind]!)))
     await allSent()
   }
 

@@ -5,15 +5,13 @@
 import { shallowRef } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { BACKENDS, isOnDemandBackend } from '../../../common/lib/backends.ts'
-import type { ChannelKind } from '../../../common/types/homeAgent.ts'
+import { usableChannels } from '../../../common/lib/channels/messengers.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { explain, say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
-
-const CHANNELS: readonly ChannelKind[] = ['local-web', 'telegram', 'slack']
 
 export function setUpInstalling() {
   const backends = useBackendServices()
@@ -52,7 +50,7 @@ export function setUpInstalling() {
       : await backends.stopService(name).catch(extractMessage)
     if (status !== 'stopped') console.warn(`Repair of ${name}: stop reported '${status}', continuing with reinstall`)
     if (name === 'home-agent-backend') {
-      for (const kind of CHANNELS) await laterStores.homeAgent?.clearChannelConfig(kind)
+      for (const kind of usableChannels) await laterStores.homeAgent?.clearChannelConfig(kind)
     }
     return installBackend(name)
   }

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { CHANNEL_FIELD_SPEC } from '../../../../common/lib/channels/vocabulary.ts'
 import type { ChannelKind, ChannelPrefsFlags } from '../../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../../common/types/rows.ts'
 import type { Secrets } from '../../../../shell/system/secrets.ts'
@@ -35,20 +36,6 @@ const LegacySlackSchema = z.object({
   userId: z.string().optional(),
 })
 
-interface ChannelFieldNames {
-  secret: string[]
-  public: string[]
-  /** Typed by the user, so blanks inside belong to them. */
-  passphrases?: string[]
-}
-
-export const CHANNEL_FIELDS: Record<ChannelKind, ChannelFieldNames> = {
-  telegram: { secret: ['token'], public: ['chatId'] },
-  slack: { secret: ['botToken', 'appToken'], public: ['userId'] },
-  discord: { secret: ['botToken'], public: ['userId'] },
-  'local-web': { secret: ['password'], public: ['port', 'allowLan', 'sessionId'], passphrases: ['password'] },
-}
-
 const legacyFiles: Partial<Record<ChannelKind, { name: string; convert(legacy: unknown): ChannelConfigFile | null }>> =
   {
     telegram: { name: 'home-agent-config.json', convert: migrateLegacyTelegramConfig },
@@ -58,7 +45,7 @@ const legacyFiles: Partial<Record<ChannelKind, { name: string; convert(legacy: u
 /** A token that was copied with a line break works all the same. */
 export function normalizeChannelSecret(kind: ChannelKind, field: string, value = ''): string {
   const trimmed = value.trim()
-  return CHANNEL_FIELDS[kind].passphrases?.includes(field) ? trimmed : trimmed.replace(/\s/g, '')
+  return CHANNEL_FIELD_SPEC[kind].passphrases?.includes(field) ? trimmed : trimmed.replace(/\s/g, '')
 }
 
 export async function buildChannelConfigFile(
@@ -67,14 +54,14 @@ export async function buildChannelConfigFile(
   stored: ChannelConfigFile | null,
   encrypt: (text: string) => Promise<EncryptedField>,
 ): Promise<ChannelConfigFile> {
-  const fields = CHANNEL_FIELDS[kind]
+  const fields = CHANNEL_FIELD_SPEC[kind]
   const encryptedFields: ChannelConfigFile['encryptedFields'] = {}
-  for (const name of fields.secret) {
+  for (const name of fields.requiredSecrets) {
     const secret = normalizeChannelSecret(kind, name, config[name])
     const kept = secret ? await encrypt(secret) : stored?.encryptedFields[name]
     if (kept) encryptedFields[name] = kept
   }
-  const publicFields = Object.fromEntries(fields.public.map((name) => [name, config[name]?.trim() ?? '']))
+  const publicFields = Object.fromEntries(fields.publicFields.map((name) => [name, config[name]?.trim() ?? '']))
   return { kind, encryptedFields, publicFields, ...(stored?.prefs && { prefs: stored.prefs }) }
 }
 
