@@ -10,7 +10,7 @@ import { fakeChatEngine, type FakeChatEngine } from '../testing/chatEngine.ts'
 import type { FakeHostApi } from '../testing/hostApi.ts'
 
 const TOKENS_A_SECOND = 300
-/** As the main process joins them. */
+/** Chunks come as often as the main process sends them, which joins what is written in between. */
 const FLUSH_MS = 32
 
 const address = new URLSearchParams(location.search)

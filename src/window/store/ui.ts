@@ -12,7 +12,7 @@ import { explainLock, isSettingsLocked } from './sharedUse/lock.ts'
 export const useUIStore = defineStore('ui', () => {
   const showHistory = ref(false)
   const showAppSettings = ref(false)
-  /** Of the current mode. */
+  /** Whether the settings of the current mode are open. */
   const showSettings = ref(false)
   const showModelManager = ref(false)
   return {

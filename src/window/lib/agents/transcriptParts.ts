@@ -47,7 +47,7 @@ export function mediaToolNameOf(part: unknown): string | undefined {
   return name !== undefined && MEDIA_BRIDGE_TOOL_NAMES.has(name) ? name : undefined
 }
 
-/** Of a call that has finished. */
+/** The media that a finished call has made. */
 export function generatedMediaOf(part: unknown): GeneratedMedia | undefined {
   if (!isRecord(part) || part.state !== 'output-available') return undefined
   const details = isRecord(part.output) && isRecord(part.output.details) ? part.output.details : {}

@@ -6,7 +6,7 @@ import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 
 /** What the main process writes on an agent's answers. */
 export interface TurnMetadata {
-  /** Of the whole session. */
+  /** What the whole session has used. */
   usage?: {
     inputTokens?: number
     outputTokens?: number

@@ -31,12 +31,12 @@ export type ArtifactRunEvent = KernelPayloadOf<'artifact-phase' | 'artifact-item
 export interface ToolMediaView {
   items: readonly MediaItem[]
   processing: boolean
-  /** Of the run in flight. */
+  /** What the run in flight is doing. */
   phase?: ArtifactPhase
   progress?: ArtifactProgress
 }
 
-/** For cards that are still on the screen. */
+/** Settled runs are kept for the cards that still show them. */
 const SETTLED_RUN_LIMIT = 50
 
 const PHASE_KEYS: Partial<Record<ArtifactPhase, MessageKey>> = {

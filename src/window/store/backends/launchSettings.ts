@@ -20,7 +20,7 @@ import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../pref
 export type BackendVersion = BackendVersionWire
 
 export interface VersionState {
-  /** As the service reports it. */
+  /** The version that the service reports. */
   installed?: BackendVersion
   /** What this release of the application installs. */
   target?: BackendVersion

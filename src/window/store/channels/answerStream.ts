@@ -16,7 +16,7 @@ interface Cut {
 }
 
 export interface AnswerStreamOptions {
-  /** Of the thread, live. */
+  /** The thread's messages as they are at this moment. */
   messages(): readonly ZmbxUiMessage[]
   sendMedium(place: Place, medium: ToolMedia): Promise<void>
   log(message: string, error: unknown): void

@@ -26,7 +26,7 @@ export interface DownloadTexts {
   cancelled: string
 }
 
-/** Of the Home Agent's own downloads. */
+/** What is said about the Home Agent's own downloads. */
 const ownTexts = (): DownloadTexts => ({
   queued: t('CHANNEL_QUESTION_QUEUED'),
   starting: t('CHANNEL_QUESTION_STARTING'),

@@ -43,7 +43,7 @@ export async function whileTyping<Result>(
   }
 }
 
-/** For what no channel hears of. */
+/** Reports a failure of which no channel hears. */
 export function reportSilently(technicalMessage: string, error: unknown): void {
   useErrors().report(error, { surface: 'silent', technicalMessage })
 }

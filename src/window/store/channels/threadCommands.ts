@@ -105,7 +105,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
     offer,
     load,
 
-    /** By its number in the history, or by its key. */
+    /** Opens the conversation with this number in the history, or with this key. */
     async loadByName(place: Place, name: string): Promise<void> {
       const threads = members.listRemoteConversations()
       const found = threads[Number.parseInt(name, 10) - 1] ?? threads.find(({ key }) => key === name)

@@ -15,7 +15,7 @@ export interface CloudModelCapabilities {
 export interface CloudProvider {
   id: string
   name: string
-  /** As the user typed it. */
+  /** The address as the user typed it. */
   baseUrl: string
   models: string[]
   authStyle?: 'bearer' | 'x-api-key' | 'api-key'

@@ -13,7 +13,7 @@ export interface ContextProps {
   dynamicContext?: boolean
   /** An agent has shortened its context and not called its model since. */
   usedTokensUnknown?: boolean
-  /** Of the last model call. */
+  /** What the last model call has used. */
   usage?: { inputTokens?: number; outputTokens?: number }
 }
 

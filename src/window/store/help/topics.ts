@@ -18,7 +18,7 @@ export const HELP_PANEL_ID = 'contextual-help-panel'
 const APP_SETTINGS: FixedTopic = { title: 'WINDOW_APP_SETTINGS', body: 'HELP_APP_SETTINGS' }
 const MODE_SETTINGS: FixedTopic = { title: 'HELP_MODE_SETTINGS_TITLE', body: 'HELP_MODE_SETTINGS' }
 
-/** By the id of the control. */
+/** What each control is for, by its id. */
 export const HELP_TOPICS: Record<string, FixedTopic> = {
   'prompt-input': { title: 'INPUT_PROMPT', body: 'HELP_PROMPT' },
   'plus-icon': { title: 'HELP_ATTACH_TITLE', body: 'HELP_ATTACH' },

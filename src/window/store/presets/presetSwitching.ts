@@ -24,7 +24,7 @@ import { useDemoMode } from '../sharedUse/demoMode.ts'
 import { isSettingsLocked } from '../sharedUse/lock.ts'
 
 export interface SwitchOptions {
-  /** By its internal name. */
+  /** The variant's internal name. */
   variant?: string
   skipModeSwitch?: boolean
   skipLastUsedUpdate?: boolean

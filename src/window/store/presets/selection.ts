@@ -18,12 +18,12 @@ const DEFAULT_BACKEND = 'comfyui'
 
 export function setUpSelection(presets: Ref<Preset[]>) {
   const activePresetName = ref<string | null>(null)
-  /** By preset name. */
+  /** The chosen variant of each preset, by the preset's name. */
   const activeVariantName = ref<Record<string, string>>({})
   const settingsPerPreset = ref<Record<string, Record<string, unknown>>>({})
-  /** By preset name, then by backend. */
+  /** The last quality that was chosen, by the preset's name and then by backend. */
   const lastQualityVariantPerBackend = ref<Record<string, Record<string, string>>>({})
-  /** By category. */
+  /** The last preset of each category. */
   const lastUsedPresetName = ref<Record<string, string>>({})
 
   persistPick('presets', { activePresetName, activeVariantName })

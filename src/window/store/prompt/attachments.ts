@@ -49,7 +49,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (isImageMode.value) return takesReference.value
     return isAgent.value || canAttachImages.value || canAttachDocuments.value || canAttachAudio.value
   })
-  /** For the file dialog. */
+  /** The types of files that the file dialog offers. */
   const accept = computed(() => {
     if (isAgent.value) return ''
     if (isImageMode.value) return takesReference.value ? 'image/*' : 'none'

@@ -10,7 +10,7 @@ export const useDebugSettings = defineStore('debugSettings', () => {
   const oemVendorOverride = ref(snapshot?.oemVendorOverride ?? null)
   const trevaneSsdDetected = ref(snapshot?.TrevaneSSDdetected === true)
   const remoteRepository = ref(snapshot?.remoteRepository ?? '')
-  /** As the user edits it: separated by commas. */
+  /** The devices as the user edits them: separated by commas. */
   const karvexImageGenDevices = ref((snapshot?.karvexImageGenDevices ?? []).join(', '))
 
   async function setOemVendorOverride(vendor: string | null): Promise<void> {

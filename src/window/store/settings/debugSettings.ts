@@ -22,7 +22,7 @@ export function developerMode(): boolean {
   return globalThis.envVars?.debugToolsEnabled === true || debugSettingsVisible()
 }
 
-/** As it was read then. */
+/** The settings as they were read at the start. */
 export function settingsAtStart(): LocalSettings | null {
   return snapshot
 }

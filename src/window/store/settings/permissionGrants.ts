@@ -13,7 +13,7 @@ import { demoAwareStorage, isDemoModeActive } from '../../lib/storage/demoAwareS
 export interface GrantBatchResult {
   done: PermissionGrant[]
   failed: PermissionGrant[]
-  /** Of the first refusal. */
+  /** Why the first change was refused. */
   error?: string
 }
 

@@ -44,7 +44,7 @@ export interface BackendRowViewModel {
   toggleDisabled: boolean
   toggleTooltip: string
   isInstalling: boolean
-  /** Of the dot. */
+  /** Gives the row's dot its colour. */
   state: ServiceState
   statusText: string
   versionDisplay: string

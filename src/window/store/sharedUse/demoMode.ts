@@ -30,7 +30,7 @@ import { watchVisitor } from './visitorWatch.ts'
 const RELOAD_AFTER_MS = 1000
 const ASK_AGAIN_MS = 1000
 
-/** As set-up shows it. */
+/** Shared Use as set-up shows it. */
 export interface DemoModeSetup {
   enabled: boolean
   /** null: it never resets by itself. */

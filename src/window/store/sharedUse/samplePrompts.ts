@@ -3,7 +3,7 @@ import type { ModeType } from '../../../common/types/preset.ts'
 import type { SamplePrompt } from '../../../common/types/sharedUse.ts'
 import { presetText } from '../../lib/presets/texts.ts'
 
-/** For a product mode without a profile of its own. */
+/** What a product mode without a profile of its own offers. */
 export const FALLBACK_SAMPLE_PROMPTS: readonly SamplePrompt[] = [
   {
     title: 'Prompt Example',

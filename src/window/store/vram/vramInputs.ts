@@ -7,7 +7,7 @@ import { reactive } from 'vue'
 import type { LlamaCppVramInputs } from '../../../common/types/models.ts'
 
 export interface VramInputsTarget {
-  /** As the catalogue names it. */
+  /** The model, as the catalogue names it. */
   name: string
   downloaded: boolean
   mmproj?: string

@@ -27,7 +27,7 @@ export interface ShownThread {
   removeMessage?(messageId: string): void
 }
 
-/** Of the conversation on screen. */
+/** The thread of the conversation on screen. */
 export function useConversationThread(): ShownThread {
   const chat = useOpenAiCompatibleChat()
   const conversations = useConversations()

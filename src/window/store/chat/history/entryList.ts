@@ -33,7 +33,7 @@ import {
 export function setUpEntryList() {
   const conversations = useConversations()
   const presets = usePresets()
-  /** By the game's folder. */
+  /** The names of games, by their folders. */
   const gameNames = shallowRef<Record<string, string>>({})
 
   /** Each turn changes the list of conversations: those that it leaves alone keep their entries, too. */

@@ -37,7 +37,7 @@ export interface ChatSettings {
   builtinToolEnablement: Record<string, boolean>
   /** Spoken input gets a spoken answer. */
   speakReplies: boolean
-  /** By media workflow; on without an entry. */
+  /** Which media workflows the model may use; one without an entry is on. */
   builtinToolPresetEnablement: Record<string, boolean>
   /** By slot: a tool's name, a colon and a media type. */
   builtinToolDefaultPresets: Record<string, string>

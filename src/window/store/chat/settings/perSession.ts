@@ -142,7 +142,7 @@ const anyChatPreset: ChatPreset = {
   settings: [],
 }
 
-/** As if the service ran on that device. */
+/** The world as it would be if the backend's service ran on another device. */
 function withDevice(world: ChatWorld, backend: LlmBackend, deviceId: string | undefined): ChatWorld {
   const service = serviceOf(backend, world)
   if (!service || deviceId === undefined) return world

@@ -61,7 +61,7 @@ export function setUpReadiness(
     model: noChoices(),
     contextSize: { karvex: null, llamaCPP: null, cloud: null },
   })
-  /** By conversation. */
+  /** The preparation that is under way in each conversation. */
   const preparations = shallowReactive(new Map<string, { turn: ChatTurnSettings; activityId: string }>())
 
   /* Model files */

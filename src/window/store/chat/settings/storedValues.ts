@@ -56,7 +56,7 @@ const fields = {
   builtinToolDefaultPresets: recordOf(isText),
   ragMode: oneOf('standard', 'trevaneKm'),
   stashedStandardContextSize: orNull(isNumber),
-  /** Of a session's settings only. */
+  /** Only the settings of a session hold a provider. */
   cloudProviderId: isText,
 } satisfies Record<string, Check<unknown>>
 

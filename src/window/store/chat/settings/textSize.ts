@@ -7,7 +7,7 @@ import { computed, ref } from 'vue'
 const LARGEST = 12
 
 export function setUpTextSize() {
-  /** For the transcript's `data-text`. */
+  /** The transcript carries it as `data-text`. */
   const textSize = ref(1)
   const step = (by: number) => void (textSize.value = Math.min(LARGEST, Math.max(0, textSize.value + by)))
   return {

@@ -14,7 +14,7 @@ import { t } from '../../../lib/texts.ts'
 
 export interface KmWarmupStatus {
   phase: 'analyzing' | 'warming'
-  /** Of the documents being read, from 1. */
+  /** Which of the documents is being read, from 1. */
   current?: number
   total?: number
   /** Milliseconds, from `since` on; known once a document has been measured. */

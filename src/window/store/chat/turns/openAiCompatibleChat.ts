@@ -79,7 +79,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     await chat.operate((signal) => regenerateAnswer(chat, signal, messageId))
   }
 
-  /** For exchanges that were no turn. */
+  /** Adds an exchange that was no turn. */
   function appendMessages(key: string, messages: ZmbxUiMessage[]): void {
     const chat = open(key)
     chat.change([...chat.thread.messages, ...messages])

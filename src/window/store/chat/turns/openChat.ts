@@ -33,7 +33,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   const turnError = shallowRef<AppError>()
   /** Why the last turn could not begin. */
   const preparationError = shallowRef<AppError>()
-  /** By the user; until the next operation begins. */
+  /** The user has stopped the answer; lasts until the next operation begins. */
   const isStopped = ref(false)
   /** A prompt whose models are still being fetched: it is shown, and joins the thread when it is sent. */
   const waitingPrompt = shallowRef<ZmbxUiMessage>()

@@ -157,7 +157,7 @@ async function exchange(
   // Before gigabytes of a model are asked for that nothing here could run.
   const missing = missingBackend(turn)
   if (missing) throw refuseWithoutBackend(missing, chat.key, surface)
-  // What a tool has painted the model may do without: nobody has to download eyes for it to go on.
+  // The model can go on without seeing what a tool has painted, so nobody has to download a model that sees for it.
   const needsVision = messages.some(({ parts }) => parts.some(isImage)) || mayCaptureScreenshot(turn)
   try {
     await abortable(settings.checkModelAvailability({ needsVision, conversationKey: chat.key, turn }), signal)

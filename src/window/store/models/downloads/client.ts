@@ -20,9 +20,9 @@ export interface ModelMeta extends DownloadModelParam {
 
 export interface ModelDownloadProgress {
   repoId: string
-  /** Of this model. */
+  /** How much of this model is there. */
   percent: number
-  /** Of the request, by finished models. */
+  /** How much of the request is there, counted in finished models. */
   taskPercent: number
   completed: number
   total: number
@@ -46,7 +46,7 @@ export interface ModelDownloadError {
   message: string
   /** What exactly went wrong, in the service's own words. */
   reason?: string
-  /** The same with its code. */
+  /** The failure with its code, for the window to say it in the user's language. */
   coded?: CodedText
   requiresSpace?: string
   freeSpace?: string

@@ -33,7 +33,7 @@ export function shownSize(text = ''): string {
   return bytes === undefined ? localFigure(text) : formatBytes(bytes) + (speed ? '/s' : '')
 }
 
-/** Of those that are sizes; nothing when none is. */
+/** The sum of the texts that are sizes; nothing when none is. */
 export function sumHumanSizes(texts: readonly string[]): string | undefined {
   const sizes = texts.map(parseHumanSize).filter((size) => size !== undefined)
   return sizes.length > 0 ? formatHumanSize(sizes.reduce((sum, size) => sum + size, 0)) : undefined

@@ -86,7 +86,7 @@ export function modelKey({ backend, type, repo_id: repoId }: DownloadModelParam)
 export function createModelDownloadQueue({ downloader, onStart }: ModelDownloadQueueOptions) {
   /** Leave as they settle; at most one of them runs. */
   const downloads = shallowReactive<ModelDownload[]>([])
-  /** Of those that haven't settled. */
+  /** Whoever waits for a download that hasn't settled. */
   const waiters = new Map<string, WaiterRecord>()
   const running = new Map<string, AbortController>()
   const listeners = new Map<string, Set<ModelDownloadListener>>()

@@ -11,7 +11,7 @@ export const USE_CASE_LABEL_KEYS = {
   speech: 'MODEL_MANAGER_USE_CASE_SPEECH',
 } as const satisfies Record<ModelUseCase, MessageKey>
 
-/** As model cards and requests write them. */
+/** The names by which model cards and requests know these settings. */
 const SAMPLING_LABELS: Record<keyof SamplingProfile, string> = {
   temperature: 'temperature',
   topP: 'top_p',

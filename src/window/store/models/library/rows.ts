@@ -26,7 +26,7 @@ type PublisherSettings = Pick<Model, 'inferenceDefaults' | 'llamaCppArgs' | 'rea
 
 export interface ModelEntry extends ModelPlacement, PublisherSettings {
   id: string
-  /** As the hub has it: `owner/repo`, or a file of it. */
+  /** The model's name on the hub: `owner/repo`, or a file of it. */
   name: string
   label: string
   source: ModelSource

@@ -8,9 +8,9 @@ export type TunableBackend = Extract<BackendServiceName, 'comfyui-backend' | 'll
 export interface LaunchForm {
   version: string
   releaseTag: string
-  /** Of ComfyUI and llama.cpp. */
+  /** The command line's; only ComfyUI and llama.cpp have one. */
   parameters: string
-  /** Of the model server. */
+  /** Only the model server has it: it keeps what it has read in 4 bits a value. */
   kvCacheU4: boolean
 }
 

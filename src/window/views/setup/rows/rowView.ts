@@ -3,7 +3,7 @@ import type { ServiceState } from '../../../lib/labels.ts'
 
 export interface SetupWizardRowView {
   displayName: string
-  /** Of the dot. */
+  /** Gives the row's dot its colour. */
   state: ServiceState
   statusText: string
   /** The switch's position; only the caller changes it. */
