@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
-import { allBackendServiceNames, type BackendServiceName } from '../backends.ts'
+import { allBackendServiceNames, isOnDemandBackend, type BackendServiceName } from '../backends.ts'
 import {
+  isComponentListed,
+  isCoreDependentBackend,
+  isOptInBackend,
   selectDefaultInstalls,
   selectInstallsOnModeChange,
   type ModeChangeCandidate,
@@ -51,4 +54,9 @@ test('another mode adds only what it newly offers and nobody has to ask for', ()
     { ...offered, serviceName: 'whisper-backend', nowAvailable: false },
   ]
   expect(selectInstallsOnModeChange(list)).toEqual(['karvex-backend'])
+})
+
+test('a component of another version is listed, and nothing more is known about it', () => {
+  const isKnown = [isCoreDependentBackend, isOptInBackend, isOnDemandBackend].map((test) => test('next-backend'))
+  expect([isKnown, isComponentListed('next-backend', false)]).toEqual([[false, false, false], true])
 })
