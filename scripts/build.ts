@@ -11,6 +11,7 @@ import { parseArgs } from 'node:util'
 import { build, type InlineConfig, type Plugin } from 'vite'
 import { placeUv } from '../src/main/adapters/install/python/uvRelease.ts'
 import { clearBuild } from './oldBuild.ts'
+import { installServicePackages } from './servicePackages.ts'
 import { copyShippedResources } from './shippedResources.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -47,6 +48,7 @@ const buildInfo = JSON.stringify({
   debugToolsEnabled: process.env.ZMBX_DEBUG_TOOLS === 'true',
 })
 
+installServicePackages()
 await clearBuild(dist)
 await Promise.all([
   build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),

@@ -32,7 +32,10 @@ function fingerprint(): string {
     const files = statSync(path).isDirectory()
       ? readdirSync(path, { recursive: true, withFileTypes: true })
           .filter(
-            (entry) => entry.isFile() && !entry.name.endsWith('.test.ts') && !entry.parentPath.includes('__pycache__'),
+            (entry) =>
+              entry.isFile() &&
+              !entry.name.endsWith('.test.ts') &&
+              !/__pycache__|shared.packages/.test(entry.parentPath),
           )
           .map((entry) => join(entry.parentPath, entry.name))
           .sort()

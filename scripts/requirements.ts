@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
 import { findBrowser } from '../src/shell/browser/findBrowser.ts'
 import { oneAtATime } from './oneAtATime.mjs'
+import { findPip, hasServicePackages, installServicePackages } from './servicePackages.ts'
 
 interface Requirement {
   name: string
@@ -22,6 +23,11 @@ const required: Requirement[] = [
     isPresent: () => findBrowser() !== null,
   },
   { name: 'Python 3.11 or later', packages: ['python3'], isPresent: hasPython },
+  {
+    name: 'pip for Python',
+    packages: ['python3-pip'],
+    isPresent: () => hasServicePackages() || findPip() !== undefined,
+  },
 ]
 
 /** For the tests of what only a desktop has; without it they are skipped. */
@@ -44,11 +50,12 @@ export async function installRequirements(welcome: Requirement[] = []): Promise<
     await oneAtATime(() => install(missing.filter(isMissing)))
   }
   const stillMissing = missing.filter((requirement) => required.includes(requirement) && isMissing(requirement))
-  if (stillMissing.length === 0) return
-  console.error(
-    `Please install ${stillMissing.map((requirement) => requirement.name).join(' and ')}, then start again.`,
-  )
-  process.exit(1)
+  if (stillMissing.length > 0) {
+    const names = stillMissing.map((requirement) => requirement.name)
+    console.error(`Please install ${names.join(' and ')}, then start again.`)
+    process.exit(1)
+  }
+  if (!hasServicePackages()) await oneAtATime(installServicePackages)
 }
 
 function install(missing: Requirement[]) {

@@ -19,6 +19,8 @@ const sharedWithPhonePage = {
   'marked.js': 'node_modules/marked/lib/marked.esm.js',
 }
 const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*-dev\.json|[^/\\]*\.dev\.[^/\\]*)([/\\]|$)/
+/** With what Python has compiled of them, or the first start of each service would wait for that. */
+const packages = join('shared', 'packages')
 
 export async function copyShippedResources(repository: string, target: string): Promise<void> {
   const shipped = new Map<string, string>()
@@ -51,7 +53,7 @@ async function collect(folder: string, prefix: string, into: Map<string, string>
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const source = join(entry.parentPath, entry.name)
     const name = join(prefix, relative(folder, source))
-    if (entry.isFile() && !neverShipped.test(name)) into.set(name, source)
+    if (entry.isFile() && (name.startsWith(packages) || !neverShipped.test(name))) into.set(name, source)
   }
 }
 

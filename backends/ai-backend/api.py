@@ -1,34 +1,19 @@
 """What the application can ask of this service."""
 
 import json
-from dataclasses import dataclass
+from collections.abc import Generator
 from typing import Any
 
 from downloads.downloader import Download, Downloader
 from downloads.progress import size_text
-from hub import Hub, HubSettings
+from hub import Hub, HubSettings, HubUnreachable
 from hub_models import HubModel, ask_about
+from loopback import Answer, Refused
 from model_place import ModelPlace, is_placed_by_hand
 from models import BadName, Model
+from web_server import Call, Response, json_response
 
 Entry = dict[str, Any]
-
-
-class BadRequest(Exception):
-    """The body isn't what the address asks for."""
-
-
-class NoSuchAddress(Exception):
-    pass
-
-
-@dataclass(frozen=True)
-class Call:
-    method: str
-    path: str
-    query: dict[str, list[str]]
-    body: bytes
-    hub_token: str | None
 
 
 class Api:
@@ -36,7 +21,13 @@ class Api:
         self._hub_settings = hub
         self._downloader = Downloader()
 
-    def answer(self, call: Call) -> dict[str, object] | Download:
+    def answer(self, call: Call) -> Answer | Response:
+        try:
+            return self._answer(call)
+        except HubUnreachable as error:
+            return json_response({'message': str(error), 'coded': error.coded}, 503)
+
+    def _answer(self, call: Call) -> Answer | Response:
         match call.method, call.path:
             case 'POST', '/api/getModelSize':
                 sizes = ask_about(self._hub(), _models(_entries(_json(call))), lambda found: found.size)
@@ -51,27 +42,42 @@ class Api:
                 return {'accessList': {model.repo_id: is_readable for model, is_readable in access}}
             case 'GET', '/api/checkHFRepoExists':
                 model = Model(call.query.get('repo_id', [''])[0], kind='')
-                return {'exists': bool(ask_about(self._hub(call.hub_token), [model], lambda found: found))}
+                return {'exists': bool(ask_about(self._hub(_hub_token(call)), [model], lambda found: found))}
             case 'POST', '/api/checkModelAlreadyLoaded':
                 return {'data': [_with_presence(entry) for entry in _entries_in_data(_json(call))]}
             case 'POST', '/api/downloadModel':
                 models = _models(_entries_in_data(_json(call)))
-                return self._downloader.start(self._hub(call.hub_token), models)
+                download = self._downloader.start(self._hub(_hub_token(call)), models)
+                return Response(content=_stream(download), headers={'Content-Type': 'text/event-stream'})
             case 'GET', '/api/stopDownloadModel':
                 self._downloader.stop()
                 return {}
             case _:
-                raise NoSuchAddress(f'There is no {call.method} {call.path}')
+                raise Refused(f'There is no {call.address}', 404)
 
     def _hub(self, token: str | None = None) -> Hub:
         return Hub(self._hub_settings, token)
+
+
+def _stream(download: Download) -> Generator[bytes, None, None]:
+    """Ends the download too when the caller goes away."""
+    try:
+        for record in download.records():
+            yield b'data:' + json.dumps(record).encode() + b'\0'
+    finally:
+        download.stop()
+
+
+def _hub_token(call: Call) -> str | None:
+    scheme, _, token = call.headers.get('Authorization', '').partition(' ')
+    return token if scheme == 'Bearer' else None
 
 
 def _json(call: Call) -> object:
     try:
         return json.loads(call.body)
     except ValueError as error:
-        raise BadRequest(f'The body is not JSON: {error}') from error
+        raise Refused(f'The body is not JSON: {error}') from error
 
 
 def _entries(value: object) -> list[Entry]:
@@ -80,7 +86,7 @@ def _entries(value: object) -> list[Entry]:
 
     if isinstance(value, list) and all(map(is_entry, value)):
         return value
-    raise BadRequest('Expected a list of models, each with "repo_id" and "type"')
+    raise Refused('Expected a list of models, each with "repo_id" and "type"')
 
 
 def _entries_in_data(value: object) -> list[Entry]:
@@ -91,7 +97,7 @@ def _entries_and_token(value: object) -> tuple[list[Entry], str | None]:
     match value:
         case [entries, str() | None as token]:
             return _entries(entries), token
-    raise BadRequest('Expected a list of models and a hub token or null')
+    raise Refused('Expected a list of models and a hub token or null')
 
 
 def _models(entries: list[Entry]) -> list[Model]:

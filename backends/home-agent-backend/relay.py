@@ -1,84 +1,47 @@
 """Passes model requests on to the language-model server that the application has chosen."""
 
-import socket
-from http.client import HTTPConnection, HTTPException
-from http.server import BaseHTTPRequestHandler
-from select import select
-from threading import Event, Thread
+from collections.abc import Mapping
 
-from web import NotSent, connect, path_of
+from aiohttp import ClientError, ClientTimeout, web
+from yarl import URL
+
+from internet import new_session
+from web_server import Call, Handler, Response
 
 OWN_HEADERS = {'host', 'connection', 'x-zmbx-auth', 'x-upstream-url', 'content-length', 'transfer-encoding'}
-PIECE = 64 * 1024
+# Only what the caller sends.
+ADDED_HEADERS = ('Accept', 'Accept-Encoding', 'Content-Type', 'User-Agent')
 # A long prompt is read for minutes before the first word comes.
-PATIENCE = 3600
+PATIENCE = ClientTimeout(total=None, sock_connect=60, sock_read=3600)
 
 
 class Relay:
     upstream = ''
 
-    def pass_on(self, request: BaseHTTPRequestHandler, body: bytes) -> None:
-        """Each piece of the answer goes on as it comes."""
-        request.close_connection = True
-        base = (request.headers.get('X-Upstream-Url') or self.upstream).rstrip('/').removesuffix('/v1')
+    def pass_on(self, call: Call) -> Response | Handler:
+        """Each piece of the answer goes on as it comes. When the caller stops it, the model stops, too."""
+        base = (call.headers.get('X-Upstream-Url') or self.upstream).rstrip('/').removesuffix('/v1')
         if not base.startswith(('http://', 'https://')):
-            return _fail(request, 'No language model runs')
-        url = base + request.path
-        headers = {name: value for name, value in request.headers.items() if name.lower() not in OWN_HEADERS}
-        try:
-            connection = connect(url, PATIENCE)
-        except NotSent as error:
-            return _fail(request, f'The language model could not be reached: {error}')
-        is_over = Event()
-        Thread(target=_end_with_caller, args=(request.connection, connection, is_over), daemon=True).start()
-        try:
-            connection.request(request.command, path_of(url), body or None, headers)
-            answer = connection.getresponse()
-        except (OSError, HTTPException) as error:
-            is_over.set()
-            connection.close()
-            return _fail(request, f'The language model gave no answer: {error}')
-        try:
-            request.send_response_only(answer.status)
-            for name, value in answer.headers.items():
-                if name.lower() not in OWN_HEADERS:
-                    request.send_header(name, value)
-            request.send_header('Transfer-Encoding', 'chunked')
-            request.send_header('Connection', 'close')
-            request.end_headers()
-            while piece := answer.read1(PIECE):
-                request.wfile.write(b'%x\r\n%b\r\n' % (len(piece), piece))
-            request.wfile.write(b'0\r\n\r\n')
-        except (OSError, HTTPException):
-            pass  # Without the last chunk the caller knows that something is missing.
-        finally:
-            is_over.set()
-            connection.close()
+            return Response(502, b'No language model runs')
+        url, body, headers = URL(base + call.target, encoded=True), call.body or None, _passed_on(call.headers)
+
+        async def answer(request: web.BaseRequest) -> web.StreamResponse:
+            async with new_session(base, PATIENCE) as session:
+                try:
+                    given = await session.request(
+                        call.method, url, data=body, headers=headers, skip_auto_headers=ADDED_HEADERS
+                    )
+                except (ClientError, OSError) as error:
+                    return web.Response(status=502, text=f'The language model gave no answer: {error}')
+                response = web.StreamResponse(status=given.status, headers=_passed_on(given.headers))
+                await response.prepare(request)
+                # When it breaks off, so does the answer: the caller knows then that something is missing.
+                async for piece in given.content.iter_any():
+                    await response.write(piece)
+                return response
+
+        return answer
 
 
-def has_left(caller: socket.socket) -> bool:
-    """Whoever waits for an answer sends nothing: what can be read is the end."""
-    readable, _, _ = select([caller], [], [], 0)
-    return bool(readable) and not caller.recv(1, socket.MSG_PEEK)
-
-
-def _end_with_caller(caller: socket.socket, upstream: HTTPConnection, is_over: Event) -> None:
-    """A stopped answer must not keep the model busy, also while it still reads the prompt."""
-    while not is_over.is_set():
-        try:
-            readable, _, _ = select([caller], [], [], 0.5)
-            if readable and not is_over.is_set():
-                if not caller.recv(1, socket.MSG_PEEK) and upstream.sock:
-                    upstream.sock.shutdown(socket.SHUT_RDWR)
-                return
-        except (OSError, ValueError):
-            return
-
-
-def _fail(request: BaseHTTPRequestHandler, reason: str) -> None:
-    body = reason.encode()
-    request.send_response_only(502)
-    request.send_header('Content-Length', str(len(body)))
-    request.send_header('Connection', 'close')
-    request.end_headers()
-    request.wfile.write(body)
+def _passed_on(headers: Mapping[str, str]) -> list[tuple[str, str]]:
+    return [(name, value) for name, value in headers.items() if name.lower() not in OWN_HEADERS]

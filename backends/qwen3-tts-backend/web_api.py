@@ -11,7 +11,8 @@ QWEN3_TTS_ATTN               how the models compute attention
 import sys
 from pathlib import Path
 
-sys.path.append(str(Path(__file__).resolve().parent.parent / 'speech-server'))
+shared = Path(__file__).resolve().parent.parent / 'shared'
+sys.path += [str(shared), str(shared / 'packages')]
 
 from api import Api
 from loopback import serve

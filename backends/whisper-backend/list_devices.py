@@ -3,7 +3,7 @@
 import sys
 from pathlib import Path
 
-sys.path.append(str(Path(__file__).resolve().parent.parent / 'speech-server'))
+sys.path.append(str(Path(__file__).resolve().parent.parent / 'shared'))
 
 from devices import print_devices
 

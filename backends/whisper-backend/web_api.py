@@ -8,7 +8,8 @@ WHISPER_DEVICE      such as "cuda:0" or "cpu"; without it the best there is
 import sys
 from pathlib import Path
 
-sys.path.append(str(Path(__file__).resolve().parent.parent / 'speech-server'))
+shared = Path(__file__).resolve().parent.parent / 'shared'
+sys.path += [str(shared), str(shared / 'packages')]
 
 from api import Api
 from loopback import serve

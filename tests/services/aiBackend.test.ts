@@ -164,6 +164,7 @@ test('a model that the user put into the folder is there', async () => {
 test('gives ComfyUI copies of what its nodes load from its own tree, again after a new installation', async () => {
   const resources = temporaryFolder()
   cpSync(aiBackendFolder, join(resources, 'service'), { recursive: true })
+  cpSync(join(aiBackendFolder, '..', 'shared'), join(resources, 'shared'), { recursive: true })
   const comfyUi = join(resources, 'ComfyUI')
   mkdirSync(join(comfyUi, 'models'), { recursive: true })
   const installed = await startAiBackend(hub.url, { folder: join(resources, 'service') })

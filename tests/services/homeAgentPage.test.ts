@@ -104,25 +104,34 @@ test('nothing but the page itself is for whoever has not signed in', async () =>
   expect(await status('/session', phone.headers)).toBe(401)
 })
 
-test('a stranger can take neither the memory nor the connections of the service', async () => {
-  const { service } = await start()
+test('a stranger can take neither the memory of the service nor the connections of others', async () => {
+  await start()
   const strangers: Socket[] = []
   onTestFinished(() => strangers.forEach((socket) => socket.destroy()))
-  const reach = () => {
-    const socket = connect(port, '127.0.0.1')
+  const reach = (localAddress = '127.0.0.1') => {
+    const socket = connect({ port, host: '127.0.0.1', localAddress })
       .on('error', () => {})
       .resume()
     strangers.push(socket)
     return socket
   }
-  // A length below zero would be read for ever.
-  const endless = reach()
-  endless.write('POST /sign-in HTTP/1.1\r\nContent-Type: application/json\r\nContent-Length: -1\r\n\r\n')
-  expect(String((await once(endless, 'data'))[0])).toContain('413')
+  const answerTo = async (request: string, localAddress?: string) => {
+    const socket = reach(localAddress)
+    socket.write(request)
+    return String((await once(socket, 'data'))[0]).slice(9, 12)
+  }
+  const signIn = 'POST /sign-in HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\n'
+  // A length below zero would be read for ever, and a body in pieces has none.
+  expect(await answerTo(`${signIn}Content-Length: -1\r\n\r\n`)).toBe('400')
+  expect(await answerTo(`${signIn}Transfer-Encoding: chunked\r\n\r\n4000\r\n${' '.repeat(0x4000)}\r\n`)).toBe('413')
 
-  for (let count = 0; count < 200; count += 1) await once(reach(), 'connect')
-  await once(reach(), 'close')
-  expect((await service.call('/channel/local-web/identity')).status).toBe(200)
+  const silent = Array.from({ length: 220 }, () => reach())
+  await Promise.all(silent.map((socket) => once(socket, 'connect')))
+  await once(silent.at(-1)!, 'close')
+  expect(await answerTo('GET / HTTP/1.1\r\nHost: a\r\n\r\n', '127.0.0.2')).toBe('200')
+  // Whoever says nothing doesn't keep a place for long.
+  await Promise.all(silent.map((socket) => socket.closed || once(socket, 'close')))
+  expect(await answerTo('GET / HTTP/1.1\r\nHost: a\r\n\r\n')).toBe('200')
 })
 
 test('guessing becomes slow, for right passwords too', async () => {

@@ -2,7 +2,7 @@
 
 import logging
 from base64 import b64decode
-from threading import Lock, Thread
+from threading import Lock
 from time import time
 from typing import Any
 
@@ -56,7 +56,6 @@ class LanChannel(Channel):
                 logging.warning('The page could not be served on port %d: %s', port, error)
                 raise Refused(f'Port {port} can’t be used. Another program may have it: choose another port.') from error
             self._settings = settings
-            Thread(target=self._site.serve_forever, args=(0.2,), daemon=True).start()
         return 'started'
 
     def identity(self) -> str | None:

@@ -19,7 +19,7 @@ beforeEach(async () => {
   host = await createTestHost()
   host.modelFolder = (kind) => join(host.installRoot, 'models', kind)
   uv = installFakeUv(host.toolsDir)
-  const shipped = { 'speech-server': 'speech-server', 'qwen3-tts-backend': 'qwen3-tts', 'whisper-backend': '' }
+  const shipped = { shared: 'shared', 'qwen3-tts-backend': 'qwen3-tts', 'whisper-backend': '' }
   for (const [folder, project] of Object.entries(shipped)) {
     cpSync(join(repository, 'backends', folder), join(host.installRoot, project || folder), { recursive: true })
   }

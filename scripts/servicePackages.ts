@@ -1,0 +1,75 @@
+/**
+ * The libraries of the Python services. They are shipped beside the code that the services share, so that a service is
+ * installed and started without a network, with any Python: where a compiled part doesn't fit, its library does without.
+ */
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
+
+const root = join(import.meta.dirname, '..')
+const shared = join(root, 'backends', 'shared')
+const packages = join(shared, 'packages')
+const stamp = join(packages, '.installed-from')
+
+export function hasServicePackages(): boolean {
+  return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()
+}
+
+/** Exactly those of the lock file. */
+export function installServicePackages(): void {
+  if (hasServicePackages()) return
+  const [python, ...args] = findPip() ?? fail('Please install pip for Python (python3-pip), then start again.')
+  console.log('Installing the packages of the services…')
+  mkdirSync(join(root, '.cache'), { recursive: true })
+  const unfinished = mkdtempSync(join(root, '.cache', 'service-packages-'))
+  try {
+    const requirements = join(unfinished, 'requirements.txt')
+    writeFileSync(requirements, lockedRequirements())
+    const pip = ['-m', 'pip', '--disable-pip-version-check', '--no-input', 'install', '--quiet', '--no-compile']
+    const options = ['--no-deps', '--require-hashes', '--target', unfinished, '--requirement', requirements]
+    const { status, stderr } = spawnSync(python, [...args, ...pip, ...options], { encoding: 'utf8' })
+    if (status === 0) {
+      // Valid wherever it is copied to, and whatever the files' times are then.
+      const compile = ['-m', 'compileall', '-q', '--invalidation-mode', 'unchecked-hash', unfinished]
+      spawnSync(python, [...args, ...compile])
+      writeFileSync(join(unfinished, '.installed-from'), fingerprint())
+      rmSync(packages, { recursive: true, force: true })
+      return renameSync(unfinished, packages)
+    }
+    console.error(stderr)
+  } finally {
+    rmSync(unfinished, { recursive: true, force: true })
+  }
+  fail('Packages of the services are missing. Is there a network?')
+}
+
+/** A Python of the machine that has it. */
+export function findPip(): [string, ...string[]] | undefined {
+  return pythonCommands().find(([program, ...args]) => spawnSync(program, [...args, '-m', 'pip', '-V']).status === 0)
+}
+
+function fail(reason: string): never {
+  console.error(reason)
+  process.exit(1)
+}
+
+function fingerprint(): string {
+  return createHash('sha256').update(lock()).digest('hex')
+}
+
+function lockedRequirements(): string {
+  return lock()
+    .split('[[package]]')
+    .flatMap((entry) => {
+      const [, name, version] = /name = "(.+)"\nversion = "(.+)"/.exec(entry) ?? []
+      const hashes = [...entry.matchAll(/hash = "(.+?)"/g)].map(([, hash]) => `--hash=${hash}`)
+      return hashes.length > 0 ? `${name}==${version} ${hashes.join(' ')}` : []
+    })
+    .join('\n')
+}
+
+function lock(): string {
+  return readFileSync(join(shared, 'uv.lock'), 'utf8')
+}
