@@ -1,9 +1,6 @@
 """Opens web addresses with the proxies and certificates of this machine, and keeps tokens at the host they are for."""
 
-import ssl
-from functools import cache
 from http.client import HTTPMessage
-from pathlib import Path
 from typing import IO
 from urllib.parse import urlsplit
 from urllib.request import (
@@ -18,8 +15,7 @@ from urllib.request import (
     UnknownHandler,
 )
 
-# Where Linux distributions keep their certificates. A Python that was built elsewhere doesn't know.
-CERTIFICATES = ('/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt', '/etc/ssl/ca-bundle.pem')
+from certificates import certificates
 
 
 def create_opener() -> OpenerDirector:
@@ -28,7 +24,7 @@ def create_opener() -> OpenerDirector:
     for handler in (
         _Proxies(),
         HTTPHandler(),
-        HTTPSHandler(context=_tls_context()),
+        HTTPSHandler(context=certificates()),
         _Redirects(),
         HTTPErrorProcessor(),
         HTTPDefaultErrorHandler(),
@@ -61,13 +57,3 @@ class _Proxies(ProxyHandler):
         if urlsplit(req.full_url).hostname in ('localhost', '127.0.0.1', '::1'):
             return None
         return super().proxy_open(req, proxy, type)
-
-
-@cache
-def _tls_context() -> ssl.SSLContext:
-    context = ssl.create_default_context()
-    if not ssl.get_default_verify_paths().cafile:
-        for bundle in filter(Path.exists, map(Path, CERTIFICATES)):
-            context.load_verify_locations(bundle)
-            break
-    return context

@@ -10,13 +10,15 @@ from threading import Condition
 from time import monotonic
 from typing import TypeVar
 
-from web import NotSent
+from internet import NoAnswer, NotSent
 
 # The application gives up after five minutes.
 PATIENCE = 240
 # What is older is news to nobody.
 LONGEST_OUTAGE = 24 * 3600
 LONGEST_PAUSE = 30
+# How often something is sent that may have arrived: twice is better than never, and often enough.
+MOST_TIMES = 3
 # Of which it is known what was said last.
 SUBJECTS = 100
 Result = TypeVar('Result')
@@ -70,7 +72,7 @@ class Outbox:
 
     def patiently(self, send: Callable[[], Result]) -> Result:
         """For each call to the service that a message needs."""
-        pause = 1.0
+        pause, times = 1.0, 0
         while True:
             try:
                 return send()
@@ -79,8 +81,9 @@ class Outbox:
                     raise
                 logging.info('%s: waiting %d s', error, error.seconds)
                 self._wait(error.seconds, until_flush=False)
-            except NotSent as error:
-                if self._is_closed or monotonic() + pause > self._end:
+            except (NotSent, NoAnswer) as error:
+                times += isinstance(error, NoAnswer)
+                if self._is_closed or times == MOST_TIMES or monotonic() + pause > self._end:
                     raise
                 logging.warning('No connection (%s), trying again', error)
                 self._wait(pause, until_flush=True)

@@ -7,7 +7,7 @@ import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startModelEndpoint } from '../fakes/modelEndpoint.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
-import { loopbackToken, startService, type Service } from './startService.ts'
+import { loopbackToken, startService, withShared, type Service } from './startService.ts'
 
 type Message = Record<string, unknown>
 
@@ -217,7 +217,7 @@ test('Telegram: an edit without a change succeeds, a wrong token is reported', a
 test('an answer outlives a connection that is away for longer than the application waits, a question doesn’t', async () => {
   const program = `
 import outbox
-from web import NotSent
+from internet import NotSent
 outbox.PATIENCE = 0.2
 box, sent, is_up = outbox.Outbox(), [], False
 def say(text):
@@ -235,7 +235,7 @@ except NotSent:
 box.flush()
 print(box.deliver(say('next')), sent)
 `
-  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd: folder })
+  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd: folder, env: withShared })
   expect(stdout).toBe("later later\nnext ['answer', 'picture', 'next']\n")
 })
 

@@ -1,7 +1,12 @@
 /** Runs one of the shipped Python services, as the application runs it. */
 import { spawn } from 'node:child_process'
+import { delimiter, join } from 'node:path'
 
 export const loopbackToken = 'a'.repeat(64)
+
+const shared = join(import.meta.dirname, '..', '..', 'backends', 'shared')
+/** Variables for a Python that runs a part of a service. */
+export const withShared = { ...process.env, PYTHONPATH: [shared, join(shared, 'packages')].join(delimiter) }
 
 export interface ServiceOptions {
   /** Where the service lies. */

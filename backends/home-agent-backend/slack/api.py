@@ -4,11 +4,13 @@ import json
 from typing import Any
 from urllib.parse import urlencode
 
+from internet import request
 from outbox import Busy
-from web import request
 
 # The token is wrong, or isn't one for this.
 FINAL = {'invalid_auth', 'token_revoked', 'account_inactive', 'not_allowed_token_type', 'not_authed', 'token_expired'}
+# Slack's own trouble, which passes.
+PASSING = {'internal_error', 'fatal_error', 'service_unavailable', 'request_timeout', 'ratelimited', 'rate_limited'}
 
 
 class SlackError(Exception):
@@ -60,6 +62,8 @@ class SlackApi:
             content = json.loads(answer.body)
         except ValueError:
             raise SlackError(f'HTTP {answer.status}') from None
+        if content.get('error') in PASSING:
+            raise Busy(5, f'Slack: {content["error"]}')
         if not content.get('ok'):
             raise SlackError(str(content.get('error') or 'unknown'), str(content.get('needed') or ''))
         return content

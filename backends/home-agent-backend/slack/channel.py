@@ -3,7 +3,6 @@ The Slack channel. Slack wants to hear within three seconds that an event has co
 kept in a file until the application has collected it, and what was said while nobody listened is read from the conversation.
 """
 
-import json
 import logging
 from queue import Queue
 from threading import Event, Thread
@@ -17,7 +16,7 @@ from outbox import Busy
 from slack.api import FINAL, SlackApi, SlackError
 from slack.reading import read_envelope, read_event, to_message
 from slack.sending import Sender
-from slack.socket import WebSocket
+from slack.socket import Socket
 from store import Store
 
 REMEMBERED = 500
@@ -55,7 +54,7 @@ class SlackBot(Bot):
         self._conversation = ('', '')
         self._known: dict[str, None] = dict.fromkeys(store.get('known', []))
         self._said: Queue[dict[str, Any] | None] = Queue()
-        self._sockets: list[WebSocket] = []
+        self._sockets: list[Socket] = []
         self._needs_socket = Event()
         for said in store.get('waiting', []):
             self._said.put(said)
@@ -100,8 +99,8 @@ class SlackBot(Bot):
                 pause = self.rest(pause, f'Slack: {str(error) or type(error).__name__}')
 
     def _open_socket(self) -> None:
-        socket = WebSocket(self._app.call('apps.connections.open')['url'])
-        hello = json.loads(socket.receive())
+        socket = Socket(self._app.call('apps.connections.open')['url'])
+        hello = socket.receive()
         if hello.get('type') != 'hello':
             socket.close()
             raise OSError(f'No greeting but {hello.get("type")}')
@@ -114,10 +113,10 @@ class SlackBot(Bot):
             socket.close()
         Thread(target=self._listen, args=(socket,), daemon=True).start()
 
-    def _listen(self, socket: WebSocket) -> None:
+    def _listen(self, socket: Socket) -> None:
         try:
             while True:
-                envelope = json.loads(socket.receive())
+                envelope = socket.receive()
                 if envelope.get('type') == 'disconnect':
                     if envelope.get('reason') == 'link_disabled':
                         self.fail("Slack's Socket Mode is switched off for this app.")
@@ -128,7 +127,7 @@ class SlackBot(Bot):
                     return
                 if 'envelope_id' in envelope:
                     self._remember(read_envelope(envelope))
-                    socket.send(json.dumps({'envelope_id': envelope['envelope_id']}))
+                    socket.send({'envelope_id': envelope['envelope_id']})
         except (OSError, ValueError) as error:
             if socket in self._sockets and not self.stopped.is_set():
                 logging.info('Slack: the connection ended: %s', error)

@@ -13,6 +13,8 @@ from slack.api import SlackError
 SIGNS = {'+1': '👍', 'thumbsup': '👍', 'white_check_mark': '✅', '-1': '👎', 'thumbsdown': '👎', 'x': '❌'}
 NOT_READ = 'That file could not be read. Send it again.'
 UNREADABLE = "I can't read videos. Send text, a picture, a voice message or a document."
+# Also with "Also send to …" ticked below an answer, and after /me. Others tell of changes, or of what the bot said.
+SAID = (None, 'file_share', 'thread_broadcast', 'me_message')
 
 
 def plain(text: str) -> str:
@@ -45,7 +47,7 @@ def read_envelope(envelope: dict[str, Any]) -> dict[str, Any] | None:
 
 
 def read_event(event: dict[str, Any]) -> dict[str, Any] | None:
-    is_said = event.get('type') == 'message' and event.get('subtype') in (None, 'file_share')
+    is_said = event.get('type') == 'message' and event.get('subtype') in SAID
     if not is_said or event.get('bot_id') or event.get('channel_type', 'im') != 'im':
         return None
     return {

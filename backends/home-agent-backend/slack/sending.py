@@ -37,29 +37,31 @@ class Sender:
                 case 'reply' | 'post' | 'keyboard':
                     # A draft that comes late would stand beside its answer.
                     later = {} if action == 'reply' and not payload.get('draft') else None
-                    return self._outbox.deliver(lambda: self._texts(conversation(), payload), later)
+                    return self._outbox.deliver(lambda: self._texts(self._place(conversation), payload), later)
                 case 'update' | 'editMessage':
                     return self._edit(conversation, payload)
                 case 'typing':
                     return self._react(payload)
                 case 'photo' | 'video' | 'voice' | 'document':
-                    return self._outbox.deliver(lambda: self._file(conversation(), action, payload), later={})
+                    return self._outbox.deliver(lambda: self._file(self._place(conversation), action, payload), later={})
         except SlackError as error:
             raise Refused(f'Slack: {error}') from error
         except Busy as error:
             raise Refused(str(error)) from error
         raise Refused(f'Slack has no {action}')
 
+    def _place(self, conversation: Callable[[], str]) -> str:
+        """The first message after the start asks Slack for it."""
+        return self._outbox.patiently(conversation)
+
     def _texts(self, conversation: str, payload: Payload) -> Payload:
-        """A long text in several messages. The one with the buttons can be edited, else the first."""
+        """A long text in several messages, of which the first can be edited. Buttons and drafts have only one."""
         blocks = _escaped(payload) or _blocks(payload)
         parts = split_mrkdwn(escape(str(payload.get('text', ''))), TEXT_LIMIT)
-        answers = [
-            self._post(conversation, payload.get('thread_ts'), part, blocks if part is parts[-1] else None)
-            for part in parts
-        ]
-        answer = answers[-1 if blocks else 0]
-        return {'ts': answer['ts'], 'channel': answer['channel']}
+        if blocks or payload.get('draft'):
+            parts = parts[:1]
+        first, *_ = [self._post(conversation, payload.get('thread_ts'), part, blocks) for part in parts]
+        return {'ts': first['ts'], 'channel': first['channel']}
 
     def _post(self, conversation: str, thread: object, text: str, blocks: Any = None) -> Payload:
         return self._outbox.patiently(

@@ -3,11 +3,11 @@
 import json
 import secrets
 from collections.abc import Callable
-from http.client import HTTPConnection
+from concurrent.futures import Future
 from typing import Any
 
+from internet import Reply, begin_request, request
 from outbox import Busy
-from web import Answer, connect, exchange, request
 
 Result = Any
 
@@ -30,7 +30,7 @@ class TelegramApi:
     def __init__(self, base: str, token: str) -> None:
         self._base = base
         self._token = token
-        self._waiting: HTTPConnection | None = None
+        self._waiting: Future[Reply] | None = None
         # How far Telegram's clock is ahead of this computer's, in seconds.
         self.clock_ahead = 0.0
 
@@ -42,24 +42,15 @@ class TelegramApi:
     def updates(self, offset: int | None, seconds: int, wanted: list[str]) -> list[dict[str, Any]]:
         """Waits for news. `close` ends the wait."""
         fields = {'timeout': seconds, 'allowed_updates': wanted, **({'offset': offset} if offset is not None else {})}
-        url = self._url('getUpdates')
-        connection = self._waiting = connect(url, seconds + 15)
-        try:
-            headers = {'Content-Type': 'application/json'}
-            answer = exchange(connection, 'POST', url, headers, json.dumps(fields).encode())
-            self.clock_ahead = answer.clock_ahead
-            return self._result(answer)
-        finally:
-            self._waiting = None
-            connection.close()
+        headers, body = {'Content-Type': 'application/json'}, json.dumps(fields).encode()
+        self._waiting = begin_request('POST', self._url('getUpdates'), headers, body, seconds + 15)
+        answer = self._waiting.result()
+        self.clock_ahead = answer.clock_ahead
+        return self._result(answer)
 
     def close(self) -> None:
-        connection = self._waiting
-        if connection and connection.sock:
-            try:
-                connection.sock.shutdown(2)
-            except OSError:
-                pass
+        if self._waiting:
+            self._waiting.cancel()
 
     def upload(self, method: str, field: str, name: str, mime: str, content: bytes, **fields: object) -> Result:
         """Objects among the fields travel as JSON."""
@@ -87,7 +78,7 @@ class TelegramApi:
         """Holds the token, so it's never written anywhere."""
         return f'{self._base}/bot{self._token}/{method}'
 
-    def _result(self, answer: Answer) -> Result:
+    def _result(self, answer: Reply) -> Result:
         try:
             content = json.loads(answer.body)
         except ValueError:
