@@ -8,6 +8,8 @@ from html import unescape
 
 # An opening or closing tag, an entity, or one sign.
 HTML_PIECE = re.compile(r'<(/?)([a-z]+)[^>]*>|&(?:lt|gt|amp|quot|#\d+);|.', re.DOTALL | re.IGNORECASE)
+# What stands between two signs of Slack's markup, a link, or an entity.
+MRKDWN_SPAN = re.compile(r'<[^<>]*>|&(?:lt|gt|amp);|`[^`\n]+`|(?<!\w)([*_~])(?=\S)[^\n]*?\S\1(?!\w)')
 BREAKS = ('\n\n', '\n', ' ')
 FENCE = '```'
 
@@ -71,16 +73,22 @@ def _close(html: str, at: int, open_tags: list[tuple[str, str]]) -> tuple[str, s
 
 
 def split_mrkdwn(text: str, limit: int) -> list[str]:
-    """Only blocks of code reach over lines in Slack's markup, so only they are closed and opened again."""
+    """Only blocks of code reach over lines in Slack's markup: they are closed and opened again, the others not cut."""
     parts: list[str] = []
     while units(text) > limit:
-        room = clip(text, limit - 2 * len(FENCE))
-        at = next(
-            (place + len(kind) for kind in BREAKS if (place := room.rfind(kind)) > len(room) // 2),
-            len(room),
-        )
+        at = _place_to_cut(text, len(clip(text, limit - 2 * len(FENCE))))
         head, text = text[:at].rstrip(), text[at:].lstrip('\n')
         if head.count(FENCE) % 2:
             head, text = f'{head}\n{FENCE}', f'{FENCE}\n{text}'
         parts.append(head)
     return [*parts, text] if text.strip() or not parts else parts
+
+
+def _place_to_cut(text: str, room: int) -> int:
+    marked = [(span.start(), span.end()) for span in MRKDWN_SPAN.finditer(text) if span.start() < room]
+    for kind in BREAKS:
+        at = room
+        while (at := text.rfind(kind, room // 2, at)) >= 0:
+            if not any(start < at < end for start, end in marked):
+                return at + len(kind)
+    return next((start for start, end in marked if 0 < start < room < end), room)

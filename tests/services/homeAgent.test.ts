@@ -201,6 +201,13 @@ test.each<
   expect(telegram.shown).toMatchObject([shown])
 })
 
+test('Telegram: an answer whose connection breaks on the way comes again, and rather twice than never', async () => {
+  const { send } = await withTelegram()
+  telegram.breakNext('sendMessage')
+  expect(await send('reply', { text: 'The answer' })).toEqual({ message_id: 2 })
+  expect(telegram.shown.map(({ text }) => text)).toEqual(['The answer', 'The answer'])
+})
+
 test('Telegram: an edit without a change succeeds, a wrong token is reported', async () => {
   const { service, send } = await withTelegram()
   const { message_id } = await send('keyboard', { text: 'Sure?', buttons: [[{ text: 'Yes', callbackData: 'y' }]] })
@@ -276,10 +283,13 @@ test('Slack: commands, taps and files; strangers and the bot itself aren’t hea
   slack.say('hello', 'U0STRANGER')
   slack.say('own words', slack.owner, { bot_id: 'B1' })
   slack.say('edited', slack.owner, { subtype: 'message_changed' })
+  // An answer below a message, with "Also send to …" ticked.
+  slack.say('to all', slack.owner, { subtype: 'thread_broadcast', thread_ts: '1.5' })
   slack.command('/imggen', 'a fox')
   slack.tap('imgGen:cancel')
   slack.say('', slack.owner, { subtype: 'file_share', files: [slack.addFile('fox.png', 'fox')] })
-  expect(await collect(service, 'slack', 3)).toMatchObject([
+  expect(await collect(service, 'slack', 4)).toMatchObject([
+    { text: 'to all', reply_to: '1.5' },
     { text: '/imggen a fox', channel: 'D0OWNER' },
     { callback: 'imgGen:cancel' },
     { text: '[image]', images: [{ mime: 'image/png', data_base64: Buffer.from('fox').toString('base64') }] },
@@ -308,6 +318,28 @@ test('Slack: a growing answer is edited at Slack’s pace, and a long one ends i
     ts: slack.posts.at(-1)!.ts,
     channel: 'D0OWNER',
   })
+})
+
+test.each(['conversations.open', 'chat.postMessage'])('Slack: trouble of its own at %s passes', async (method) => {
+  const { send } = await withSlack()
+  slack.refuseNext(method, 'internal_error')
+  expect(await send('reply', { text: 'The answer' })).toMatchObject({ channel: 'D0OWNER' })
+  expect(slack.posts.map(({ text }) => text)).toEqual(['The answer'])
+})
+
+test('Slack: each part of a long answer has whole links, signs and markup', async () => {
+  const { send } = await withSlack()
+  const piece = '*a bold word* `x && y` <https://a.example/path|a link to it> 1 &lt; 2 &amp; 3 '
+  await send('reply', { text: piece.repeat(150).trim() })
+  expect(slack.posts.length).toBeGreaterThan(2)
+  expect(slack.posts.map(({ text }) => text).join(' ')).toBe(piece.replace('&&', '&amp;&amp;').repeat(150).trim())
+  const spans = /\*a bold word\*|`x &amp;&amp; y`|<https:\/\/a.example\/path\|a link to it>|[123]|&(lt|amp);/g
+  expect(slack.posts.map(({ text }) => text.replace(spans, '').trim())).toEqual(slack.posts.map(() => ''))
+
+  const handle = await send('reply', { text: `${'a < b '.repeat(900)}`, draft: true })
+  // Shorter than a message, until its signs are written as Slack wants them.
+  await send('update', { ...handle, text: `${'a < b '.repeat(600)}the end`, final: true })
+  expect(slack.posts.at(-1)!.text).toMatch(/the end$/)
 })
 
 test('model requests go on to the chosen server, and end with their caller', async () => {

@@ -63,7 +63,7 @@ class SlackApi:
         except ValueError:
             raise SlackError(f'HTTP {answer.status}') from None
         if content.get('error') in PASSING:
-            raise Busy(5, f'Slack: {content["error"]}')
+            raise Busy(2, f'Slack: {content["error"]}')
         if not content.get('ok'):
             raise SlackError(str(content.get('error') or 'unknown'), str(content.get('needed') or ''))
         return content

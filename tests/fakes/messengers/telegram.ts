@@ -35,6 +35,7 @@ export async function startTelegram() {
   const shown: ShownMessage[] = []
   const files = new Map<string, Buffer>()
   const refusals: { method: string; refusal: Refusal }[] = []
+  let unanswered: string[] = []
   let updates: { update_id: number }[] = []
   let nextUpdate = 7_000_001
   let nextMessage = 1
@@ -64,7 +65,10 @@ export async function startTelegram() {
     const refusal = check(method, fields)
     if (refusal) return void refuse({ status: 400, description: `Bad Request: ${refusal}` })
     if (method === 'getUpdates') return waitForUpdates(fields, request, answer, refuse)
-    answer(carryOut(method, fields))
+    const result = carryOut(method, fields)
+    if (!unanswered.includes(method)) return void answer(result)
+    unanswered = unanswered.filter((one) => one !== method)
+    request.socket.destroy()
   }
 
   function waitForUpdates(
@@ -172,6 +176,8 @@ export async function startTelegram() {
     addFile: (id: string, content: string | Buffer) => void files.set(id, Buffer.from(content)),
     /** The next call of the method. */
     refuseNext: (method: string, refusal: Refusal) => void refusals.push({ method, refusal }),
+    /** The next call of the method is taken, and the connection breaks before its answer. */
+    breakNext: (method: string) => void unanswered.push(method),
     /** After a quiet week. */
     restartUpdateIds: (first: number) => void (nextUpdate = first),
     async stop() {

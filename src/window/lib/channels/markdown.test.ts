@@ -11,7 +11,7 @@ test.each([
     '<https://a.b/?x=1&y="2"|docs> here js',
   ],
   ['1 < 2 && <b>raw</b>', '1 &lt; 2 &amp;&amp; &lt;b&gt;raw&lt;/b&gt;', '1 &lt; 2 &amp;&amp; &lt;b&gt;raw&lt;/b&gt;'],
-  ['```js title=x\na < b\n```', '<pre><code class="language-js">a &lt; b</code></pre>', '```\na < b\n```'],
+  ['```js title=x\na < b\n```', '<pre><code class="language-js">a &lt; b</code></pre>', '```\na &lt; b\n```'],
   ['3. x\n4. y\n   - z', '3. x\n4. y\n  • z', '3. x\n4. y\n  • z'],
   ['> a\n>\n> b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> b'],
   ['> a\n> > b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> > b'],
@@ -22,11 +22,10 @@ test.each([
   expect([markdownToTelegramHtml(markdown), markdownToSlackMrkdwn(markdown)]).toEqual([telegram, slack])
 })
 
-test('what is too long for one message ends with dots, and never with half a sign or an open tag', () => {
-  const telegram = markdownToTelegramHtml(`**b** & ${'x'.repeat(4090)}😀 and more`)
-  expect(telegram).toBe(`b &amp; ${'x'.repeat(4090)}…`)
-  const slack = markdownToSlackMrkdwn(`${'x'.repeat(2998)}😀${'y'.repeat(9)}`)
-  expect(slack).toBe(`${'x'.repeat(2998)}…`)
+test('a long answer keeps its markup and its end', () => {
+  const long = `**b** & ${'x'.repeat(9000)}`
+  expect(markdownToTelegramHtml(long)).toBe(`<b>b</b> &amp; ${'x'.repeat(9000)}`)
+  expect(markdownToSlackMrkdwn(long)).toBe(`*b* &amp; ${'x'.repeat(9000)}`)
 })
 
 test('the small HTML of the Home Agent in Slack', () => {

@@ -17,8 +17,6 @@ const ROW = 5
 const LABEL = 75
 const ACTION_ID = 255
 const VALUE = 2000
-/** A longer text can't be an edit; the service sends its rest as further messages, once it is told that nothing follows. */
-const EDIT = 4000
 
 const send = sendToChannel.bind(undefined, 'slack')
 const italic = (text: string) => `_${text}_`
@@ -147,7 +145,8 @@ function createDraftStream(meta?: InboundMeta): DraftStream {
       cancel()
       if (!final) return
       await firstPost
-      const edit = handle && { ...handle, text: final, ...(final.length > EDIT && { final: true }) }
+      // What doesn't fit into one message follows in others, once the service knows that this is the end.
+      const edit = handle && { ...handle, text: final, final: true }
       const edited = edit && (await send('update', edit).catch(() => undefined))
       if (edited?.success) return
       // An answer that can't take the place of its draft comes as a message of its own.

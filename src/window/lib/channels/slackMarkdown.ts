@@ -1,8 +1,6 @@
-import { convertMarkdown, cut, type Dialect } from './markdown.ts'
+import { convertMarkdown, type Dialect } from './markdown.ts'
 import { decodeEntities } from './rendering.ts'
 
-/** What a block of Slack's takes. */
-const MAX_CHARS = 3000
 const LINK = /^(https?|mailto|slack):/i
 
 const escapeSpecial = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
@@ -13,7 +11,7 @@ const slack: Dialect = {
   emphasis: (content) => `_${content}_`,
   strike: (content) => `~${content}~`,
   code: (text) => `\`${escapeSpecial(text)}\``,
-  codeBlock: (text) => `\`\`\`\n${text}\n\`\`\``,
+  codeBlock: (text) => `\`\`\`\n${escapeSpecial(text)}\n\`\`\``,
   link: (href, content) => (LINK.test(href) ? `<${href}|${content.replace(/[|>]/g, ' ')}>` : undefined),
   quote: quoteLines,
 }
@@ -25,15 +23,14 @@ export function quoteLines(text: string): string {
     .join('\n')
 }
 
+/** Of any length: the service splits it into messages. */
 export function markdownToSlackMrkdwn(markdown: string): string {
-  let text: string
   try {
-    text = convertMarkdown(markdown, slack)
+    return convertMarkdown(markdown, slack)
   } catch (error) {
     console.warn('markdownToSlackMrkdwn: lexer/render failed, falling back to plain text', error)
-    text = escapeSpecial(markdown)
+    return escapeSpecial(markdown)
   }
-  return text.length <= MAX_CHARS ? text : `${cut(text, MAX_CHARS - 1)}…`
 }
 
 /** The Home Agent's small HTML texts. */

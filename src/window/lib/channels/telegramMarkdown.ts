@@ -1,6 +1,5 @@
-import { convertMarkdown, cut, type Dialect } from './markdown.ts'
+import { convertMarkdown, type Dialect } from './markdown.ts'
 
-const MAX_CHARS = 4096
 const LINK = /^(https?|tg|mailto):/i
 
 const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
@@ -22,20 +21,12 @@ const telegram: Dialect = {
   quote: (content) => `<blockquote>${content.replace(/<\/?blockquote>/g, '')}</blockquote>`,
 }
 
-/** Telegram's HTML, as long as one message may be; what is longer loses its markup and its end. */
+/** Telegram's HTML, of any length: the service splits it into messages. */
 export function markdownToTelegramHtml(markdown: string): string {
-  let html: string
   try {
-    html = convertMarkdown(markdown, telegram)
+    return convertMarkdown(markdown, telegram)
   } catch (error) {
     console.warn('markdownToTelegramHtml: lexer/render failed, falling back to plain text', error)
-    html = escapeText(markdown)
+    return escapeText(markdown)
   }
-  if (html.length <= MAX_CHARS) return html
-  const plain = html
-    .replace(/<[^>]*>/g, '')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&amp;', '&')
-  return `${escapeText(cut(plain, MAX_CHARS - 1))}…`
 }
