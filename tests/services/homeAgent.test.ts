@@ -327,6 +327,15 @@ test.each(['conversations.open', 'chat.postMessage'])('Slack: trouble of its own
   expect(slack.posts.map(({ text }) => text)).toEqual(['The answer'])
 })
 
+test('Slack: without its Socket Mode nothing is heard, which is told, and answers still go out', async () => {
+  const { service, send } = await withSlack()
+  slack.renew('link_disabled')
+  await expect
+    .poll(async () => (await json(service.call('/channel/slack/identity'))).error)
+    .toBe("Slack's Socket Mode is switched off for this app.")
+  expect(await send('reply', { text: 'The answer' })).toMatchObject({ channel: 'D0OWNER' })
+})
+
 test('Slack: each part of a long answer has whole links, signs and markup', async () => {
   const { send } = await withSlack()
   const piece = '*a bold word* `x && y` <https://a.example/path|a link to it> 1 &lt; 2 &amp; 3 '

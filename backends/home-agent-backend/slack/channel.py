@@ -80,7 +80,7 @@ class SlackBot(Bot):
     def _stay_connected(self) -> None:
         """Slack renews its connections every few hours: the next one stands before the old one goes."""
         pause = 1.0
-        while not self.stopped.is_set():
+        while not self.stopped.is_set() and not self.failure:
             self._needs_socket.clear()
             try:
                 self._open_socket()
@@ -119,8 +119,8 @@ class SlackBot(Bot):
                 envelope = socket.receive()
                 if envelope.get('type') == 'disconnect':
                     if envelope.get('reason') == 'link_disabled':
-                        self.fail("Slack's Socket Mode is switched off for this app.")
-                        return self.stop()
+                        # What is said can still be sent.
+                        return self.fail("Slack's Socket Mode is switched off for this app.")
                     if envelope.get('reason') in RENEWALS:
                         self._needs_socket.set()
                         continue
