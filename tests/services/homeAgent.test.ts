@@ -155,6 +155,24 @@ test('Telegram: pictures, recordings, documents, replies and taps arrive; what c
   await expect.poll(() => telegram.calls.map(({ method }) => method)).toContain('answerCallbackQuery')
 })
 
+test('Telegram: an album and a long paste are one question each, though they come in pieces', async () => {
+  const { service } = await withTelegram()
+  for (const name of ['first', 'second']) telegram.addFile(name, name)
+  const base64 = (text: string) => Buffer.from(text).toString('base64')
+  const album = (name: string, more = {}) =>
+    telegram.say('', 42, { photo: [{ file_id: name }], media_group_id: '9', ...more })
+  album('first', { caption: 'Which is best?' })
+  album('second')
+  expect(await collect(service, 'telegram', 1)).toMatchObject([
+    { text: 'Which is best?', images: [{ data_base64: base64('first') }, { data_base64: base64('second') }] },
+  ])
+  const paste = 'word '.repeat(2000)
+  for (let start = 0; start < paste.length; start += 4096) telegram.say(paste.slice(start, start + 4096))
+  telegram.say('/new')
+  expect(texts(await collect(service, 'telegram', 2))).toEqual([paste, '/new'])
+  expect(await poll(service, 'telegram')).toEqual([])
+})
+
 test('Telegram: long answers come whole, in parts with markup of their own', async () => {
   const { send } = await withTelegram()
   const code = Array.from({ length: 900 }, (_, line) => `line ${line} &amp; 🎨`).join('\n')

@@ -14,7 +14,7 @@ from messenger import Bot, Messenger
 from outbox import Busy
 from store import Store
 from telegram.api import TelegramApi, TelegramError
-from telegram.reading import read_update, sender_of
+from telegram.reading import goes_on, joined, may_go_on, read_update, sender_of
 from telegram.sending import Sender
 
 COMMANDS = {
@@ -28,6 +28,9 @@ COMMANDS = {
     'reset': 'Put the Home Agent settings back',
 }
 WAIT = 30
+# For the rest of a message that comes in pieces, in seconds.
+PIECES_WAIT = 1
+WANTED = ['message', 'callback_query']
 
 
 class TelegramChannel(Messenger):
@@ -44,7 +47,7 @@ class TelegramChannel(Messenger):
         return TelegramBot(TelegramApi(self._api_base, *tokens), tokens, owner, self.inbox, self._store)
 
     def _handed_over(self, messages: list[Message]) -> None:
-        handed = [message.pop('update_id') for message in messages if 'update_id' in message]
+        handed = [number for message in messages for number in message.pop('update_ids', [])]
         self._store.set(handed=[*self._store.get('handed', []), *handed][-200:])
 
 
@@ -73,10 +76,16 @@ class TelegramBot(Bot):
                     self._api.call('setMyCommands', commands=[{'command': n, 'description': t} for n, t in COMMANDS.items()])
                     is_introduced = True
                 before, began = asked, monotonic()
-                updates = self._api.updates(offset, WAIT, ['message', 'callback_query'])
+                updates = self._api.updates(offset, WAIT, WANTED)
+                is_at_once = monotonic() - began < 1
+                while updates and may_go_on(updates[-1]) and not self.stopped.wait(PIECES_WAIT):
+                    # With the same offset all of them come again.
+                    count, updates = len(updates), self._api.updates(offset, 0, WANTED) or updates
+                    if len(updates) == count:
+                        break
                 # What came at once had waited; a tap doesn't tell for how long.
                 asked = time()
-                self._take(updates, before if monotonic() - began < 1 else asked)
+                self._take(updates, before if is_at_once else asked)
                 # Also downwards: after a quiet week the ids begin anew.
                 offset, pause = updates[-1]['update_id'] + 1 if updates else offset, 1.0
             except TelegramError as error:
@@ -94,6 +103,7 @@ class TelegramBot(Bot):
     def _take(self, updates: list[dict[str, Any]], tapped_after: float) -> None:
         known = set(self._store.get('handed', []))
         messages: list[Message] = []
+        latest: dict[str, Any] = {}
         for update in updates:
             sender = sender_of(update)
             if update['update_id'] in known or not sender:
@@ -107,7 +117,12 @@ class TelegramBot(Bot):
                     sent = (update.get('message') or {}).get('date')
                     # In whole seconds, so up to one later.
                     sent_at = sent + 1 - self._api.clock_ahead if sent else tapped_after
-                    messages.append({**message, 'sent_at': round(sent_at * 1000), 'update_id': update['update_id']})
+                    message = {**message, 'sent_at': round(sent_at * 1000), 'update_ids': [update['update_id']]}
+                    if messages and goes_on(latest, update):
+                        numbers = [*messages[-1]['update_ids'], update['update_id']]
+                        message = {**joined(messages.pop(), message), 'update_ids': numbers}
+                    messages.append(message)
+                    latest = update
         if messages and not self.stopped.is_set():
             self._inbox.put(messages)
             self._inbox.wait_until_empty(self.stopped.is_set)

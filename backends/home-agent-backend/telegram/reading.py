@@ -5,6 +5,7 @@ from collections.abc import Callable
 from typing import Any
 
 from inbox import Message
+from markup import units
 from outbox import Busy
 from telegram.api import TelegramError
 
@@ -13,6 +14,33 @@ TOO_LARGE = "That file is too large for Telegram's bots, which can read up to 20
 NOT_READ = 'That file could not be read. Send it again.'
 UNREADABLE = "I can't read that kind of message. Send text, a picture, a voice message or a document."
 UNREADABLE_KINDS = ('video', 'video_note', 'animation', 'sticker', 'location', 'contact', 'poll', 'venue')
+# Telegram's apps cut what is longer, and its servers take white space off the ends.
+LONGEST_TEXT = 4096
+CUT_TEXT = LONGEST_TEXT - 96
+# Between the pieces, in seconds.
+LONGEST_GAP = 3
+
+
+def may_go_on(update: dict[str, Any]) -> bool:
+    """A long text and an album come in pieces."""
+    message = update.get('message') or {}
+    return 'media_group_id' in message or units(message.get('text') or '') >= CUT_TEXT
+
+
+def goes_on(earlier: dict[str, Any], later: dict[str, Any]) -> bool:
+    first, second = (update.get('message') or {} for update in (earlier, later))
+    if 'media_group_id' in first:
+        return first['media_group_id'] == second.get('media_group_id')
+    is_near = second.get('date', 0) - first.get('date', 0) <= LONGEST_GAP
+    return is_near and may_go_on(earlier) and 'text' in second and not second['text'].startswith('/')
+
+
+def joined(first: Message, second: Message) -> Message:
+    texts = [message['text'] for message in (first, second) if message.get('text') not in (None, '[image]')]
+    between = '' if len(texts) == 2 and units(texts[0]) % LONGEST_TEXT == 0 else '\n'
+    files = {name: [*first.get(name, []), *second.get(name, [])] for name in ('images', 'audio', 'documents')}
+    text = between.join(texts) or first.get('text')
+    return {**second, **first, **({'text': text} if text else {}), **{name: all for name, all in files.items() if all}}
 
 
 def read_update(update: dict[str, Any], download: Callable[[str], bytes]) -> Message | None:
