@@ -279,9 +279,10 @@ test('Slack: what was said comes once, also over renewed and broken connections 
   slack.sayUnheard('third')
   expect(texts(await collect(service, 'slack', 1))).toEqual(['third'])
   await service.stop()
-  slack.sayUnheard('fourth')
+  const missed = Array.from({ length: 130 }, (_, number) => `missed ${number}`)
+  missed.forEach(slack.sayUnheard)
   const next = await withSlack()
-  expect(texts(await collect(next.service, 'slack', 1))).toEqual(['fourth'])
+  expect(texts(await collect(next.service, 'slack', 130))).toEqual(missed)
 })
 
 test('Slack: what was acknowledged and not collected survives the service', async () => {

@@ -141,8 +141,14 @@ class SlackBot(Bot):
         latest = self._store.get('latest', '')
         if not self.owner or not latest:
             return
-        found = self._api.call_form('conversations.history', channel=self.conversation(), oldest=latest, limit=100)
-        for event in reversed(found.get('messages') or []):
+        wanted = {'channel': self.conversation(), 'oldest': latest, 'limit': 100}
+        events: list[dict[str, Any]] = []
+        page: str | None = None
+        while page != '' and len(events) < REMEMBERED:
+            found = self._api.call_form('conversations.history', **wanted, cursor=page)
+            events += found.get('messages') or []
+            page = (found.get('response_metadata') or {}).get('next_cursor') or ''
+        for event in reversed(events):
             self._remember(read_event(event))
 
     def _remember(self, said: dict[str, Any] | None) -> None:

@@ -101,8 +101,13 @@ export async function startSlack() {
         return { url: `ws://${origin}/socket/${randomUUID()}` }
       case 'conversations.open':
         return { channel: { id: `D${String(fields.users).slice(1)}` } }
-      case 'conversations.history':
-        return { messages: history.filter(({ ts }) => String(ts) > String(fields.oldest)).toReversed() }
+      case 'conversations.history': {
+        const found = history.filter(({ ts }) => String(ts) > String(fields.oldest)).toReversed()
+        const start = Number(fields.cursor ?? 0)
+        const end = start + Number(fields.limit ?? 100)
+        const next = end < found.length ? String(end) : ''
+        return { messages: found.slice(start, end), response_metadata: { next_cursor: next } }
+      }
       case 'chat.postMessage': {
         const post = { ts: nextTs(), text: String(fields.text), buttons: buttonsOf(fields), edits: 0 }
         posts.push({ ...post, ...(fields.thread_ts !== undefined && { thread_ts: String(fields.thread_ts) }) })
