@@ -120,8 +120,13 @@ test('the LAN chat is tried by serving it: by the installed service, with the to
   vi.stubEnv(process.platform === 'win32' ? 'APPDATA' : 'XDG_CONFIG_HOME', config)
   onTestFinished(() => void vi.unstubAllEnvs())
   const host = await createTestHost()
-  const project = join(host.installRoot, 'home-agent')
-  await cp(join(import.meta.dirname, '../../../../../backends/home-agent-backend'), project, { recursive: true })
+  for (const [folder, project] of [
+    ['home-agent-backend', 'home-agent'],
+    ['shared', 'shared'],
+  ] as const) {
+    const source = join(import.meta.dirname, '../../../../../backends', folder)
+    await cp(source, join(host.installRoot, project), { recursive: true })
+  }
   const service = new HomeAgentService(await findFreePort(58000, 58999), host)
   onTestFinished(async () => void (await service.stop()))
   for await (const { status, debugMessage } of service.set_up()) expect([status, debugMessage]).not.toContain('failed')
