@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 
@@ -7,6 +8,20 @@ import { defineConfig } from 'vitest/config'
  */
 const patience = { testTimeout: 20_000, hookTimeout: 20_000, expect: { poll: { timeout: 15_000 } } }
 const setupFiles = ['tests/endOfWorker.ts']
+
+/** Each is a browser, a main process and its servers: with more than one for two cores they wait for each other. */
+const APPLICATIONS_AT_A_TIME = Math.max(1, Math.min(3, Math.floor(availableParallelism() / 2)))
+
+const applicationTests = (name: string, timeout: number) => ({
+  name,
+  environment: 'node' as const,
+  include: [`tests/${name}/**/*.test.ts`],
+  maxWorkers: APPLICATIONS_AT_A_TIME,
+  ...patience,
+  testTimeout: timeout,
+  hookTimeout: timeout,
+  setupFiles,
+})
 
 export default defineConfig({
   test: {
@@ -31,18 +46,7 @@ export default defineConfig({
           setupFiles: ['src/window/testing/partTexts.ts'],
         },
       },
-      {
-        test: {
-          name: 'e2e',
-          environment: 'node',
-          include: ['tests/e2e/**/*.test.ts'],
-          fileParallelism: false,
-          ...patience,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          setupFiles,
-        },
-      },
+      { test: applicationTests('e2e', 60_000) },
     ],
   },
 })

@@ -1,9 +1,14 @@
 /**
  * Runs the benchmarks in scripts/bench/. Each prints its figure beside a reference that was measured in the same run.
- * With --short each only runs once through little data, so that the tests notice a broken one.
+ * With --short each only runs once through little data, so that the tests notice a broken one; that measures nothing, so they run side by
+ * side.
  */
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { installRequirements } from './requirements.ts'
 
@@ -18,13 +23,38 @@ const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 await installRequirements()
 await buildIfChanged()
 
-for (const file of readdirSync(folder)
-  .filter((name) => name.endsWith('.ts'))
-  .sort()) {
-  const name = file.replace(/\.ts$/, '')
-  if (wanted.length > 0 && !wanted.includes(name)) continue
-  const { bench } = (await import(join(folder, file))) as { bench?: () => Promise<BenchRow[]> }
-  if (!bench) continue
+const names = readdirSync(folder)
+  .filter((file) => file.endsWith('.ts'))
+  .map((file) => file.replace(/\.ts$/, ''))
+  .filter((name) => wanted.length === 0 || wanted.includes(name))
+  .sort()
+
+if (process.argv.includes('--short') && names.length > 1) await runSideBySide(names)
+else for (const name of names) await run(name)
+
+async function run(name: string): Promise<void> {
+  const { bench } = (await import(join(folder, `${name}.ts`))) as { bench?: () => Promise<BenchRow[]> }
+  if (!bench) return
   console.log(`\n${name}`)
   for (const row of await bench()) console.log(`  ${row.name.padEnd(56)} ${row.value.padStart(16)}   ${row.reference}`)
+}
+
+/** Each in a process of its own: they change what a process has only once, such as its home folder. */
+async function runSideBySide(waiting: string[]): Promise<void> {
+  async function runNext(): Promise<void> {
+    const name = waiting.shift()
+    if (!name) return
+    const child = spawn(process.execPath, [import.meta.filename, name, '--short'], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'close')])
+    process.stdout.write(output)
+    if (code !== 0) {
+      console.error(`${name} failed`)
+      process.exitCode = 1
+    }
+    await runNext()
+  }
+  const atATime = Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2)))
+  await Promise.all(Array.from({ length: atATime }, runNext))
 }

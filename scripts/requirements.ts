@@ -44,6 +44,20 @@ export const numpy: Requirement = {
   isPresent: () => spawnSync('python3', ['-c', 'import numpy']).status === 0,
 }
 
+/** For the tests with the real programs, most of which are packages for Python. */
+export const pip: Requirement = {
+  name: 'pip',
+  packages: ['python3-pip'],
+  isPresent: () => spawnSync('python3', ['-m', 'pip', '--version']).status === 0,
+}
+
+/** One of those programs is compiled. */
+export const compiler: Requirement = {
+  name: 'a C++ compiler',
+  packages: ['g++'],
+  isPresent: () => spawnSync('c++', ['--version']).error === undefined,
+}
+
 export async function installRequirements(welcome: Requirement[] = []): Promise<void> {
   const missing = [...required, ...welcome].filter(isMissing)
   if (missing.length > 0 && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {

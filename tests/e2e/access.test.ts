@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { askAndWait } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -16,17 +17,11 @@ afterAll(() => app?.stop())
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const focused = () => page.evaluate(() => document.activeElement?.id)
 
-async function ask(question: string) {
-  const field = page.getByRole('textbox', { name: 'Prompt' })
-  await field.fill(question)
-  await field.press('Enter')
-  await button('Send').waitFor()
-}
-
 test('nothing in a chat is cut off at its side', async () => {
   const long = 'wide'.repeat(99)
-  await ask(`| ${long} |\n|---|\n| 1 |`)
-  await ask(
+  await askAndWait(page, `| ${long} |\n|---|\n| 1 |`)
+  await askAndWait(
+    page,
     `!call browseWeb {"url":"https://example.org/${long}"}\n!then\n!call other {"path":"${long}"}\n!then\n!say Done.`,
   )
   const answer = page.getByRole('article').last()

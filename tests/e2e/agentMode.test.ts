@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { ask, choosePreset, promptField } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -21,26 +22,18 @@ beforeAll(async () => {
   await app.hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
   await page.reload()
   await field().waitFor()
-  await choosePreset('Agent Maker')
+  await choosePreset(page, 'Chat', 'Agent Maker')
   await page.getByText(`Workspace: ${workspace}`).waitFor()
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(page)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const choosePreset = async (name: string) => {
-  await button('Chat').hover()
-  await button(name).click()
-}
 const contentOf = (name: string) => readFile(join(workspace, name), 'utf8').catch(() => '')
 
-async function send(...lines: string[]) {
-  await field().fill(lines.join('\n'))
-  await field().press('Enter')
-}
-
 test('an agent works in the chosen folder, and one can see how', async () => {
-  await send(
+  await ask(
+    page,
     '!call write {"path":"list.txt","content":"one\\n"}',
     '!then',
     '!call read {"path":"notes.md"}',
@@ -54,7 +47,7 @@ test('an agent works in the chosen folder, and one can see how', async () => {
 })
 
 test('a turn goes on while the window reloads, and ends when it is stopped', async () => {
-  await send('!call write {"path":"begun.txt","content":"yes"}', '!then', '!say Begun.', '!wait 60000')
+  await ask(page, '!call write {"path":"begun.txt","content":"yes"}', '!then', '!say Begun.', '!wait 60000')
   await expect.poll(() => contentOf('begun.txt')).toBe('yes')
   await page.reload()
   await page.getByText('Begun.').last().waitFor()
@@ -89,8 +82,8 @@ test('a schedule fires while the user chats', async () => {
   await page.getByText(/^Steps: 2 · Next run: today/).waitFor()
   await Promise.all(['first.txt', 'second.txt'].map((name) => writeFile(join(workspace, name), '')))
 
-  await choosePreset('Assistant')
-  await send('Good evening')
+  await choosePreset(page, 'Chat', 'Assistant')
+  await ask(page, 'Good evening')
   await page.getByRole('region', { name: 'Assistant reply' }).getByText('You said: Good evening').waitFor()
   await page.clock.fastForward('05:30')
   await expect.poll(() => contentOf('second.txt')).toBe('1')
@@ -110,7 +103,7 @@ test('a setting that is gone is named, and the session works again without it', 
     messages: [{ id: 'plan', role: 'user', parts: [{ type: 'text', text: 'Plan the week' }] }],
   })
   await page.reload()
-  await choosePreset('Agent Maker')
+  await choosePreset(page, 'Chat', 'Agent Maker')
   await button('History').click()
   await page
     .getByRole('button', { name: /^Plan the week/ })
@@ -120,6 +113,6 @@ test('a setting that is gone is named, and the session works again without it', 
   expect(await button('Send').isDisabled()).toBe(true)
   await button('Agent Maker Settings').click()
   await page.getByLabel('calendar').click()
-  await send('And now?')
+  await ask(page, 'And now?')
   await page.getByText('You said: And now?').waitFor()
 })

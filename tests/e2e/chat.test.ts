@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { ask, askAndWait, promptField } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -15,7 +16,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => promptField(page)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const answers = () => page.getByRole('article', { name: 'Assistant response' })
 const newest = () => answers().last()
@@ -23,15 +24,8 @@ const newest = () => answers().last()
 /** Gives where its answer will be. */
 async function send(question: string) {
   const answer = answers().nth(await answers().count())
-  await field().fill(question)
-  await field().press('Enter')
+  await ask(page, question)
   return answer
-}
-
-async function ask(question: string) {
-  const answer = await send(question)
-  await answer.waitFor()
-  await button('Send').waitFor()
 }
 
 /** It is named after its first question. */
@@ -45,7 +39,7 @@ async function reopenConversation() {
 }
 
 test('a first question is answered, and the code of the answer can be copied', async () => {
-  await ask('Look:\n\n```js\nconst greeting = "hé" // <b>\n```')
+  await askAndWait(page, 'Look:\n\n```js\nconst greeting = "hé" // <b>\n```')
   expect(await newest().innerText()).toContain('Qwen3.5-9B-Q4_K_M')
   expect(await newest().getByRole('region', { name: 'Assistant reply' }).innerText()).toMatch(
     /^You said: Look:\s+JS\s+Copy\s+const greeting = "hé" \/\/ <b>/,
@@ -72,7 +66,7 @@ test('the model is seen thinking, and its thoughts can be read afterwards', asyn
 })
 
 test('what a model writes is shown and never run', async () => {
-  await ask(await readFile(join(import.meta.dirname, 'fixtures', 'attacks.md'), 'utf8'))
+  await askAndWait(page, await readFile(join(import.meta.dirname, 'fixtures', 'attacks.md'), 'utf8'))
   await newest().getByText('End of the attacks').waitFor()
   for (const link of await newest().getByRole('region').getByRole('link').all()) await link.dispatchEvent('mouseover')
   const found = await page.evaluate(() => {
@@ -130,7 +124,7 @@ test('an answer is stopped where it is, and redone', async () => {
   await button('Send').waitFor()
   const stopped = await newest().innerText()
   // At once, while the main process still ends the stopped turn.
-  await ask('!clock 1')
+  await askAndWait(page, '!clock 1')
   expect(await answers().nth(-2).innerText()).toContain(stopped.match(/\d{13} \d{13}/)![0])
   const reply = () => newest().getByRole('region').innerText()
   const [count, first] = [await answers().count(), await reply()]
@@ -160,6 +154,6 @@ test('after a restart the conversation is there as it was', async () => {
   await field().waitFor()
   await reopenConversation()
   await expect.poll(() => newest().innerText()).toBe(before)
-  await ask('!say Still here.')
+  await askAndWait(page, '!say Still here.')
   await newest().getByText('Still here.').waitFor()
 })

@@ -13,6 +13,7 @@ import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.
 import { placeSystemPrograms } from '../fakes/systemPrograms.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
+import { ask, choosePreset, promptField } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -36,7 +37,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => promptField(page)
 const comfyUi = async () =>
   (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'comfyui-backend')!
 
@@ -90,10 +91,8 @@ test('ComfyUI is installed from nothing, and says how it gets on', async () => {
 })
 
 test('the first workflow for developers makes a picture that can be looked at', async () => {
-  await page.getByRole('button', { name: 'Image Gen' }).hover()
-  await page.getByRole('button', { name: 'Dummy Image (test)' }).click()
-  await field().fill('A lighthouse at dusk')
-  await field().press('Enter')
+  await choosePreset(page, 'Image Gen', 'Dummy Image (test)')
+  await ask(page, 'A lighthouse at dusk')
   const colour = await page.getByRole('img', { name: 'Generated result' }).evaluate(async (shown: HTMLImageElement) => {
     const picture = new Image()
     picture.crossOrigin = 'anonymous'
@@ -128,8 +127,7 @@ test('a chat waits for the picture, and goes on', async () => {
   await behave({ nodeMs: 1500 })
   const picture = app.hostApi.artifact.run(mediaRequest('before the chat'))
   await expect.poll(queueLength).toBe(1)
-  await field().fill('Hello')
-  await field().press('Enter')
+  await ask(page, 'Hello')
   await page.getByText(/waiting for a media generation to finish/).waitFor()
   expect(await picture).toMatchObject({ state: 'completed' })
   await page.getByText('You said: Hello').waitFor()

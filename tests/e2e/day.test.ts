@@ -19,6 +19,7 @@ import { startApp, type App } from './app.ts'
 import { heldMemory, inspectable, waitUntilGone } from './leftovers.ts'
 import { paintOver } from './maskEditor.ts'
 import { openPhone, signIn, startLanChat, type Phone } from './phone.ts'
+import { ask, choosePreset, lastRequest, promptField } from './prompt.ts'
 import { askToLeaveStation, enterStation, newDocument } from './station.ts'
 
 const presets = join(import.meta.dirname, '../../modes/base/presets')
@@ -86,21 +87,11 @@ async function repositoriesOf(...names: string[]): Promise<Record<string, FakeRe
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(page)
 const consent = () => page.getByRole('dialog', { name: 'Model download' })
 const newest = () => page.getByRole('article', { name: 'Assistant response' }).last()
 const picturesMade = async () => (await readdir(app.folders.media)).filter((name) => name.endsWith('.png')).length
 const call = (tool: string, input: object) => `!call ${tool} ${JSON.stringify(input)}`
-
-async function ask(...lines: string[]) {
-  await field().fill(lines.join('\n'))
-  await field().press('Enter')
-}
-
-async function choosePreset(mode: string, name: string) {
-  await button(mode).hover()
-  await button(name).click()
-}
 
 async function agreeToDownload() {
   await consent().getByRole('checkbox').check()
@@ -109,13 +100,7 @@ async function agreeToDownload() {
 
 /** The tools that the model server has been told of last. */
 async function offeredTools(): Promise<string[]> {
-  const services = await app.hostApi.getServices()
-  const { baseUrl } = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')!
-  const requests = (await (await fetch(`${baseUrl}/fake/requests`)).json()) as {
-    path: string
-    body: { tools?: { function: { name: string } }[] }
-  }[]
-  const { tools = [] } = requests.findLast(({ path }) => path.includes('chat'))!.body
+  const { tools = [] } = await lastRequest(app)
   return tools.map((tool) => tool.function.name)
 }
 
@@ -132,8 +117,8 @@ describe.each([1, 2])('round %i', (round) => {
   const isFirst = round === 1
 
   test('a chat', async () => {
-    await choosePreset('Chat', 'Assistant')
-    await ask(`Good morning ${round}`)
+    await choosePreset(page, 'Chat', 'Assistant')
+    await ask(page, `Good morning ${round}`)
     if (isFirst) await agreeToDownload()
     await newest().getByText(`You said: Good morning ${round}`).waitFor()
     expect(await offeredTools()).toContain('media')
@@ -141,17 +126,17 @@ describe.each([1, 2])('round %i', (round) => {
 
   test('a picture, made in the chat and painted over in the workbench', async () => {
     const request = `${call('comfyUI', { workflow: 'Draft Image', prompt: 'a lion' })}\n!then\n!say One lion.`
-    await ask(call('media', { request }))
+    await ask(page, call('media', { request }))
     if (isFirst) await agreeToDownload()
     // Its model has no eyes yet.
     await newest().getByText('You said: Here is the generated image to inspect:').waitFor()
 
     await newest().getByRole('button', { name: 'Post To Image Edit Mode' }).click()
-    await choosePreset('Image Edit', 'Inpaint')
+    await choosePreset(page, 'Image Edit', 'Inpaint')
     await button('Image Edit Settings').click()
     await button('Open Mask Editor').click()
     await paintOver(page)
-    await ask('A dragon')
+    await ask(page, 'A dragon')
     if (isFirst) await agreeToDownload()
     await expect.poll(picturesMade).toBe(2 * round)
   })
@@ -166,9 +151,9 @@ describe.each([1, 2])('round %i', (round) => {
       await app.hostApi.agentMode.writeWorkspaceState(chosen)
       await newDocument(page, () => page.reload())
     }
-    await choosePreset('Chat', 'Agent Maker')
+    await choosePreset(page, 'Chat', 'Agent Maker')
     const edits = [{ oldText: `Dear ${round - 1}`, newText: `Dear ${round}` }]
-    await ask(call('edit', { path: 'letter.txt', edits }), '!then', '!say Done.')
+    await ask(page, call('edit', { path: 'letter.txt', edits }), '!then', '!say Done.')
     await page.getByText('Done.', { exact: true }).last().waitFor()
     expect(await readFile(join(workspace, 'letter.txt'), 'utf8')).toBe(`Dear ${round}`)
     expect(await offeredTools()).toContain('media')
@@ -179,10 +164,11 @@ describe.each([1, 2])('round %i', (round) => {
   })
 
   test('a game is made and played', async () => {
-    await choosePreset('Chat', 'Oskir Rudiv Uzovo')
+    await choosePreset(page, 'Chat', 'Oskir Rudiv Uzovo')
     const content = `<title>Maze ${round}</title><button onclick="this.textContent = 'Won'">Go</button>`
     const facts = { action: 'set_metadata', name: `Maze ${round}`, description: 'Find the way out.' }
     await ask(
+      page,
       `A maze`,
       call('write', { path: 'index.html', content }),
       '!then',
@@ -201,8 +187,8 @@ describe.each([1, 2])('round %i', (round) => {
   })
 
   test('an answer is read aloud', async () => {
-    await choosePreset('Chat', 'Assistant')
-    await ask(`Good evening ${round}`)
+    await choosePreset(page, 'Chat', 'Assistant')
+    await ask(page, `Good evening ${round}`)
     await newest().getByText(`You said: Good evening ${round}`).waitFor()
     await newest().getByRole('button', { name: 'Speak' }).click()
     await newest().getByRole('button', { name: 'Stop' }).waitFor()
@@ -212,7 +198,7 @@ describe.each([1, 2])('round %i', (round) => {
   test('a colleague at the station', async () => {
     await button('App Settings').click()
     await enterStation(page)
-    await ask('May I?')
+    await ask(page, 'May I?')
     await newest().getByText('You said: May I?').waitFor()
     const passcode = await askToLeaveStation(page)
     await passcode.fill(PASSCODE)
@@ -226,11 +212,11 @@ test('the second round has cost no memory, and nothing outlives the application'
   // What the runtime holds goes up and down by 2 MB.
   expect(second - first).toBeLessThan(5e6)
 
-  await ask('!say Once upon a time\n!hang')
+  await ask(page, '!say Once upon a time\n!hang')
   await newest().getByText('Once upon a time', { exact: true }).waitFor()
   // Others wait for the model: a picture, and somebody with a phone.
-  await choosePreset('Image Gen', 'Draft Image')
-  await ask('A boat')
+  await choosePreset(page, 'Image Gen', 'Draft Image')
+  await ask(page, 'A boat')
   await phone.say('Are you there?')
   await app.closeWindow()
   const question = page.getByRole('alertdialog')

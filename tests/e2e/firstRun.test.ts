@@ -8,6 +8,7 @@ import { startModelEndpoint, streamed } from '../fakes/modelEndpoint.ts'
 import { llamaCppArchive, startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
+import { ask, promptField } from './prompt.ts'
 
 const MB = 1_000_000
 /** What the shipped catalogue offers for the first chat, in sizes for a test. */
@@ -50,13 +51,12 @@ async function unpack({ gated = false, uv }: { gated?: boolean; uv?: UvBehaviour
 }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
-const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(page)
 const consent = () => page.getByRole('dialog', { name: 'Model download' })
 const picture = (name: string) => page.screenshot({ path: join(pictures, `${name}.png`) })
 
-async function ask(question: string) {
-  await field().fill(question)
-  await field().press('Enter')
+async function askFirst(question: string) {
+  await ask(page, question)
   await consent().getByText(MODEL).waitFor()
 }
 
@@ -76,7 +76,7 @@ test('from an empty computer to the first answer, without leaving the window', a
   await picture('3-workbench')
 
   hub.behave(FILE, { bytesPerSecond: SIZE })
-  await ask('Hello')
+  await askFirst('Hello')
   await picture('4-consent')
   await agree()
   await page.getByText(/^\d+% · /).waitFor()
@@ -112,7 +112,7 @@ test('with everything going wrong once on the way, it still gets there', async (
   )
   await button('Install & Continue').click()
   await field().waitFor()
-  await ask('Hello')
+  await askFirst('Hello')
   await consent().getByText("You don't have access to this model.").waitFor()
   await picture('wrong-2-gated')
   await consent().getByRole('button', { name: 'Cancel' }).click()
@@ -125,14 +125,14 @@ test('with everything going wrong once on the way, it still gets there', async (
 
   hub.behave(FILE, { announcedSize: 1e15 })
   expect(await field().inputValue()).toBe('Hello')
-  await ask('Hello')
+  await askFirst('Hello')
   await agree()
   await page.getByText('Not enough disk space').waitFor()
   await picture('wrong-4-disk')
 
   const breaksAt = 0.7 * SIZE
   hub.behave(FILE, { breakAt: [breaksAt] })
-  await ask('Hello')
+  await askFirst('Hello')
   await agree()
   await page.getByText('You said: Hello').waitFor()
   await picture('wrong-5-answer')
@@ -163,8 +163,7 @@ test('a provider answers the first question with nothing installed but the requi
   await page.getByRole('menuitemradio', { name: 'small' }).click()
   await picture('cloud-2-model')
   await page.keyboard.press('Escape')
-  await field().fill('Hello')
-  await field().press('Enter')
+  await ask(page, 'Hello')
   await page.getByText('From afar.').waitFor()
   await picture('cloud-3-answer')
   expect(JSON.parse(provider.requests.at(-1)!.body)).toMatchObject({ model: 'small' })

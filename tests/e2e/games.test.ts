@@ -10,6 +10,7 @@ import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.t
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { placeSystemPrograms, type SystemPrograms } from '../fakes/systemPrograms.ts'
 import { startApp, type App } from './app.ts'
+import { ask, askAndWait, choosePreset, promptField } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -42,22 +43,14 @@ afterAll(async () => {
   await app?.stop()
 })
 
-const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(page)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const bar = () => page.getByRole('group', { name: 'Current game' })
 const call = (tool: string, input: object) => `!call ${tool} ${JSON.stringify(input)}`
 const edit = (oldText: string, newText: string) => call('edit', { path: 'game.js', edits: [{ oldText, newText }] })
 
-async function choosePreset(name: string) {
-  await button('Chat').hover()
-  await button(name).click()
-}
-
-async function ask(request: string, ...steps: string[]) {
-  await field().fill(`${request}\n${steps.join('\n!then\n')}`)
-  await field().press('Enter')
-  await button('Stop generating').waitFor()
-  await button('Send').waitFor()
+async function work(request: string, ...steps: string[]) {
+  await askAndWait(page, request, steps.join('\n!then\n'))
 }
 
 async function look(file: string): Promise<Page> {
@@ -67,9 +60,9 @@ async function look(file: string): Promise<Page> {
 }
 
 test('a sentence becomes a game that the agent has tried and mended, with a cover, in the arcade', async () => {
-  await choosePreset('Oskir Dodo Rurid')
+  await choosePreset(page, 'Chat', 'Oskir Dodo Rurid')
   await bar().getByText('Describe the game you want and the agent starts building').waitFor()
-  await ask(
+  await work(
     'A boat that dodges rocks',
     call('write', { path: 'design.md', content: '# Boat' }),
     edit("accent: '#4f8cff'", "accent: '#ffd23f'"),
@@ -93,7 +86,7 @@ test('a sentence becomes a game that the agent has tried and mended, with a cove
   expect(verdicts).toEqual(['the page is throwing', 'running, drawing and listening for input'])
 
   const picture = readdirSync(join(game!.dir, 'generated')).find((name) => !name.startsWith('screenshot'))
-  await ask('Its cover, please', call('game', { action: 'set_icon', path: `generated/${picture}` }), '!say Done.')
+  await work('Its cover, please', call('game', { action: 'set_icon', path: `generated/${picture}` }), '!say Done.')
   await expect
     .poll(() =>
       bar()
@@ -136,8 +129,8 @@ test('the arcade works with the application closed, and leads to every game', as
 })
 
 test('a game written in one go is handed over when more is asked of it', async () => {
-  await choosePreset('Oskir Rudiv Uzovo')
-  await ask(
+  await choosePreset(page, 'Chat', 'Oskir Rudiv Uzovo')
+  await work(
     'A maze',
     call('write', { path: 'index.html', content: '<title>Maze</title>' }),
     call('write', { path: 'more.js', content: '' }),
@@ -149,8 +142,7 @@ test('a game written in one go is handed over when more is asked of it', async (
   expect(readdirSync(maze!.dir).sort()).toEqual(['game.json', 'index.html'])
 
   const offer = { reason: 'The walls need art.', summary: 'A maze of 9 by 9 cells.\n!say I draw the walls.' }
-  await field().fill(call('offer_game_agent', offer))
-  await field().press('Enter')
+  await ask(page, call('offer_game_agent', offer))
   await page.getByText('The walls need art.').last().waitFor()
   await button('Confirm').click()
   await page.getByText('I draw the walls.').last().waitFor()

@@ -6,6 +6,7 @@ import { startHub, type FakeHub } from '../fakes/hub/hub.ts'
 import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
 import { installHomeAgent, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+import { lastRequest } from './prompt.ts'
 
 const MB = 1_000_000
 const MODEL = 'Qwen3.5-9B-Q4_K_M.gguf'
@@ -55,9 +56,6 @@ test('a picture that was sent reaches a model that sees', async () => {
   await phone.page.getByRole('button', { name: 'Confirm' }).click()
   await phone.hears(/You said:\s*What house is this/)
   expect(await phone.page.locator('article.mine img').count()).toBe(1)
-  const services = await app.hostApi.getServices()
-  const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')
-  const requests = (await (await fetch(`${server?.baseUrl}/fake/requests`)).json()) as { path: string; body: object }[]
-  const body = JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
+  const body = JSON.stringify(await lastRequest(app))
   expect(body).toMatch(/data:image\/\w+;base64,/)
 })

@@ -6,6 +6,7 @@ import { temporaryFolder } from '../fakes/tree.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
 import { browserProfile, connectToBrowser, startApp, startMain, type App, type AppFolders } from './app.ts'
 import { processesOf, waitUntilGone } from './leftovers.ts'
+import { promptField } from './prompt.ts'
 
 let app: App
 afterEach(() => app.stop())
@@ -192,7 +193,9 @@ test('a page that crashes comes back', async () => {
   session.send('Page.crash').catch(() => {})
   await app.printed('render-process-gone')
   const browser = await connectToBrowser(browserProfile(app.folders))
-  await browser.contexts()[0].pages()[0].getByRole('textbox', { name: 'Prompt' }).fill('Still here')
+  const pages = () => browser.contexts()[0].pages()
+  await vi.waitUntil(() => pages().length > 0)
+  await promptField(pages()[0]).fill('Still here')
   await browser.close()
 })
 

@@ -9,6 +9,7 @@ import { installFakePackageTools, ksrvArchive, placeKarvexModel } from '../fakes
 import { startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
+import { ask, promptField } from './prompt.ts'
 
 const CHAT = 'Karvex/Qwen3.5-9B-int4-kx'
 const EMBEDDING = 'Karvex/bge-base-en-v1.5-fp16-kx'
@@ -65,7 +66,7 @@ const INSTALLED = [
   ...['python3', 'python3-venv', 'libtbb12', 'libhwloc15', 'libgomp1', 'libnuma1', 'ocl-icd-libopencl1'],
   ...['libfuse2t64', 'libpython3.12t64', 'git', 'build-essential', 'python3-dev'],
 ]
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => promptField(page)
 const karvex = async () =>
   (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'karvex-backend')!
 
@@ -93,8 +94,7 @@ test('the model server is installed in set-up', async () => {
 })
 
 test('a chat with it, which points out that the copy of its model is too old to draft', async () => {
-  await field().fill('Hello')
-  await field().press('Enter')
+  await ask(page, 'Hello')
   await page.getByText('You said: Hello').waitFor()
   await page.getByText(`${CHAT} can answer faster with multi-token prediction`).waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()
@@ -129,8 +129,7 @@ test('a picture, for which the chat model makes room and comes back', async () =
     state: 'completed',
     items: [{ imageUrl: expect.stringContaining('Served') as string }],
   })
-  await field().fill('And now?')
-  await field().press('Enter')
+  await ask(page, 'And now?')
   await page.getByText('You said: And now?').waitFor()
   expect(servers().filter((line) => !line.includes('--task embeddings'))).toEqual([
     expect.stringContaining('--task text_generation'),

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { CATALOGUE_MODEL, installLocalModel, placeLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { ask, lastRequest, promptField } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -29,20 +30,15 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(page)
 const newest = () => page.getByRole('article', { name: 'Assistant response' }).last()
 const picture = () => newest().getByRole('img', { name: 'Generated result' })
 
-async function ask(prompt: string) {
-  await field().fill(prompt)
-  await field().press('Enter')
-}
-
 test('a chat has pictures made, step by step, and they are still there after a reload', async () => {
-  await ask('Hello')
+  await ask(page, 'Hello')
   await newest().getByText('You said: Hello').waitFor()
   const request = '!call comfyUI {"workflow":"Draft Image","prompt":"a lion"}\n!then\n!say One lion.'
-  await ask(`!call media ${JSON.stringify({ request })}`)
+  await ask(page, `!call media ${JSON.stringify({ request })}`)
   // The model for tests answers the last it was told, which comes with the picture.
   await newest().getByText('You said: Here is the generated image to inspect:').waitFor()
   await newest().getByText('Generated media · Draft Image · 1 image').waitFor()
@@ -64,16 +60,13 @@ test('a picture of the user’s is changed, and the chat goes on about it', asyn
   await page.locator('#file-attachment').setInputFiles(join(import.meta.dirname, '../../modes/base/demo/house.jpg'))
   await page.getByRole('img', { name: 'Image Preview' }).waitFor()
   const request = '!call comfyUiImageEdit {"workflow":"Edit By Prompt","prompt":"as a castle"}'
-  await ask(`!call media ${JSON.stringify({ request })}`)
+  await ask(page, `!call media ${JSON.stringify({ request })}`)
   await newest().getByText('Transformed image · Edit By Prompt · 1 image').waitFor()
   await newest().getByText('You said: Here is the generated image to inspect:').waitFor()
 
-  await ask('What is on it?')
+  await ask(page, 'What is on it?')
   await newest().getByText('You said: What is on it?').waitFor()
-  const services = await app.hostApi.getServices()
-  const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')
-  const requests = (await (await fetch(`${server?.baseUrl}/fake/requests`)).json()) as { path: string; body: object }[]
-  const last = JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
+  const last = JSON.stringify(await lastRequest(app))
   // The lion, the user's picture, and what was made of it.
   expect(last.match(/data:image\/(png|jpeg)/g)).toEqual(['data:image/png', 'data:image/jpeg', 'data:image/png'])
 })

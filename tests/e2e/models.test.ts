@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startHub, type FakeHub } from '../fakes/hub/hub.ts'
 import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
+import { ask, promptField } from './prompt.ts'
 
 const MB = 1_000_000
 const [FIRST, SECOND, THIRD, GATED] = ['first', 'second', 'third', 'gated'].map(
@@ -108,10 +109,9 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
 test('a chat asks for the model that it lacks, shows its download, and answers when it is there', async () => {
   await choose('second.gguf', 'first.gguf')
   hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: MB })
-  const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+  const field = () => promptField(page)
   const card = () => page.getByRole('region', { name: 'Model download' })
-  await field().fill('Hello')
-  await field().press('Enter')
+  await ask(page, 'Hello')
   await agree()
   await card().getByText('first.gguf · 23 MB').waitFor()
   await card()

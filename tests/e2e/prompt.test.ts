@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
+import { askAndWait, lastRequest, promptField } from './prompt.ts'
 
 /** Of the shipped catalogue: what the model sees with, and one that reads documents. */
 const ITS_EYES = 'unsloth---Qwen3.5-9B-GGUF/mmproj-F16.gguf'
@@ -30,22 +31,10 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => promptField(page)
 const messages = () => page.getByRole('main')
 
-async function ask(question: string) {
-  await field().fill(question)
-  await field().press('Enter')
-  await page.getByRole('button', { name: 'Send' }).waitFor()
-}
-
-/** What the model was given with its newest question. */
-async function received() {
-  const services = await app.hostApi.getServices()
-  const server = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')
-  const requests = (await (await fetch(`${server?.baseUrl}/fake/requests`)).json()) as { path: string; body: object }[]
-  return JSON.stringify(requests.findLast(({ path }) => path.includes('chat'))?.body)
-}
+const received = async () => JSON.stringify(await lastRequest(app))
 
 test('an attached picture and a document reach the model with their question', async () => {
   const picture = join(import.meta.dirname, '../../modes/base/demo/house.jpg')
@@ -53,7 +42,7 @@ test('an attached picture and a document reach the model with their question', a
   await page.getByRole('img', { name: 'Image Preview' }).waitFor()
   await page.getByRole('button', { name: 'Remove from context' }).waitFor()
 
-  await ask('How much oil do big lamps burn?')
+  await askAndWait(page, 'How much oil do big lamps burn?')
   const request = await received()
   expect(request).toContain((await readFile(picture)).toString('base64').slice(0, 40))
   expect(request).toContain(DOCUMENT)
@@ -67,7 +56,7 @@ test('a conversation is renamed, found and deleted in the history', async () => 
   await page.getByRole('button', { name: 'History', exact: true }).click()
   const history = page.getByRole('complementary', { name: 'History' })
   await history.getByRole('button', { name: 'Add' }).click()
-  await ask('Where do puffins sleep?')
+  await askAndWait(page, 'Where do puffins sleep?')
 
   await history.getByRole('button', { name: 'Where do puffins sleep? options' }).click()
   await page.getByRole('menuitem', { name: 'Rename' }).click()

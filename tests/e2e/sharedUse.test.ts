@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
+import { ask, promptField } from './prompt.ts'
 import { askToLeaveStation, enterStation, leaveTour, newDocument } from './station.ts'
 
 const PASSCODE = 'open sesame'
@@ -25,7 +26,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => promptField(page)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const answer = () => page.getByRole('article', { name: 'Assistant response' })
 const history = () => page.getByRole('complementary', { name: 'History' })
@@ -33,8 +34,7 @@ const tour = (title: string) => page.getByRole('dialog', { name: title })
 
 /** A question whose answer goes on for half a minute. */
 async function startLongAnswer(question: string) {
-  await field().fill(`${question}\n!clock 3000`)
-  await field().press('Enter')
+  await ask(page, `${question}\n!clock 3000`)
   await answer()
     .getByText(/\d{13}/)
     .waitFor()
@@ -218,8 +218,7 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await leaveTour(page)
 
   const refusal = page.getByText('Clicking this feature is disabled during demo.')
-  await field().fill('https://example.org')
-  await field().press('Enter')
+  await ask(page, 'https://example.org')
   await answer().getByRole('link').click()
   await refusal.waitFor()
   await refusal.waitFor({ state: 'detached' })

@@ -10,6 +10,7 @@ import { hum } from '../fakes/sound.ts'
 import { installSpeech, speechEnvironment } from '../fakes/speechEngines/install.ts'
 import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
 import { startApp, type App } from './app.ts'
+import { ask, promptField } from './prompt.ts'
 
 const speechTest = test.runIf(numpy.isPresent())
 
@@ -20,6 +21,10 @@ let server: SpeechServer
 /** What the page has opened and played since `watch`. */
 interface Watched {
   tracks: MediaStreamTrack[]
+  /** Devices that are being opened. */
+  opening: number
+  /** Pieces of recorded sound so far. */
+  recorded: number
   sounds: HTMLMediaElement[]
 }
 
@@ -59,14 +64,21 @@ async function placeBrowser(folder: string): Promise<string> {
 async function watch(): Promise<void> {
   await button('Speak your prompt').or(page.locator('#stt-record-button')).or(button('Send')).first().waitFor()
   await page.evaluate(() => {
-    const watched: Watched = { tracks: [], sounds: [] }
+    const watched: Watched = { tracks: [], opening: 0, recorded: 0, sounds: [] }
     Object.assign(globalThis, { watched })
     const devices = navigator.mediaDevices
     const open = Object.getPrototypeOf(devices).getUserMedia as typeof devices.getUserMedia
     devices.getUserMedia = async (wanted) => {
-      const stream = await open.call(devices, wanted)
+      watched.opening += 1
+      const stream = await open.call(devices, wanted).finally(() => (watched.opening -= 1))
       watched.tracks.push(...stream.getTracks())
       return stream
+    }
+    const { start } = MediaRecorder.prototype
+    MediaRecorder.prototype.start = function (this: MediaRecorder, slice) {
+      watched.recorded = 0
+      this.addEventListener('dataavailable', () => (watched.recorded += 1))
+      start.call(this, slice)
     }
     const { play } = HTMLMediaElement.prototype
     HTMLMediaElement.prototype.play = function (this: HTMLMediaElement) {
@@ -77,12 +89,14 @@ async function watch(): Promise<void> {
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const field = () => page.getByRole('textbox', { name: 'Prompt' })
+const field = () => promptField(page)
 const openDevices = () =>
   page.evaluate(() => {
     const { watched } = globalThis as unknown as { watched: Watched }
     return watched.tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => kind)
   })
+const watchedNow = (what: 'opening' | 'recorded') =>
+  page.evaluate((name) => (globalThis as unknown as { watched: Watched }).watched[name], what)
 const audible = () =>
   page.evaluate(() => {
     const { watched } = globalThis as unknown as { watched: Watched }
@@ -94,7 +108,7 @@ async function dictate(): Promise<void> {
   await button('Speak your prompt').click()
   await button('Stop recording').waitFor()
   expect(await openDevices()).toEqual(['audio'])
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await expect.poll(() => watchedNow('recorded')).toBeGreaterThan(2)
   await button('Stop recording').click()
   await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
 }
@@ -137,8 +151,7 @@ speechTest('the answer to a spoken question is read aloud by itself, where the u
   await field().press('Enter')
   await expect.poll(audible).toBe(1)
   // The next question silences it.
-  await field().fill('!call synthesizeTextToSpeech {"text":"Good evening","speaker":"Ryan"}')
-  await field().press('Enter')
+  await ask(page, '!call synthesizeTextToSpeech {"text":"Good evening","speaker":"Ryan"}')
   await expect.poll(audible).toBe(0)
   await page.getByText('Synthesized custom_voice speech (Auto, Ryan).').first().waitFor()
 })
@@ -177,7 +190,7 @@ speechTest('a photo is taken into the chat, and the camera is on only while its 
 
   await button('Capture image from camera').click()
   await page.keyboard.press('Escape')
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await expect.poll(() => watchedNow('opening')).toBe(0)
   expect(await openDevices()).toEqual([])
 })
 
@@ -194,8 +207,7 @@ speechTest('a voice is made from words, and speaks after a restart', async () =>
   page = app.page
   await watch()
   await page.locator('#mode-button-audio').click()
-  await field().fill('Good evening. The light turns once in ten seconds.')
-  await field().press('Enter')
+  await ask(page, 'Good evening. The light turns once in ten seconds.')
   await page.getByText('Synthesized voice_clone speech (Auto, Night porter).').waitFor()
 })
 

@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { askAndWait, promptField } from './prompt.ts'
 
 const repository = join(import.meta.dirname, '..', '..')
 const everything = join(repository, 'node_modules/@modelcontextprotocol/server-everything/dist/index.js')
@@ -49,20 +50,12 @@ afterAll(async () => {
   web.close()
 })
 
-const field = () => page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(page)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const newest = () => page.getByRole('article', { name: 'Assistant response' }).last()
 
-async function ask(...lines: string[]) {
-  const before = await page.getByRole('article', { name: 'Assistant response' }).count()
-  await field().fill(lines.join('\n'))
-  await field().press('Enter')
-  await page.getByRole('article', { name: 'Assistant response' }).nth(before).waitFor()
-  await button('Send').waitFor()
-}
-
 test('a question is looked up on the web, and the answer names its sources', async () => {
-  await ask('!call searchWeb {"query":"tides"}', '!then', `!call browseWeb {"url":"${site}/tides"}`)
+  await askAndWait(page, '!call searchWeb {"query":"tides"}', '!then', `!call browseWeb {"url":"${site}/tides"}`)
   expect(await newest().innerText()).toContain('High water at 07:42')
   await newest().getByRole('button', { name: 'Browsed 1 page' }).click()
   expect(await newest().innerText()).toMatch(new RegExp(`Search: “tides”\\s+Tides\\s+${site}/tides`))
@@ -92,8 +85,8 @@ test('the settings show which MCP servers run, what they offer, and why one does
 })
 
 test('a tool of a public server is called, and one that dies in the middle only fails its call', async () => {
-  await ask('!call mcp__everything__get-sum {"a":2,"b":3}')
+  await askAndWait(page, '!call mcp__everything__get-sum {"a":2,"b":3}')
   expect(await newest().innerText()).toMatch(/get-sum[\s\S]*The sum of 2 and 3 is 5/)
-  await ask('!call mcp__odd__exit {}')
+  await askAndWait(page, '!call mcp__odd__exit {}')
   expect(await newest().innerText()).toMatch(/exit[\s\S]*Failed to call MCP tool exit/)
 })

@@ -9,12 +9,12 @@ import { afterEach, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { readTree, writeTree } from '../fakes/tree.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
+import { ask } from './prompt.ts'
 
 let app: App
 afterEach(() => app.stop())
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-const field = () => app.page.getByRole('textbox', { name: 'Prompt' })
 const history = () => app.page.getByRole('complementary', { name: 'History' })
 const namesIn = (folder: string) => Object.keys(readTree(folder)).sort()
 
@@ -150,8 +150,7 @@ const installModel = ({ resources }: AppFolders) => installLocalModel(resources,
 
 test('a conversation that is deleted while its answer still runs is gone for good', async () => {
   app = await startApp({ prepare: installModel })
-  await field().fill('!clock 3000')
-  await field().press('Enter')
+  await ask(app.page, '!clock 3000')
   await app.page.getByText(/\d{13} \d{13}/).waitFor()
   const conversations = () => namesIn(join(app.folders.userData, 'conversations'))
   expect(conversations().length).toBe(2)

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { ask } from './prompt.ts'
 
 let app: App
 beforeEach(async () => {
@@ -14,16 +15,14 @@ const question = () => app.page.getByRole('alertdialog')
 /** Until then keys go elsewhere. */
 const questionHasFocus = () => app.page.locator('[role=alertdialog] :focus').waitFor()
 
-async function ask(prompt: string) {
-  const field = app.page.getByRole('textbox', { name: 'Prompt' })
-  await field.fill(prompt)
-  await field.press('Enter')
+async function begin(prompt: string) {
+  await ask(app.page, prompt)
   await button('Stop generating').waitFor()
 }
 
 test('closing asks about a running answer, also a page that reloads, and takes the choice from the keyboard', async () => {
   const { page } = app
-  await ask('!say Once upon a time\n!hang')
+  await begin('!say Once upon a time\n!hang')
   await page.getByText('Once upon a time', { exact: true }).waitFor()
   await app.closeWindow()
   await question().getByText('Chat: running').waitFor()
@@ -46,7 +45,7 @@ test('closing asks about a running answer, also a page that reloads, and takes t
 })
 
 test('the system ends the application although its question is open', async () => {
-  await ask('!say Once\n!hang')
+  await begin('!say Once\n!hang')
   await app.page.getByText('Once', { exact: true }).waitFor()
   await app.closeWindow()
   await question().waitFor()
@@ -63,14 +62,14 @@ test('two chats take turns on the local model, and one that waits can be stopped
     await inHistory('Add').click()
     await button('Send').waitFor()
   }
-  await ask('!say First\n!hang')
+  await begin('!say First\n!hang')
   await answer('First').waitFor()
   await button('History').click()
   await startNew()
-  await ask('!say Second')
+  await begin('!say Second')
   await page.getByText('Queued (1st), waiting for a chat turn to finish').waitFor()
   await startNew()
-  await ask('!say Third')
+  await begin('!say Third')
   await page.getByText('Queued (2nd)').waitFor()
   await button('Stop generating').click()
   await button('Send').waitFor()

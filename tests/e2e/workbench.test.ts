@@ -7,12 +7,13 @@ import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { startApp, type App } from './app.ts'
 import { paintOver } from './maskEditor.ts'
+import { ask, choosePreset, promptField } from './prompt.ts'
 
 let app: App
 afterEach(() => app.stop())
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-const field = () => app.page.getByRole('textbox', { name: 'Prompt', exact: true })
+const field = () => promptField(app.page)
 const history = () => app.page.getByRole('complementary', { name: 'History' })
 const result = () => app.page.getByRole('img', { name: 'Generated result' })
 const picturesIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.png'))
@@ -36,15 +37,10 @@ async function start(preset: string, behaviour = {}): Promise<void> {
   await field().waitFor()
 }
 
-async function ask(text: string): Promise<void> {
-  await field().fill(text)
-  await field().press('Enter')
-}
-
 test('a sentence becomes a picture; a killed application has kept it, and a deleted one stays away', async () => {
   await start('draft-image', { stepMs: 700 })
   await button('Image Gen').click()
-  await ask('A small boat')
+  await ask(app.page, 'A small boat')
   await app.page.getByRole('status').getByText('Generating 2/4').waitFor()
   await expect.poll(() => result().getAttribute('src')).toMatch(/^data:image\/jpeg/)
   await expect.poll(() => result().getAttribute('src'), { interval: 10, timeout: 10_000 }).toMatch(/^zmbx-media:/)
@@ -71,8 +67,7 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
 
 /** A picture for the preset of this name, whose mask editor is open then. */
 async function openEditor(preset: string): Promise<void> {
-  await button('Image Edit').hover()
-  await button(preset).click()
+  await choosePreset(app.page, 'Image Edit', preset)
   await button('Image Edit Settings').click()
   const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#2196f3' } })
     .png()
@@ -87,7 +82,7 @@ test('what is painted over, and not taken back, is what ComfyUI paints anew, and
   await app.page.getByRole('application').click({ position: { x: 20, y: 100 } })
   await app.page.keyboard.press('Control+z')
   await paintOver(app.page)
-  await ask('A lighthouse')
+  await ask(app.page, 'A lighthouse')
   await expect.poll(() => middleRow(0), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
 
   await button('Open Mask Editor').click()
@@ -105,7 +100,7 @@ test('a picture stays where it was put on its larger canvas, step by step', asyn
   const picture = app.page.getByRole('application')
   for (let step = 0; step < 3; step += 1) await picture.press('ArrowRight')
   await button('Done').click()
-  await ask('The open sea')
+  await ask(app.page, 'The open sea')
   await expect.poll(() => middleRow(255), { timeout: 10_000 }).toEqual({ left: 322, right: 622, of: 896 })
 })
 

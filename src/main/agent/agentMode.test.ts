@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import { chunk, streamed } from '../../../tests/fakes/modelEndpoint.ts'
 import { temporaryFolder } from '../../../tests/fakes/tree.ts'
 import { ENGLISH, failure, type TextCode } from '../../common/lib/codedTexts.ts'
+import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { AgentTracing, TracedTurn } from '../observability/tracing/agentRun.ts'
 import type { AgentCapability } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
@@ -116,17 +117,18 @@ test('a tool call that the output limit cut off does not run', async () => {
   await world.shutdownAgentMode()
 })
 
-test.each<[what: string, prompt: string]>([
+test.each<[what: string, prompt: string, begun?: ZmbxUiMessageChunk['type']]>([
   ['the model is silent', '!hang'],
-  ['the model writes', `!say ${'word '.repeat(50)}\n!hang`],
-  ['a command runs', call('bash', { command: 'while true; do sleep 0.01; done' })],
-  ['a tool listens to nobody', call('deaf', {})],
-])('stop means stop: %s', async (_what, prompt) => {
+  ['the model writes', `!say ${'word '.repeat(50)}\n!hang`, 'text-delta'],
+  ['a command runs', call('bash', { command: 'while true; do sleep 0.01; done' }), 'tool-input-available'],
+  ['a tool listens to nobody', call('deaf', {}), 'tool-input-available'],
+])('stop means stop: %s', async (_what, prompt, begun) => {
   const deaf = tool('deaf', () => new Promise(() => {}))
   const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [byName([deaf])] })
+  const asked = (await server.requests()).length
   const running = world.run(prompt, { capabilities: ['test'] })
-  await expect.poll(() => world.toldOf('turn-1').chunks.length > 2 || prompt === '!hang').toBe(true)
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await expect.poll(async () => (await server.requests()).length).toBeGreaterThan(asked)
+  await expect.poll(() => !begun || world.toldOf('turn-1').chunks.some(({ type }) => type === begun)).toBe(true)
   const stoppedAt = performance.now()
   world.cancelAgentTurn('zmbx-agent-1', 'another turn')
   world.cancelAgentTurn('zmbx-agent-1', 'turn-1')
@@ -138,10 +140,11 @@ test.each<[what: string, prompt: string]>([
 })
 
 test('a turn is stopped while a capability never gets ready', async () => {
-  const stuck = byName([], { buildTools: () => new Promise(() => {}) })
+  const buildTools = vi.fn(() => new Promise<never>(() => {}))
+  const stuck = byName([], { buildTools })
   const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [stuck] })
   const running = world.run('!say No.', { capabilities: ['test'] })
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  await vi.waitUntil(() => buildTools.mock.calls.length > 0)
   const stoppedAt = performance.now()
   world.cancelAgentTurn('zmbx-agent-1')
   expect(await running).toMatchObject({ chunks: [], last: 'agent-turn-done' })
@@ -151,12 +154,13 @@ test('a turn is stopped while a capability never gets ready', async () => {
 })
 
 test('a turn is stopped while the session before it has still much to remember', async () => {
-  const slow = byName([], { extend: (api) => api.on('session_shutdown', () => new Promise<void>(() => {})) })
+  const remember = vi.fn(() => new Promise<void>(() => {}))
+  const slow = byName([], { extend: (api) => api.on('session_shutdown', remember) })
   const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [slow] })
   await world.run('!say First.', { capabilities: ['test'] })
   const other = { sessionId: 'zmbx-agent-2' }
   const running = world.run('!say No.', other)
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await vi.waitUntil(() => remember.mock.calls.length > 0)
   const stoppedAt = performance.now()
   world.cancelAgentTurn('zmbx-agent-2')
   expect((await running).chunks).toEqual([])

@@ -150,7 +150,7 @@ test.each([{ silentFrom: 'execution_start' }, { closeSocketAt: 'execution_start'
 test('late words of an old run do not reach the next', async () => {
   const runs = await createRuns({ behaviour: { nodeMs: 60, lateMs: 150 } })
   const first = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2 }))
-  await delay(250)
+  await vi.waitUntil(() => runs.phases.includes('running'))
   runs.artifact.cancelActiveArtifactRun()
   await first
   const next = await runs.artifact.startArtifactRun(payload(dummyImage, { seed: 99 }))

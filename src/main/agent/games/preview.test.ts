@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { commonFolder } from '../../../../tests/fakes/tree.ts'
+import { openBrowserPage } from '../../../shell/browser/browserPage.ts'
 import { createPreview, type Preview } from './preview.ts'
 import { formatProbeReport, injectProbe, probeReportSchema } from './probe.ts'
 import { PROBE_PATH } from './probeScript.ts'
@@ -198,18 +198,28 @@ describe('the browser', () => {
   })
 
   test('a game rests while nobody looks at it, and goes on where it was', async () => {
-    const other = createPreview({ log, limits: { idle: 400 } })
+    const rests = vi.fn()
+    const other = createPreview({
+      log,
+      limits: { idle: 100 },
+      async openPage(options) {
+        const page = await openBrowserPage(options)
+        const { pause } = page
+        page.pause = () => rests(pause())
+        return page
+      },
+    })
+    const ask = async (script: string) =>
+      Number((await other.runBrowserAction('s', folder, { action: 'eval', script })).text)
     const url = `data:text/html,<script>let last = Date.now(), longest = 0, ticks = 0
       setInterval(() => { longest = Math.max(longest, Date.now() - last); last = Date.now(); ticks++ }, 20)</script>`
-    const ask = (input: object) => other.runBrowserAction('s', folder, { action: 'eval', ...input })
-    await ask({ action: 'open', url })
-    await delay(1800)
-    const ticks = Number((await ask({ script: 'ticks' })).text)
-    await delay(60)
-    const after = (await ask({ script: '[longest > 1000, ticks]' })).text
-    expect(JSON.parse(after)).toEqual([true, expect.any(Number)])
-    expect(JSON.parse(after)[1]).toBeGreaterThan(ticks)
-    await delay(600)
+    await other.runBrowserAction('s', folder, { action: 'open', url })
+    // Each question wakes it.
+    await expect.poll(() => ask('longest'), { interval: 1000 }).toBeGreaterThan(600)
+    const ticks = await ask('ticks')
+    await expect.poll(() => ask('ticks')).toBeGreaterThan(ticks)
+    rests.mockClear()
+    await vi.waitUntil(() => rests.mock.calls.length > 0)
     await other.closeBrowser()
   })
 

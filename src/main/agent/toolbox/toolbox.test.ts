@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Worker } from 'node:worker_threads'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
@@ -179,8 +181,10 @@ test('an expression that never ends is stopped, and holds up nobody', async () =
   writeFileSync(join(workspace, 'long.txt'), `${'a'.repeat(40)}!`)
   const { use } = await tools()
   const stop = new AbortController()
+  const thread = once(process, 'worker') as Promise<[Worker]>
   const search = told(use('grep', { pattern: '(a+)+$' }, stop.signal))
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  const [{ performance: worker }] = await thread
+  await expect.poll(() => worker.eventLoopUtilization().active).toBeGreaterThan(0)
   const stoppedAt = performance.now()
   stop.abort()
   expect(await search).toContain('aborted')

@@ -170,6 +170,6 @@ test('a channel that was left meanwhile is not asked', async () => {
   const session = await open()
   session.askDownloadQuestion([X], garden)
   session.state.channel = null
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await flushPromises()
   expect(session.said).toEqual([])
 })

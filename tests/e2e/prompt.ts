@@ -1,0 +1,38 @@
+/** The prompt of the window: what a test types there, and which preset shall answer. */
+import type { Page } from 'playwright-core'
+import type { App } from './app.ts'
+
+export function promptField(page: Page) {
+  return page.getByRole('textbox', { name: 'Prompt', exact: true })
+}
+
+export async function ask(page: Page, ...lines: string[]): Promise<void> {
+  await promptField(page).fill(lines.join('\n'))
+  await promptField(page).press('Enter')
+}
+
+/** The same, until nothing more comes. */
+export async function askAndWait(page: Page, ...lines: string[]): Promise<void> {
+  await ask(page, ...lines)
+  // From the key on, and until the answer has ended, there is another button in its place.
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
+}
+
+/** By the keyboard: a page that is still filling moves the buttons away from a resting pointer. */
+export async function choosePreset(page: Page, mode: string, name: string): Promise<void> {
+  await page.getByRole('button', { name: mode, exact: true }).press('ArrowUp')
+  await page.getByRole('button', { name, exact: true }).click()
+}
+
+interface ChatRequest {
+  messages: object[]
+  tools?: { function: { name: string } }[]
+}
+
+/** What the model server was given last. */
+export async function lastRequest({ hostApi }: App): Promise<ChatRequest> {
+  const services = await hostApi.getServices()
+  const { baseUrl } = services.find(({ serviceName }) => serviceName === 'llamacpp-backend')!
+  const requests = (await (await fetch(`${baseUrl}/fake/requests`)).json()) as { path: string; body: ChatRequest }[]
+  return requests.findLast(({ path }) => path.includes('chat'))!.body
+}
