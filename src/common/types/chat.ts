@@ -171,6 +171,9 @@ export const ChatRagRequestSchema = z.object({
 })
 export type ChatRagRequest = z.infer<typeof ChatRagRequestSchema>
 
+/** A turn's search, with the question before, without which a follow-up says little. */
+export type TurnSearch = ChatRagRequest & { previousQuery?: string }
+
 /** The thread fields that are written together with the messages. */
 export const ChatTurnPersistSchema = z.object({
   meta: ConversationThreadMetaSchema.nullable(),

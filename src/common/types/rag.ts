@@ -90,6 +90,8 @@ export const DOCUMENT_NOT_STORED = 'a document that was named by its hash is not
 
 export interface EmbedInquiry {
   prompt: string
+  /** The question before, without which a follow-up says little. */
+  previousPrompt?: string
   ragList: IndexedDocument[]
   backendBaseUrl: string
   /** The server's key, which the main process adds. */

@@ -1,5 +1,5 @@
 /** What a chat turn needs of the rest of the application. */
-import type { ChatRagRequest, ChatTraceContext, ConversationSaveRequest } from '../../common/types/chat.ts'
+import type { ChatTraceContext, ConversationSaveRequest, TurnSearch } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
@@ -34,7 +34,7 @@ export interface ChatTurnDeps {
   /** Fails when the picture can't be read. */
   readMediaAsDataUri(url: string): Promise<string>
   /** Fails only when the signal fires: a turn goes on without its documents. */
-  retrieveRagForTurn(request: ChatRagRequest, systemPrompt: string, signal: AbortSignal): Promise<PreparedRag>
+  retrieveRagForTurn(request: TurnSearch, systemPrompt: string, signal: AbortSignal): Promise<PreparedRag>
   tools: ChatToolBodies
   /** What the running MCP servers want the model to know; may be empty. */
   mcpInstructionsPrompt(): Promise<string>

@@ -99,12 +99,16 @@ export function createTurnRunner(deps: ChatTurnDeps) {
   /** Adds what the documents and the MCP servers say. */
   async function completePrompt(
     { turnId, signal }: RunningTurn,
-    { conversationKey, rag, includeMcpInstructions }: ChatTurnRequest,
+    { conversationKey, messages, rag, includeMcpInstructions }: ChatTurnRequest,
     prompt: PreparedRag,
   ): Promise<PreparedRag> {
     let { systemPrompt, sourceText } = prompt
     if (rag) {
-      ;({ systemPrompt, sourceText } = await deps.retrieveRagForTurn(rag, systemPrompt, signal))
+      ;({ systemPrompt, sourceText } = await deps.retrieveRagForTurn(
+        { ...rag, previousQuery: questionBefore(messages) },
+        systemPrompt,
+        signal,
+      ))
       signal.throwIfAborted()
       events.emitChatRag(conversationKey, turnId, sourceText)
     }
@@ -162,6 +166,12 @@ export function createTurnRunner(deps: ChatTurnDeps) {
 
 function modelOf({ conversationKey, model }: ChatTurnRequest): TurnModel {
   return { conversationKey, isLocal: model.backend !== 'cloud', load: model.readiness }
+}
+
+function questionBefore(messages: ZmbxUiMessage[]): string | undefined {
+  const question = messages.filter(({ role }) => role === 'user').at(-2)
+  const texts = question?.parts.flatMap((part) => (part.type === 'text' ? part.text : []))
+  return texts?.join('\n') || undefined
 }
 
 /** The search in the documents loads its own model, and a turn can do without that one. */

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import type { ChatRagRequest } from '../../common/types/chat.ts'
+import type { TurnSearch } from '../../common/types/chat.ts'
 import type { EmbedInquiry } from '../../common/types/rag.ts'
 import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
-const request: ChatRagRequest = {
+const request: TurnSearch = {
   query: 'Why?',
+  previousQuery: 'What?',
   documentHashes: ['b', 'deleted', 'a'],
   useGroupRetrieval: false,
   embeddingServiceName: 'llamacpp-backend',
@@ -47,6 +48,7 @@ test('a turn searches its own documents, whatever is marked on the screen, and g
   expect(inquiries).toEqual([
     {
       prompt: 'Why?',
+      previousPrompt: 'What?',
       ragList: [
         { ...stored('a'), isChecked: true },
         { ...stored('b'), isChecked: true },

@@ -4,7 +4,7 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
 import { codedTextOf, told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
-import type { ChatRagRequest } from '../../common/types/chat.ts'
+import type { TurnSearch } from '../../common/types/chat.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
 
@@ -26,7 +26,7 @@ interface PreparedRag {
 
 /** Fails only when the signal fires: a turn goes on without its documents. */
 export type RetrieveRagForTurn = (
-  request: ChatRagRequest,
+  request: TurnSearch,
   systemPrompt: string,
   signal: AbortSignal,
 ) => Promise<PreparedRag>
@@ -34,7 +34,7 @@ export type RetrieveRagForTurn = (
 export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn {
   const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments } = deps
 
-  async function findPassages(request: ChatRagRequest): Promise<RagSourceDocument[]> {
+  async function findPassages(request: TurnSearch): Promise<RagSourceDocument[]> {
     const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
     await ensureEmbeddingServerReady(embeddingServiceName, embeddingModel)
     const backendBaseUrl = getEmbeddingServerUrl(embeddingServiceName)
@@ -46,6 +46,7 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
       .map((document) => ({ ...document, isChecked: true }))
     return retrieveChunks({
       prompt: query,
+      previousPrompt: request.previousQuery,
       ragList,
       backendBaseUrl,
       embeddingModel,

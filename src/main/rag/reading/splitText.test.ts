@@ -4,7 +4,7 @@ import { CHUNK_OVERLAP, CHUNK_SIZE, splitText } from './splitText.ts'
 
 test('a text is cut between paragraphs, then lines, then words, and goes on a few words earlier', () => {
   const words = (from: number, to: number) =>
-    Array.from({ length: to - from + 1 }, (_, index) => String(from + index).padEnd(9, '.')).join(' ')
+    Array.from({ length: to - from + 1 }, (_, index) => String(from + index).padEnd(9, '-')).join(' ')
   const text = `\n${words(1, 30)}\n\n${words(31, 60)}\n${words(61, 140)}\n`
 
   expect(splitText(text)).toEqual([
@@ -13,6 +13,14 @@ test('a text is cut between paragraphs, then lines, then words, and goes on a fe
     { text: `${words(55, 60)}\n${words(61, 105)}`, lines: { from: 4, to: 5 } },
     { text: words(100, 140), lines: { from: 5, to: 5 } },
   ])
+})
+
+test('a sentence is whole, and a heading stays with its text', () => {
+  const sentence = `${'The sea is wide '.repeat(12).trim()}.`
+  const first = `${sentence}\n${sentence}`
+  const second = `How deep it is\n${sentence} ${sentence} ${sentence}`
+  const texts = splitText(`${first}\n${second}`).map(({ text }) => text)
+  expect(texts).toEqual([first, `How deep it is\n${sentence} ${sentence}`, sentence])
 })
 
 test('chunks are short, whole and in order, and nothing of the text is missing', async () => {

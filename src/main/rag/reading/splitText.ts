@@ -12,12 +12,13 @@ export interface TextStretch {
 export const CHUNK_SIZE = 512
 export const CHUNK_OVERLAP = 64
 
-/** Where to cut, the best place first, and how much text a chunk must hold for it. */
-const cuts = [
-  { at: '\n\n', least: CHUNK_SIZE / 2 },
-  { at: '\n', least: CHUNK_SIZE / 2 },
-  { at: ' ', least: 2 * CHUNK_OVERLAP },
-]
+/** A cut between paragraphs, sentences or lines leaves a chunk at least half full, one between words a quarter. */
+const LEAST_TEXT = CHUNK_SIZE / 2
+const LEAST_WORDS = 2 * CHUNK_OVERLAP
+
+/** Behind the mark, where a blank follows. A single letter or digit before it makes an abbreviation or a number. */
+const SENTENCE_END = /(?<=[\p{L}\p{N})\]"'”’»]{2}[.!?…]["'”’»)]*)(?=\s+[^\s\p{Ll}])|(?<=[。！？])/gu
+const HEADING_LENGTH = 70
 
 /** Lines end in "\n". */
 export function splitText(wholeText: string): TextStretch[] {
@@ -40,16 +41,37 @@ export function splitText(wholeText: string): TextStretch[] {
 function findEnd(text: string, start: number): number {
   if (text.length - start <= CHUNK_SIZE) return text.length
   const window = text.slice(start, start + CHUNK_SIZE + 2)
-  for (const { at, least } of cuts) {
-    const length = window.lastIndexOf(at, CHUNK_SIZE)
-    if (length >= least) return start + length
-  }
-  return wholeCharacter(text, start + CHUNK_SIZE)
+  const length = findBreak(window, '\n\n') ?? findSentenceEnd(window) ?? findBreak(window, '\n')
+  if (length !== undefined) return start + length
+  const blank = window.lastIndexOf(' ', CHUNK_SIZE)
+  return blank >= LEAST_WORDS ? start + blank : wholeCharacter(text, start + CHUNK_SIZE)
 }
 
-/** The first word within the overlap; without blanks the whole overlap is taken. */
+/** The last one that parts no heading from its text; in a list or a table, where each line looks like one, the last. */
+function findBreak(window: string, mark: string): number | undefined {
+  const last = window.lastIndexOf(mark, CHUNK_SIZE)
+  for (let at = last; at >= LEAST_TEXT; at = window.lastIndexOf(mark, at - 1)) {
+    if (!endsWithHeading(window.slice(0, at))) return at
+  }
+  return last >= LEAST_TEXT ? last : undefined
+}
+
+function endsWithHeading(text: string): boolean {
+  const line = text.slice(text.lastIndexOf('\n') + 1).trim()
+  return line.length <= HEADING_LENGTH && /[\p{L}\p{N}*#)]$/u.test(line)
+}
+
+function findSentenceEnd(window: string): number | undefined {
+  const ends = window.matchAll(SENTENCE_END).map(({ index }) => index)
+  return ends.filter((at) => at >= LEAST_TEXT && at <= CHUNK_SIZE).reduce<number | undefined>((_, at) => at, undefined)
+}
+
+/** The first sentence within the overlap. Without one, a chunk that ended with a sentence shares nothing, others some words. */
 function findNextStart(text: string, end: number): number {
   const shared = text.slice(end - CHUNK_OVERLAP, end)
+  const [sentence] = shared.matchAll(SENTENCE_END)
+  if (sentence) return nextWord(text, end - CHUNK_OVERLAP + sentence.index)
+  if (/[.!?…。！？]["'”’»)]*$/.test(shared)) return nextWord(text, end)
   const blank = shared.search(/\s/)
   return blank < 0 ? wholeCharacter(text, end - CHUNK_OVERLAP) : nextWord(text, end - CHUNK_OVERLAP + blank)
 }

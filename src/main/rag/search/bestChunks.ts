@@ -4,8 +4,8 @@ export interface ScoredChunk {
   score: number
 }
 
-/** Less similar chunks have nothing to do with the question. */
-const LEAST_SCORE = 0.5
+/** Only what points the other way is left out: where likeness begins differs from model to model. */
+const LEAST_SCORE = 0
 
 /** At most `count`, the best first. `rows` holds one vector after another. */
 export function findBestChunks(question: Float32Array, rows: Float32Array, count: number): ScoredChunk[] {

@@ -2,6 +2,7 @@
 import type { DocumentChunk } from '../../../common/types/rag.ts'
 import { EmbeddingCache } from './embeddingCache.ts'
 import { embed, type EmbeddingServer } from './embeddings.ts'
+import { instructionsFor } from './modelInstructions.ts'
 
 /** Texts in one request: few enough that a slow computer answers before the connection is given up. */
 const BATCH = 32
@@ -23,7 +24,8 @@ export function createChunkEmbedder(cacheFolder: string): EmbedChunks {
   }
 
   return async (server, chunks, dimensions) => {
-    const texts = chunks.map((chunk) => chunk.pageContent)
+    const instruction = instructionsFor(server.model).text
+    const texts = chunks.map((chunk) => instruction + chunk.pageContent)
     const rows = new Float32Array(texts.length * dimensions)
     const cache = await openCache(server.model, dimensions)
     const missing = (await cache?.read(texts, rows).catch(warn)) ?? [...texts.keys()]

@@ -5,6 +5,7 @@
 import type { IndexedDocument } from '../../../common/types/rag.ts'
 import type { EmbedChunks } from './chunkVectors.ts'
 import type { EmbeddingServer } from './embeddings.ts'
+import type { WordIndex } from './wordIndex.ts'
 
 export const UNKNOWN_DOCUMENTS = 'Documents must be sent with their chunks'
 
@@ -13,6 +14,7 @@ const MOST_CHUNKS = 250_000
 
 export interface KnownDocument {
   document: IndexedDocument
+  words?: WordIndex
   embedded?: { model: string; dimensions: number; rows: Promise<Float32Array> }
 }
 

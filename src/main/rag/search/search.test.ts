@@ -35,11 +35,46 @@ const textsOf = (chunks: { pageContent: string }[]) => chunks.map(({ pageContent
 const one = document('one', 'cold blue night', 'warm red summer sun', 'cold blue winter ice')
 const other = document('other', 'cold blue winter night', 'cold blue winter ice')
 
-test('the best chunks of all documents come first, and unlike ones never', async () => {
+test('the best chunks of all documents come first, each once and with its neighbours', async () => {
   const search = createSearch(temporaryFolder())
-  const best = ['cold blue winter ice', 'cold blue winter ice', 'cold blue winter night', 'cold blue night']
+  const best = [
+    'warm red summer sun\ncold blue winter ice',
+    'cold blue winter night\ncold blue winter ice',
+    'cold blue night',
+  ]
   expect(textsOf(await search(inquiry([one, other])))).toEqual(best)
-  expect(textsOf(await search(inquiry([one, other], { maxResults: 3 })))).toEqual(best.slice(0, 3))
+  expect(textsOf(await search(inquiry([one, other], { maxResults: 2 })))).toEqual(best.slice(0, 2))
+})
+
+/** Between two chunks that are looked for, so that none is the other's neighbour. */
+const filler = Array.from({ length: 9 }, (_, line) => `${line}`)
+
+test.each<[string, Partial<EmbedInquiry>, string]>([
+  ['a code that means nothing to the model', { prompt: 'What does E24 mean?' }, 'E24 the drain'],
+  ['what a follow-up leaves out', { prompt: 'And then?', previousPrompt: 'How hot is Intensive?' }, 'Intensive 70'],
+  [
+    'a new topic after another',
+    { prompt: 'What does E24 mean?', previousPrompt: 'How hot is Intensive?' },
+    'E24 the drain',
+  ],
+  ['a question behind a long text', { prompt: `${'lorem '.repeat(5000)} E24?` }, 'E24 the drain'],
+])('%s is found by its words', async (_, question, expected) => {
+  const longest: number[] = []
+  const backendBaseUrl = await listen(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    longest.push(...input.map((text) => text.length))
+    response.end(JSON.stringify({ data: input.map((_text, index) => ({ index, embedding: [1, 0] })) }))
+  })
+  const manual = document('manual', 'About', ...filler, 'Intensive 70', ...filler, 'E24 the drain', ...filler)
+  const passages = await createSearch(temporaryFolder())(inquiry([manual], { ...question, backendBaseUrl }))
+  expect(textsOf(passages).join('\n')).toContain(expected)
+  expect(Math.max(...longest)).toBeLessThan(2048)
+})
+
+test('a question about a whole document gets its beginning', async () => {
+  const book = document('book', 'Rules of the house', ...filler, 'cold blue winter ice', ...filler)
+  const passages = textsOf(await createSearch(temporaryFolder())(inquiry([book])))
+  expect(passages.slice(0, 2)).toEqual(['8\ncold blue winter ice\n0', 'Rules of the house\n0'])
 })
 
 test('by groups each document has its say, in an order that stays', async () => {
@@ -117,7 +152,6 @@ test('a document whose texts a server refused is searched as soon as it takes th
 test('documents can be searched where no vector can be kept', async () => {
   const folder = join(writeTree(temporaryFolder(), { file: '' }), 'file', 'cache')
   expect(textsOf(await createSearch(folder)(inquiry([other])))).toEqual([
-    'cold blue winter ice',
-    'cold blue winter night',
+    'cold blue winter night\ncold blue winter ice',
   ])
 })

@@ -1,13 +1,29 @@
-/** Answers a question with the chunks of documents that fit it best. */
+/**
+ * Answers a question with the passages of documents that fit it best, by their meaning and by their words. The scores of
+ * different models, and of words, don't compare; so only the places count that a chunk takes in each order.
+ */
 import { deriveGroupContent, type DocumentChunk, type EmbedInquiry } from '../../../common/types/rag.ts'
 import { findBestChunks } from './bestChunks.ts'
 import { createChunkEmbedder } from './chunkVectors.ts'
 import { embed } from './embeddings.ts'
 import { findGroup } from './groups.ts'
 import { KnownDocuments, type KnownDocument } from './knownDocuments.ts'
+import { instructionsFor } from './modelInstructions.ts'
+import { passageAround } from './passages.ts'
+import { bestOf, indexWords, scoreWords } from './wordIndex.ts'
 
 /** A question is short: even behind a document's texts it has its answer by then, or the server hangs. */
 const QUESTION_LIMIT_MS = 60_000
+/** In letters. Whoever pastes more asks before or behind it. */
+const LONGEST_QUESTION = 1000
+/** So many chunks of each document take a place in an order. */
+const ORDERED = 50
+/** Reciprocal rank fusion: the larger, the less a first place counts more than a tenth. */
+const RANK_OFFSET = 20
+/** Of the search that begins with the question before: a new topic must not lose by it. */
+const FOLLOW_UP_WEIGHT = 0.5
+/** One passage in so many may go to the beginning of a document, which says what it is about. */
+const PASSAGES_PER_BEGINNING = 4
 
 interface Hit extends KnownDocument {
   /** The document's place in the inquiry. */
@@ -20,19 +36,89 @@ export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Pr
   const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder))
 
   return async (inquiry) => {
-    const { useGroupRetrieval, maxResults = 6, perDocResults = 2 } = inquiry
-    const server = { baseUrl: inquiry.backendBaseUrl, apiKey: inquiry.apiKey, model: inquiry.embeddingModel }
+    const { useGroupRetrieval, embeddingModel, maxResults = 6, perDocResults = 2 } = inquiry
+    const server = { baseUrl: inquiry.backendBaseUrl, apiKey: inquiry.apiKey, model: embeddingModel }
     const documents = knownDocuments.recall(inquiry.ragList)
-    const [question] = await embed(server, [inquiry.prompt], AbortSignal.timeout(QUESTION_LIMIT_MS))
-    const hits: Hit[] = []
-    for (const [place, known] of documents.entries()) {
-      const rows = await knownDocuments.vectors(known, server, question!.length)
-      const found = findBestChunks(question!, rows, useGroupRetrieval ? perDocResults : maxResults)
-      hits.push(...found.map((match) => ({ ...known, ...match, place })))
+    const questions = questionsOf(inquiry)
+    const texts = questions.map(({ text }) => instructionsFor(embeddingModel).question + text)
+    const vectors = await embed(server, texts, AbortSignal.timeout(QUESTION_LIMIT_MS))
+    const rows: Float32Array[] = []
+    for (const known of documents) rows.push(await knownDocuments.vectors(known, server, vectors[0]!.length))
+
+    const orders = questions.flatMap(({ text, weight }, index) => {
+      const words = scoreWords(text, documents.map(wordsOf))
+      return [
+        { weight, best: rows.map((row) => findBestChunks(vectors[index]!, row, ORDERED)) },
+        { weight, best: words.map((scores) => bestOf(scores, ORDERED)) },
+      ]
+    })
+    const hits = mix(orders.map(({ weight, best }) => ({ weight, hits: best.flatMap(toHits) })))
+    if (useGroupRetrieval) return gather(bestOfEach(hits, perDocResults))
+    const hasBeginnings = documents.length * PASSAGES_PER_BEGINNING <= maxResults
+    return tell(hits, hasBeginnings ? toBeginnings(hits) : [], maxResults)
+
+    function toHits(found: { chunk: number; score: number }[], place: number): Hit[] {
+      return found.map((match) => ({ ...documents[place]!, ...match, place }))
     }
-    hits.sort((one, other) => other.score - one.score)
-    return useGroupRetrieval ? gather(hits) : hits.slice(0, maxResults).map(textOf)
   }
+}
+
+function questionsOf({ prompt, previousPrompt }: EmbedInquiry): { text: string; weight: number }[] {
+  if (prompt.length > LONGEST_QUESTION) {
+    const half = LONGEST_QUESTION / 2
+    return [prompt.slice(0, half), prompt.slice(-half)].map((text) => ({ text, weight: 1 }))
+  }
+  const question = { text: prompt, weight: 1 }
+  if (!previousPrompt) return [question]
+  return [question, { text: `${previousPrompt.slice(-LONGEST_QUESTION)} ${prompt}`, weight: FOLLOW_UP_WEIGHT }]
+}
+
+function wordsOf(known: KnownDocument) {
+  known.words ??= indexWords(known.document.splitDB.map(({ pageContent }) => pageContent))
+  return known.words
+}
+
+/** One order of several. A chunk's score becomes the sum of what its places are worth. */
+function mix(orders: { weight: number; hits: Hit[] }[]): Hit[] {
+  const mixed = new Map<string, Hit>()
+  for (const { weight, hits } of orders) {
+    hits.sort((one, other) => other.score - one.score)
+    for (const [rank, hit] of hits.entries()) {
+      const key = `${hit.place} ${hit.chunk}`
+      const score = (mixed.get(key)?.score ?? 0) + weight / (RANK_OFFSET + rank)
+      mixed.set(key, { ...hit, score })
+    }
+  }
+  return [...mixed.values()].sort((one, other) => other.score - one.score)
+}
+
+function toBeginnings(hits: Hit[]): Hit[] {
+  return [...new Map(hits.map((hit) => [hit.place, { ...hit, chunk: 0 }])).values()]
+}
+
+/** The best hits with their neighbours, each chunk once. */
+function tell(hits: Hit[], beginnings: Hit[], count: number): DocumentChunk[] {
+  const told = new Set<string>()
+  const passages: DocumentChunk[] = []
+  for (const hit of [...hits.slice(0, 1), ...beginnings, ...hits.slice(1)]) {
+    if (passages.length === count) break
+    const isNew = (chunk: number) => !told.has(`${hit.place} ${chunk}`)
+    if (!isNew(hit.chunk)) continue
+    const { splitDB } = hit.document
+    const chunks = [hit.chunk - 1, hit.chunk, hit.chunk + 1].filter((chunk) => splitDB[chunk] && isNew(chunk))
+    for (const chunk of chunks) told.add(`${hit.place} ${chunk}`)
+    passages.push(passageAround(splitDB, hit.chunk, chunks))
+  }
+  return passages
+}
+
+function bestOfEach(hits: Hit[], count: number): Hit[] {
+  const taken = new Map<number, number>()
+  return hits.filter(({ place }) => {
+    const before = taken.get(place) ?? 0
+    taken.set(place, before + 1)
+    return before < count
+  })
 }
 
 /** The whole group of the best hit that has one. Else the hits in a fixed order, so that one set makes one prompt. */

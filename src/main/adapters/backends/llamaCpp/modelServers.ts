@@ -2,7 +2,7 @@
  * The two servers of the llama.cpp backend, one that chats and one that makes embeddings, and when each must be
  * relaunched. Loads run one after another; `stop` ends whatever runs or loads, and the loads that still wait.
  */
-import { totalmem } from 'node:os'
+import { availableParallelism, totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import type { InferenceDevice } from '../../../../common/types/services.ts'
 import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
@@ -214,7 +214,7 @@ export class ModelServers {
       executable,
       args,
       cwd: dirname(executable),
-      env: serverEnvironment(device, port, offload !== undefined),
+      env: { ...embeddingThreads(), ...serverEnvironment(device, port, offload !== undefined) },
       signal,
       patience: offload && OFFLOAD_PATIENCE,
     }
@@ -227,6 +227,14 @@ export class ModelServers {
     const fitting = withFittingPromptCache(withoutPort(tokens), totalmem())
     return configFile === undefined ? fitting : withConfigFileArg(fitting, configFile)
   }
+}
+
+/**
+ * Threads wait for each other: with one on every core, a question takes a hundred times as long as soon as the computer does
+ * anything else. A flag of the user's counts more than the variable.
+ */
+function embeddingThreads(): NodeJS.ProcessEnv {
+  return { LLAMA_ARG_THREADS: String(Math.max(1, Math.floor(availableParallelism() / 2))) }
 }
 
 function serverEnvironment(
