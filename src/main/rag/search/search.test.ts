@@ -71,6 +71,18 @@ test.each<[string, Partial<EmbedInquiry>, string]>([
   expect(Math.max(...longest)).toBeLessThan(2048)
 })
 
+test('nothing is found where nothing fits, also by a model that finds everything alike', async () => {
+  const direction = (text: string) => (/sea|boat/.test(text) ? 0.2 : /tax/.test(text) ? -0.2 : 0)
+  const backendBaseUrl = await listen(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    response.end(JSON.stringify({ data: input.map((text, index) => ({ index, embedding: [1, direction(text)] })) }))
+  })
+  const search = createSearch(temporaryFolder())
+  const book = document('book', ...Array.from({ length: 9 }, (_, line) => `boat ${line}`))
+  const ask = async (prompt: string) => (await search(inquiry([book], { prompt, backendBaseUrl }))).length > 0
+  expect([await ask('What floats on the sea?'), await ask('When are taxes due?')]).toEqual([true, false])
+})
+
 test('a question about a whole document gets its beginning', async () => {
   const book = document('book', 'Rules of the house', ...filler, 'cold blue winter ice', ...filler)
   const passages = textsOf(await createSearch(temporaryFolder())(inquiry([book])))

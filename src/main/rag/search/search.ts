@@ -10,6 +10,7 @@ import { findGroup } from './groups.ts'
 import { KnownDocuments, type KnownDocument } from './knownDocuments.ts'
 import { instructionsFor } from './modelInstructions.ts'
 import { passageAround } from './passages.ts'
+import { createStrangeQuestions } from './strangeQuestions.ts'
 import { bestOf, indexWords, scoreWords } from './wordIndex.ts'
 
 /** A question is short: even behind a document's texts it has its answer by then, or the server hangs. */
@@ -34,6 +35,7 @@ interface Hit extends KnownDocument {
 
 export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Promise<DocumentChunk[]> {
   const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder))
+  const scoreOfStrangeQuestions = createStrangeQuestions()
 
   return async (inquiry) => {
     const { useGroupRetrieval, embeddingModel, maxResults = 6, perDocResults = 2 } = inquiry
@@ -45,10 +47,18 @@ export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Pr
     const rows: Float32Array[] = []
     for (const known of documents) rows.push(await knownDocuments.vectors(known, server, vectors[0]!.length))
 
+    const alike = vectors.map((vector) => rows.map((row) => findBestChunks(vector, row, ORDERED)))
+    // Few chunks are handed over whole, so nothing can be missed there.
+    if (documents.reduce((sum, { document }) => sum + document.splitDB.length, 0) > maxResults) {
+      const best = alike.flat().reduce((most, [first]) => Math.max(most, first?.score ?? 0), 0)
+      const limit = AbortSignal.timeout(QUESTION_LIMIT_MS)
+      if (best < (await scoreOfStrangeQuestions(server, rows, limit))) return []
+    }
+
     const orders = questions.flatMap(({ text, weight }, index) => {
       const words = scoreWords(text, documents.map(wordsOf))
       return [
-        { weight, best: rows.map((row) => findBestChunks(vectors[index]!, row, ORDERED)) },
+        { weight, best: alike[index]! },
         { weight, best: words.map((scores) => bestOf(scores, ORDERED)) },
       ]
     })
