@@ -120,6 +120,7 @@ export const ENGLISH = {
   /* what is going on */
   'doing/load-model': 'Loading {model}…',
   'doing/start-server': 'Starting {server}…',
+  'doing/read-documents': 'Reading documents: {read} of {total} passages…',
   'doing/remember': 'Noting what to remember…',
   'doing/screenshot': 'Capturing screenshot…',
 } as const

@@ -172,7 +172,7 @@ export const ChatRagRequestSchema = z.object({
 export type ChatRagRequest = z.infer<typeof ChatRagRequestSchema>
 
 /** A turn's search, with the question before, without which a follow-up says little. */
-export type TurnSearch = ChatRagRequest & { previousQuery?: string }
+export type TurnSearch = ChatRagRequest & { conversationKey: string; previousQuery?: string }
 
 /** The thread fields that are written together with the messages. */
 export const ChatTurnPersistSchema = z.object({

@@ -105,7 +105,7 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     let { systemPrompt, sourceText } = prompt
     if (rag) {
       ;({ systemPrompt, sourceText } = await deps.retrieveRagForTurn(
-        { ...rag, previousQuery: questionBefore(messages) },
+        { ...rag, conversationKey, previousQuery: questionBefore(messages) },
         systemPrompt,
         signal,
       ))

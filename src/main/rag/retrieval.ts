@@ -2,14 +2,15 @@
 import { join } from 'node:path'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
-import { emitFailure } from '../kernel/events/eventBus.ts'
+import { emitActivity, emitFailure } from '../kernel/events/eventBus.ts'
 import { appShutdown } from '../kernel/lifecycle/shutdown.ts'
 import { writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createDocumentIndex } from './documentIndex.ts'
+import { createEarlyReading } from './earlyReading.ts'
 import { createEmbeddingServers, type FindEmbeddingHost } from './embeddingServers.ts'
-import { createRetrievalWorker } from './retrievalWorker.ts'
-import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
+import { createRetrievalWorker, type DocumentReading } from './retrievalWorker.ts'
+import { createTurnRetrieval, type RetrieveRagForTurn, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 export interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
   service: FindEmbeddingHost
@@ -18,21 +19,40 @@ export interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> 
 export type Retrieval = ReturnType<typeof createRetrieval>
 
 export function createRetrieval({ service, loadDocuments }: RetrievalDeps) {
+  const readers = new Set<(reading: DocumentReading) => void>()
   /** Started last, once the window shows something, and ended by `kill`. */
   const worker = createRetrievalWorker({
     entry: isPackaged() ? join(builtFiles, 'retrievalWorker.js') : join(import.meta.dirname, 'worker.ts'),
     embeddingCachePath: join(writableConfigRoot(), 'embeddingCache'),
     isShuttingDown: appShutdown.isShuttingDown,
+    onReading: (reading) => readers.forEach((listener) => listener(reading)),
     logger: log,
   })
   const documentIndex = createDocumentIndex(worker.handleUtilityFunction)
   const embeddingServers = createEmbeddingServers(service)
-  const retrieveRagForTurn = createTurnRetrieval({
+  const warn = (message: string) => log.warn(message, 'chat')
+  const early = createEarlyReading({ ...embeddingServers, ...documentIndex, warn })
+  const searchForTurn = createTurnRetrieval({
     ...embeddingServers,
     ...documentIndex,
     loadDocuments,
-    warn: (message) => log.warn(message, 'chat'),
+    warn,
     emitFailure,
+    emitActivity,
+    onReading(listener) {
+      readers.add(listener)
+      return () => readers.delete(listener)
+    },
   })
-  return { worker, documentIndex, embeddingServers, retrieveRagForTurn }
+  const retrieveRagForTurn: RetrieveRagForTurn = async (request, ...rest) => {
+    const prepared = await searchForTurn(request, ...rest)
+    early.hasSearched(request)
+    return prepared
+  }
+  const ingestDocument: typeof documentIndex.ingestDocument = async (...args) => {
+    const document = await documentIndex.ingestDocument(...args)
+    void early.readEarly(document)
+    return document
+  }
+  return { worker, documentIndex: { ...documentIndex, ingestDocument }, embeddingServers, retrieveRagForTurn }
 }

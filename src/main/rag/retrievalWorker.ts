@@ -48,10 +48,17 @@ export interface RetrievalWorkerAnswer {
   error?: string
 }
 
+/** How many chunks of a document have been embedded for its first search. */
+export interface DocumentReading {
+  read: number
+  total: number
+}
+
 export interface RetrievalWorkerDeps {
   entry: string
   embeddingCachePath: string
   isShuttingDown(): boolean
+  onReading?(reading: DocumentReading): void
   logger: Pick<Log, 'info' | 'error'>
 }
 
@@ -88,7 +95,10 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
     worker = started
     started.stdout?.setEncoding('utf8').on('data', (text: string) => logger.info(text.trimEnd(), 'retrieval-worker'))
     started.stderr?.setEncoding('utf8').on('data', (text: string) => logger.error(text.trimEnd(), 'retrieval-worker'))
-    started.on('message', (message) => settle(message as RetrievalWorkerAnswer))
+    started.on('message', (message: RetrievalWorkerAnswer | { reading: DocumentReading }) => {
+      if ('reading' in message) deps.onReading?.(message.reading)
+      else settle(message)
+    })
     started.on('error', (error) => {
       logger.error(`Retrieval worker: ${error}`, 'host-backend')
       // It never ran, so no exit follows.

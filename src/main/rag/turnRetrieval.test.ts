@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import type { TurnSearch } from '../../common/types/chat.ts'
 import type { EmbedInquiry } from '../../common/types/rag.ts'
+import type { DocumentReading } from './retrievalWorker.ts'
 import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 const request: TurnSearch = {
+  conversationKey: 'chat',
   query: 'Why?',
   previousQuery: 'What?',
   documentHashes: ['b', 'deleted', 'a'],
@@ -33,6 +35,8 @@ function retrieve(changes: Partial<TurnRetrievalDeps>, signal = new AbortControl
     },
     warn: (message) => void warnings.push(message),
     emitFailure: ({ userMessage }) => void told.push(userMessage),
+    emitActivity() {},
+    onReading: () => () => {},
     ...changes,
   })
   const ask = () => retrieveRagForTurn(request, 'Be brief.', signal)
@@ -97,4 +101,29 @@ test('a stopped turn waits for nothing more', async () => {
   abort.abort()
   await expect(answer).rejects.toThrow('Stopped')
   expect(warnings).toEqual([])
+})
+
+test('whoever waits for a long document to be read sees how far it is', async () => {
+  let report: (reading: DocumentReading) => void = () => {}
+  const shown: unknown[] = []
+  const { answer } = retrieve({
+    onReading: (listener) => {
+      report = listener
+      return () => (report = () => shown.push('still heard'))
+    },
+    async retrieveChunks() {
+      report({ read: 32, total: 64 })
+      report({ read: 64, total: 64 })
+      return []
+    },
+    emitActivity: (action, { label, scope }) => void shown.push([action, label, scope]),
+  })
+  await answer
+  const scope = { kind: 'chat', conversationKey: 'chat' }
+  const label = (read: number) => `Reading documents: ${read} of 64 passages…`
+  expect(shown).toEqual([
+    ['begin', label(32), scope],
+    ['update', label(64), scope],
+    ['end', label(64), scope],
+  ])
 })

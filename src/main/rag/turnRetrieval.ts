@@ -1,14 +1,19 @@
 /** What a chat turn gets from the user's documents: passages for its prompt, and their sources. */
+import { randomUUID } from 'node:crypto'
 import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
-import { codedTextOf, told } from '../../common/lib/codedTexts.ts'
+import { codedTextOf, inEnglish, told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { TurnSearch } from '../../common/types/chat.ts'
+import type { KernelActivity } from '../../common/types/kernel.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
+import type { DocumentReading } from './retrievalWorker.ts'
 
-export interface TurnRetrievalDeps extends Pick<EventBus, 'emitFailure'> {
+export interface TurnRetrievalDeps extends Pick<EventBus, 'emitFailure' | 'emitActivity'> {
+  /** Documents are read before their first search. Answers what ends the listening. */
+  onReading(listener: (reading: DocumentReading) => void): () => void
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
   getEmbeddingServerUrl(serviceId: string): string | null | undefined
   retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]>
@@ -56,12 +61,38 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
     })
   }
 
+  /** A long document takes minutes without a graphics card, and whoever waits sees how far it is. */
+  async function showingReading<Result>({ conversationKey }: TurnSearch, work: () => Promise<Result>): Promise<Result> {
+    const id = randomUUID()
+    let activity: KernelActivity | undefined
+    const stopListening = deps.onReading(({ read, total }) => {
+      const codedLabel = { code: 'doing/read-documents', values: { read, total } } as const
+      const action = activity ? 'update' : 'begin'
+      activity = {
+        id,
+        category: 'rag',
+        label: inEnglish(codedLabel),
+        codedLabel,
+        progress: read / total,
+        scope: { kind: 'chat', conversationKey },
+        state: 'active',
+      }
+      deps.emitActivity(action, activity)
+    })
+    try {
+      return await work()
+    } finally {
+      stopListening()
+      if (activity) deps.emitActivity('end', { ...activity, state: 'done' })
+    }
+  }
+
   /** Document sets that were searched before: a "Thanks!" matches nothing either, and nobody wants to read that. */
   const searched = new Set<string>()
 
   return async (request, systemPrompt, signal) => {
     try {
-      const passages = await abortable(findPassages(request), signal, 'Stopped')
+      const passages = await showingReading(request, () => abortable(findPassages(request), signal, 'Stopped'))
       const documents = request.documentHashes.join()
       if (passages.length === 0 && !searched.has(documents)) reportNothingFound()
       searched.add(documents)

@@ -22,7 +22,7 @@ function serve() {
 
   process.on('message', async (message: RetrievalWorkerMessage) => {
     if (message.type === 'init') {
-      search = createSearch(message.embeddingCachePath)
+      search = createSearch(message.embeddingCachePath, (reading) => process.send?.({ reading }))
       return
     }
     const { id, type } = message

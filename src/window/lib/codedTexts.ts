@@ -85,6 +85,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'station/no-way-out': 'DEMO_MODE_BLOCKED',
   'doing/load-model': 'CHAT_LOADING_MODEL',
   'doing/start-server': 'MCP_STARTING',
+  'doing/read-documents': 'COM_ACTIVITY_READING_DOCS',
   'doing/remember': 'AGENT_REMEMBERING',
   'doing/screenshot': 'CHAT_SCREENSHOT_RUNNING',
 }

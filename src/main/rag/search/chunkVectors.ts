@@ -1,5 +1,6 @@
 /** The vectors of a document's chunks, one row each: from the cache as far as it goes, then from the server. */
 import type { DocumentChunk } from '../../../common/types/rag.ts'
+import type { DocumentReading } from '../retrievalWorker.ts'
 import { EmbeddingCache } from './embeddingCache.ts'
 import { embed, type EmbeddingServer } from './embeddings.ts'
 import { instructionsFor } from './modelInstructions.ts'
@@ -13,7 +14,8 @@ export type EmbedChunks = (
   dimensions: number,
 ) => Promise<Float32Array>
 
-export function createChunkEmbedder(cacheFolder: string): EmbedChunks {
+/** `onRead` hears after each request how far a document is. */
+export function createChunkEmbedder(cacheFolder: string, onRead?: (reading: DocumentReading) => void): EmbedChunks {
   const caches = new Map<string, Promise<EmbeddingCache | undefined>>()
 
   function openCache(model: string, dimensions: number) {
@@ -40,6 +42,7 @@ export function createChunkEmbedder(cacheFolder: string): EmbedChunks {
         for (const row of places.get(batch[index]!)!) rows.set(vector, row * dimensions)
       }
       await cache?.add(batch, added).catch(warn)
+      onRead?.({ read: texts.length - unknown.length + start + batch.length, total: texts.length })
     }
     return rows
   }

@@ -3,6 +3,7 @@
  * different models, and of words, don't compare; so only the places count that a chunk takes in each order.
  */
 import { deriveGroupContent, type DocumentChunk, type EmbedInquiry } from '../../../common/types/rag.ts'
+import type { DocumentReading } from '../retrievalWorker.ts'
 import { findBestChunks } from './bestChunks.ts'
 import { createChunkEmbedder } from './chunkVectors.ts'
 import { embed } from './embeddings.ts'
@@ -33,8 +34,11 @@ interface Hit extends KnownDocument {
   score: number
 }
 
-export function createSearch(cacheFolder: string): (inquiry: EmbedInquiry) => Promise<DocumentChunk[]> {
-  const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder))
+export function createSearch(
+  cacheFolder: string,
+  onRead?: (reading: DocumentReading) => void,
+): (inquiry: EmbedInquiry) => Promise<DocumentChunk[]> {
+  const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder, onRead))
   const scoreOfStrangeQuestions = createStrangeQuestions()
 
   return async (inquiry) => {
