@@ -53,7 +53,11 @@ async function ask(backendBaseUrl: string, embeddingModel: string): Promise<Benc
   const file = process.argv.find((word) => word.startsWith('--questions='))?.slice('--questions='.length)
   const questions = JSON.parse(readFileSync(file ?? join(data, 'questions.json'), 'utf8')) as Question[]
   const library = readLibrary()
-  const search = createSearch(join(kept, 'embeddings'))
+  const search = createSearch(join(kept, 'embeddings'), ({ read, total }) =>
+    process.stderr.write(
+      `\r  ${embeddingModel} reads ${read} of ${total} chunks of a document   ${read < total ? '' : '\n'}`,
+    ),
+  )
   const times: number[] = []
 
   async function share(documentsOf: (question: Question) => IndexedDocument[], strange = false): Promise<string> {

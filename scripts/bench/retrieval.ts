@@ -9,6 +9,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { json } from 'node:stream/consumers'
 import type { IndexedDocument } from '../../src/common/types/rag.ts'
 import { createDocumentIndex, type DocumentIndex } from '../../src/main/rag/documentIndex.ts'
 import { readPdf } from '../../src/main/rag/reading/pdf/readPdf.ts'
@@ -31,8 +32,9 @@ export async function bench(): Promise<BenchRow[]> {
     isShuttingDown: () => true,
     logger: { info() {}, error: (text) => console.error(text) },
   })
-  const server = createServer((_request, response) => {
-    response.end(JSON.stringify({ data: [{ index: 0, embedding: [...vectorOf(0)] }] }))
+  const server = createServer(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    response.end(JSON.stringify({ data: input.map((_, index) => ({ index, embedding: [...vectorOf(0)] })) }))
   }).listen(0, '127.0.0.1')
   worker.spawnRetrievalUtilityProcess()
   try {

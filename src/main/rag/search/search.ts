@@ -16,14 +16,15 @@ import { bestOf, indexWords, scoreWords } from './wordIndex.ts'
 
 /** A question is short: even behind a document's texts it has its answer by then, or the server hangs. */
 const QUESTION_LIMIT_MS = 60_000
-/** In letters. Whoever pastes more asks before or behind it. */
+/** In letters. Whoever pastes more asks before or behind it, mostly in a line of its own. */
 const LONGEST_QUESTION = 1000
+const QUESTION_IN_TEXT = 200
 /** So many chunks of each document take a place in an order. */
 const ORDERED = 50
 /** Reciprocal rank fusion: the larger, the less a first place counts more than a tenth. */
 const RANK_OFFSET = 20
-/** Of the search that begins with the question before: a new topic must not lose by it. */
-const FOLLOW_UP_WEIGHT = 0.5
+/** Of what stands around a question, such as the one before: a new topic must not lose by it. */
+const CONTEXT_WEIGHT = 0.5
 /** One passage in so many may go to the beginning of a document, which says what it is about. */
 const PASSAGES_PER_BEGINNING = 4
 
@@ -78,13 +79,17 @@ export function createSearch(
 }
 
 function questionsOf({ prompt, previousPrompt }: EmbedInquiry): { text: string; weight: number }[] {
-  if (prompt.length > LONGEST_QUESTION) {
-    const half = LONGEST_QUESTION / 2
-    return [prompt.slice(0, half), prompt.slice(-half)].map((text) => ({ text, weight: 1 }))
+  if (prompt.trim().length > LONGEST_QUESTION) {
+    const lines = prompt.split('\n').filter((line) => line.trim())
+    return [
+      { text: lines[0]!.slice(0, QUESTION_IN_TEXT), weight: 1 },
+      { text: lines.at(-1)!.slice(-QUESTION_IN_TEXT), weight: 1 },
+      { text: prompt.slice(0, LONGEST_QUESTION), weight: CONTEXT_WEIGHT },
+    ]
   }
   const question = { text: prompt, weight: 1 }
   if (!previousPrompt) return [question]
-  return [question, { text: `${previousPrompt.slice(-LONGEST_QUESTION)} ${prompt}`, weight: FOLLOW_UP_WEIGHT }]
+  return [question, { text: `${previousPrompt.slice(-LONGEST_QUESTION)} ${prompt}`, weight: CONTEXT_WEIGHT }]
 }
 
 function wordsOf(known: KnownDocument) {
