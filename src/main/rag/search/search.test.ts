@@ -57,7 +57,7 @@ test.each<[string, Partial<EmbedInquiry>, string]>([
     { prompt: 'What does E24 mean?', previousPrompt: 'How hot is Intensive?' },
     'E24 the drain',
   ],
-  ['a question behind a long text', { prompt: `${'lorem '.repeat(5000)} E24?` }, 'E24 the drain'],
+  ['a question behind a long text', { prompt: `${'Intensive '.repeat(5000)}\nWhat does E24 mean?` }, 'E24 the drain'],
 ])('%s is found by its words', async (_, question, expected) => {
   const longest: number[] = []
   const backendBaseUrl = await listen(async (request, response) => {

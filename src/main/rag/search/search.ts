@@ -23,8 +23,8 @@ const QUESTION_IN_TEXT = 200
 const ORDERED = 50
 /** Reciprocal rank fusion: the larger, the less a first place counts more than a tenth. */
 const RANK_OFFSET = 20
-/** Of what stands around a question, such as the one before: a new topic must not lose by it. */
-const CONTEXT_WEIGHT = 0.5
+/** Of the search that begins with the question before: a new topic must not lose by it. */
+const FOLLOW_UP_WEIGHT = 0.5
 /** One passage in so many may go to the beginning of a document, which says what it is about. */
 const PASSAGES_PER_BEGINNING = 4
 
@@ -54,16 +54,15 @@ export function createSearch(
 
     const alike = vectors.map((vector) => rows.map((row) => findBestChunks(vector, row, ORDERED)))
     // Few chunks are handed over whole, so nothing can be missed there.
-    if (documents.reduce((sum, { document }) => sum + document.splitDB.length, 0) > maxResults) {
-      const best = alike.flat().reduce((most, [first]) => Math.max(most, first?.score ?? 0), 0)
-      const limit = AbortSignal.timeout(QUESTION_LIMIT_MS)
-      if (best < (await scoreOfStrangeQuestions(server, rows, limit))) return []
-    }
-
+    const hasFew = documents.reduce((sum, { document }) => sum + document.splitDB.length, 0) <= maxResults
+    const limit = AbortSignal.timeout(QUESTION_LIMIT_MS)
+    const least = hasFew ? 0 : await scoreOfStrangeQuestions(server, rows, limit)
     const orders = questions.flatMap(({ text, weight }, index) => {
+      const best = alike[index]!
+      if (!hasFew && Math.max(0, ...best.map(([first]) => first?.score ?? 0)) < least) return []
       const words = scoreWords(text, documents.map(wordsOf))
       return [
-        { weight, best: alike[index]! },
+        { weight, best },
         { weight, best: words.map((scores) => bestOf(scores, ORDERED)) },
       ]
     })
@@ -81,15 +80,13 @@ export function createSearch(
 function questionsOf({ prompt, previousPrompt }: EmbedInquiry): { text: string; weight: number }[] {
   if (prompt.trim().length > LONGEST_QUESTION) {
     const lines = prompt.split('\n').filter((line) => line.trim())
-    return [
-      { text: lines[0]!.slice(0, QUESTION_IN_TEXT), weight: 1 },
-      { text: lines.at(-1)!.slice(-QUESTION_IN_TEXT), weight: 1 },
-      { text: prompt.slice(0, LONGEST_QUESTION), weight: CONTEXT_WEIGHT },
-    ]
+    const ends = [lines[0]!.slice(0, QUESTION_IN_TEXT), lines.at(-1)!.slice(-QUESTION_IN_TEXT)]
+    const asked = ends.filter((text) => /[?？]\s*$/.test(text))
+    return (asked.length > 0 ? asked : ends).map((text) => ({ text, weight: 1 }))
   }
   const question = { text: prompt, weight: 1 }
   if (!previousPrompt) return [question]
-  return [question, { text: `${previousPrompt.slice(-LONGEST_QUESTION)} ${prompt}`, weight: CONTEXT_WEIGHT }]
+  return [question, { text: `${previousPrompt.slice(-LONGEST_QUESTION)} ${prompt}`, weight: FOLLOW_UP_WEIGHT }]
 }
 
 function wordsOf(known: KnownDocument) {
