@@ -8,6 +8,7 @@ import type { ChildProcess } from 'node:child_process'
 import * as fc from 'fast-check'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_LLM_SERVICES } from '../common/lib/chat/localServices.ts'
+import type { MediaRequestPayload } from '../common/types/asks.ts'
 import type { KernelQueueEvent } from '../common/types/kernel.ts'
 import type { ArtifactRunPayload } from '../common/types/media.ts'
 import type { PermissionsPromptPayload } from '../common/types/permissions.ts'
@@ -31,6 +32,7 @@ import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
 import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
 import { createTestClock, type TestClock } from './kernel/orchestrator/testing/clock.ts'
 import { createUserWaits } from './kernel/orchestrator/userWaits.ts'
+import { createQuestions } from './kernel/window/questions.ts'
 import { createPermissions } from './permissions/permissions.ts'
 import { createPermissionPrompts } from './permissions/prompts.ts'
 import { answer, type Step } from './testing/simulatedModel.ts'
@@ -323,9 +325,10 @@ async function createWorld() {
     warn() {},
   })
   const userWaits = createUserWaits(orchestrator)
+  const questions = createQuestions(eventBus.getKernelEventWindow)
   const permissions = createPermissions({
     userWaits,
-    prompts: createPermissionPrompts(eventBus.getKernelEventWindow),
+    requestPermissionsPrompt: createPermissionPrompts(questions, eventBus.getKernelEventWindow),
     grants: { hasPermissionGrant: async () => false } as never,
     warn() {},
   })
@@ -342,11 +345,7 @@ async function createWorld() {
     isDeveloperMode: () => false,
     platform: 'linux',
     requestDownloadConsent: permissions.requestDownloadConsent,
-    pushRequest(request) {
-      if (request.kind !== 'artifact-check-models') return
-      const models = request.requiredModels.filter(({ model: name }) => !modelsOnDisk.has(name))
-      void clock.sleep(5).then(() => artifact.handleMediaResponse({ ...request, result: { models } }))
-    },
+    questions,
     reports: { ...eventBus, saveMediaItems: async () => {}, log },
     log,
   })
@@ -355,6 +354,7 @@ async function createWorld() {
     secrets: {} as never,
     orchestrator,
     userWaits,
+    questions,
     backends,
     userData: {
       conversations: { saveChatTurnConversation: async () => {} },
@@ -371,8 +371,7 @@ async function createWorld() {
   const work = createRunningWork({
     orchestrator,
     chat,
-    permissions,
-    artifact,
+    questions,
     userWaits,
     closeAsk: { attachWindow() {} },
     warn: (message) => void faults.push(message),
@@ -456,13 +455,13 @@ async function createWorld() {
 
   const modelsOnDisk = new Set(['painter'])
   /** What the user is asked, as the call that answers. */
-  const questions: ((yes: boolean) => void)[] = []
+  const cards: ((yes: boolean) => void)[] = []
 
   function showQuestion({ kind, requestId }: PermissionsPromptPayload) {
-    const respond = permissions.handlePermissionsPromptResponse
+    const respond = questions.answer
     if (kind === 'is-remote') respond({ requestId, result: false })
     if (kind !== 'download') return
-    questions.push((yes) => {
+    cards.push((yes) => {
       if (!yes) return respond({ requestId, error: 'No', cancelled: true })
       respond({ requestId, answered: true })
       void clock.sleep(400).then(() => {
@@ -472,16 +471,24 @@ async function createWorld() {
     })
   }
 
+  function tellMissing(request: MediaRequestPayload) {
+    if (request.kind !== 'artifact-check-models') return
+    const models = request.requiredModels.filter(({ model: name }) => !modelsOnDisk.has(name))
+    questions.answer({ requestId: request.requestId, result: { models } })
+  }
+
   function openWindow() {
     const window = {
       destroyed: false,
       on() {},
       push(channel: string, payload: never) {
-        if (channel === 'permissions:prompt') void clock.sleep(1).then(() => showQuestion(payload))
-        if (channel !== 'chat:ask') return
         const { requestId } = payload as { requestId: string }
+        questions.heard(requestId)
+        if (channel === 'permissions:prompt') void clock.sleep(1).then(() => showQuestion(payload))
+        if (channel === 'artifact:request') void clock.sleep(5).then(() => tellMissing(payload))
+        if (channel !== 'chat:ask') return
         const clip = { audioBase64: '', voice: '', engine: 'kokoro' }
-        void clock.sleep(500).then(() => chat.handleChatAnswer({ requestId, result: clip } as never))
+        void clock.sleep(500).then(() => questions.answer({ requestId, result: clip }))
       },
     }
     work.followWindow(window as never)
@@ -589,7 +596,7 @@ async function createWorld() {
       case 'cancel':
         return cancel([...open.keys()][next.which % Math.max(1, open.size)])
       case 'answer':
-        return questions.shift()?.(next.yes)
+        return cards.shift()?.(next.yes)
       case 'crashChat':
         return programs.of('chat')[0]?.exit(null, 'SIGSEGV')
       case 'crashComfy':
@@ -635,7 +642,7 @@ async function createWorld() {
 
   async function until(isOver: () => boolean, what: string) {
     for (let round = 0; round < 2000 && !isOver(); round += 1) {
-      questions.shift()?.(true)
+      cards.shift()?.(true)
       await clock.pass(5000, check)
     }
     must(isOver(), `${what} comes to an end; open: ${[...open.keys()].join(', ')}`)

@@ -70,6 +70,7 @@ import {
 } from './kernel/resources/resourcesRoot.ts'
 import { MachineSettings } from './kernel/settings/machineSettings.ts'
 import { createProductModes } from './kernel/settings/productModes.ts'
+import { createQuestions } from './kernel/window/questions.ts'
 import { ipcErrorText, typedSend } from './kernel/wire/ipc.ts'
 import { registerAll } from './kernel/wire/registerAll.ts'
 import { openModelFolders } from './models/modelFolders.ts'
@@ -107,6 +108,7 @@ import { buildNotificationsRegistry, buildNotificationsSendRegistry } from './ro
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './rows/permissions.ts'
 import { buildPreferencesRegistry } from './rows/preferences.ts'
 import { buildPresetsRegistry } from './rows/presets.ts'
+import { buildQuestionsSendRegistry } from './rows/questions.ts'
 import { buildRagDocumentsRegistry } from './rows/ragDocuments.ts'
 import { buildRetrievalRegistry } from './rows/retrieval.ts'
 import { buildSafeStorageRegistry } from './rows/safeStorage.ts'
@@ -210,8 +212,9 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     warn,
   })
   const userWaits = createUserWaits(orchestrator)
-  const prompts = createPermissionPrompts(getKernelEventWindow)
-  const permissions = createPermissions({ userWaits, prompts, grants: userData.grants, warn })
+  const questions = createQuestions(getKernelEventWindow)
+  const requestPermissionsPrompt = createPermissionPrompts(questions, getKernelEventWindow)
+  const permissions = createPermissions({ userWaits, requestPermissionsPrompt, grants: userData.grants, warn })
 
   const retrieval = createRetrieval({
     service: backends.service,
@@ -261,11 +264,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
         { attributes: { 'zmbx.models': models.map(({ repo_id }) => repo_id).join(', ') } },
         () => permissions.requestDownloadConsent(models, options),
       ),
-    pushRequest(request) {
-      const window = getKernelEventWindow()
-      if (!window || window.destroyed) throw new Error('No renderer window available for the request')
-      typedSend(window, 'artifact:request', request)
-    },
+    questions,
     reports: { ...eventBus, saveMediaItems: userData.mediaItems.saveMediaItems, log },
     log,
   })
@@ -274,6 +273,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     secrets,
     orchestrator,
     userWaits,
+    questions,
     backends,
     userData,
     retrieval,
@@ -297,6 +297,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   const agents = createAgents({
     orchestrator,
     userWaits,
+    questions,
     permissions,
     userData,
     backends,
@@ -334,7 +335,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     isPackaged: isPackaged(),
     log,
   })
-  const work = createRunningWork({ orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn })
+  const work = createRunningWork({ orchestrator, chat, questions, userWaits, closeAsk, warn })
   // What a visitor has made goes with the visitor, whoever ran it.
   eventBus.onKernelEvent((event) => {
     if (event.type !== 'artifact-item') return
@@ -383,6 +384,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     homeAgent,
     orchestrator,
     userWaits,
+    questions,
     permissions,
     retrieval,
     mcpConfig,
@@ -435,6 +437,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
   } = subsystems
   const { settings } = machineSettings
   const { services } = backends
+  const { answer, heard } = subsystems.questions
   const { waysOut } = sharedUse
   const dialogs = { showOpenDialog, showSaveDialog: waysOut.showSaveDialog, showMessageBox }
   const updateSettings = machineSettings.update.bind(machineSettings)
@@ -503,7 +506,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         defaultParameters: { comfyUi: COMFYUI_DEFAULT_PARAMETERS, llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
       }),
       ...buildModelServersRegistry({ services, log }),
-      ...buildChatRegistry(chat),
+      ...buildChatRegistry({ ...chat, handleChatAnswer: answer }),
       ...buildChatLoadRegistry(chat),
       ...buildCloudProviderRegistry({ ...chat, ...chat.keys }),
       ...buildSafeStorageRegistry({
@@ -516,7 +519,12 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildFilesRegistry({ ...assets, getAudioDir, ...userData, log }),
       ...buildWindowRegistry({ dialogs, log }),
       ...buildHomeAgentRegistry(subsystems.homeAgent),
-      ...buildArtifactRegistry({ ...subsystems.orchestrator, ...subsystems.artifact, warn: log.warn.bind(log) }),
+      ...buildArtifactRegistry({
+        ...subsystems.orchestrator,
+        ...subsystems.artifact,
+        handleMediaResponse: answer,
+        warn: log.warn.bind(log),
+      }),
       ...buildComfyuiRegistry({ ...backends, openExternal: waysOut.openExternal }),
       ...buildConversationsRegistry(userData.conversations),
       ...buildAgentModeRegistry({
@@ -537,7 +545,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildMediaItemsRegistry(userData.mediaItems),
       ...buildPreferencesRegistry(userData.preferences),
       ...buildRagDocumentsRegistry(userData.ragDocuments),
-      ...buildPermissionsRegistry(subsystems.permissions),
+      ...buildPermissionsRegistry({ ...subsystems.permissions, handlePermissionsPromptResponse: answer }),
       ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),
       ...buildGamesRegistry({
         ...subsystems.games,
@@ -558,6 +566,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         answerClose: subsystems.closeAsk.handleCloseAnswer,
         closeBridgeReady: subsystems.closeAsk.handleCloseBridgeReady,
       }),
+      ...buildQuestionsSendRegistry({ heard }),
       ...buildPermissionsSendRegistry(subsystems.userWaits),
       ...buildAgentModeSendRegistry(subsystems.agents),
       ...buildNotificationsSendRegistry(subsystems.agents),

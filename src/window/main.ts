@@ -18,7 +18,7 @@ import { keepFocus } from './lib/page/keepFocus.ts'
 import { refuseStrayDrops } from './lib/page/strayDrops.ts'
 import { t, type MessageKey } from './lib/texts.ts'
 import { loadAllParts } from './parts/loadParts.ts'
-import { startChatAskBridge } from './store/asks/askBridge.ts'
+import { startAnswers } from './store/asks/answers.ts'
 import { startCloseAskBridge } from './store/asks/closeAsk.ts'
 import { useBackendServices } from './store/backendServices.ts'
 import { useConversations } from './store/chat/conversations.ts'
@@ -29,9 +29,9 @@ import { captureErrors } from './store/errorCapture.ts'
 import { useErrors } from './store/errors.ts'
 import { useI18N } from './store/i18n.ts'
 import { reportMainFailures, startKernelLedgerProjection } from './store/kernel/kernelLedger.ts'
+import { startModelDownloader } from './store/models/downloads/startModelDownloader.ts'
 import { useModels } from './store/models/models.ts'
 import { useModelPreferences } from './store/models/preferences.ts'
-import { startModels } from './store/models/startModels.ts'
 import { usePresets } from './store/presets.ts'
 import { useProductMode } from './store/productMode.ts'
 import { usePromptStore } from './store/prompt.ts'
@@ -101,8 +101,8 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
 
   // Before the stores have their data, so that a question asked meanwhile is answered.
   startCloseAskBridge()
-  startChatAskBridge()
-  startModels()
+  startAnswers()
+  startModelDownloader()
   startDemoMode()
 
   // Asks for running turns before the threads are read, so that no answer falls in between.

@@ -143,6 +143,9 @@ test('a game written in one go is handed over when more is asked of it', async (
 
   const offer = { reason: 'The walls need art.', summary: 'A maze of 9 by 9 cells.\n!say I draw the walls.' }
   await ask(page, call('offer_game_agent', offer))
+  await button('Confirm').waitFor()
+  // The page that comes next is asked as well.
+  await page.reload()
   await page.getByText('The walls need art.').last().waitFor()
   await button('Confirm').click()
   await page.getByText('I draw the walls.').last().waitFor()

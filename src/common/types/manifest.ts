@@ -28,6 +28,7 @@ import { notificationsRows } from './rows/notifications.ts'
 import { permissionsRows } from './rows/permissions.ts'
 import { preferencesRows } from './rows/preferences.ts'
 import { presetsRows } from './rows/presets.ts'
+import { questionsRows } from './rows/questions.ts'
 import { ragDocumentsRows } from './rows/ragDocuments.ts'
 import { retrievalRows } from './rows/retrieval.ts'
 import { safeStorageRows } from './rows/safeStorage.ts'
@@ -64,6 +65,7 @@ export const CHANNELS = {
   ...permissionsRows,
   ...preferencesRows,
   ...presetsRows,
+  ...questionsRows,
   ...ragDocumentsRows,
   ...retrievalRows,
   ...safeStorageRows,

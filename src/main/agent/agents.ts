@@ -1,5 +1,6 @@
 /** Agent mode as the application has it: with its capabilities, its notifier, its window, its log and its folders. */
 import { join } from 'node:path'
+import type { MediaRequestResults } from '../../common/types/asks.ts'
 import type { Backends } from '../adapters/backends/backends.ts'
 import type { HomeAgentChannels } from '../adapters/backends/homeAgent/homeAgentChannels.ts'
 import type { Mcp } from '../adapters/mcp/mcp.ts'
@@ -12,7 +13,7 @@ import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
-import { typedSend } from '../kernel/wire/ipc.ts'
+import type { Questions } from '../kernel/window/questions.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import type { AgentTracing } from '../observability/tracing/agentRun.ts'
 import type { Permissions } from '../permissions/permissions.ts'
@@ -43,7 +44,8 @@ export interface AgentsDeps {
   mcp: Mcp
   webBrowser: WebBrowser
   chat: Chat
-  artifact: Pick<Artifact, 'requestRenderer' | 'runMediaTool'>
+  questions: Questions
+  artifact: Pick<Artifact, 'runMediaTool'>
   tracing: AgentTracing | undefined
   audioDir(): string
   /** Nothing for an address that leads to no file. */
@@ -58,15 +60,7 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
   const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))
   const generatedMedia = createGeneratedMedia()
   const turnEnds = createTurnEnds(log)
-  const windowTools = createWindowTools({
-    ...userWaits,
-    push(request) {
-      const window = eventBus.getKernelEventWindow()
-      if (!window || window.destroyed) return false
-      typedSend(window, 'agentMode:executeTool', request)
-      return true
-    },
-  })
+  const windowTools = createWindowTools({ ...userWaits, questions: deps.questions })
   const notifier = createNotifier({
     ...userData.agentSessions,
     ...userData.agentTasks,
@@ -117,7 +111,10 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
     }),
     mcpCapability: createMcpCapability({ ...deps.mcp, ...eventBus, log }),
     events: eventBus,
-    missingChatModels: async (request) => (await artifact.requestRenderer(request)).models ?? [],
+    async missingChatModels(request) {
+      const answer = await deps.questions.ask('artifact:request', request)
+      return (answer as MediaRequestResults['chat-check-models']).models ?? []
+    },
     noteAnswerTurn: notifier.noteAnswerTurn,
     log,
   })

@@ -3,9 +3,10 @@
  * GPU; everything from there to the finished files is here.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import type { ArtifactMissingModel } from '../../common/types/asks.ts'
+import type { ArtifactMissingModel, MediaRequestResults } from '../../common/types/asks.ts'
 import type { ArtifactRunPayload } from '../../common/types/media.ts'
 import type { RunModelsOptions, RunModelsOutcome } from '../kernel/orchestrator/artifactRuns.ts'
+import type { Questions } from '../kernel/window/questions.ts'
 import { realClock } from './clock.ts'
 import { createComfyClient } from './comfy/comfyClient.ts'
 import { openComfySocket } from './comfy/comfySocket.ts'
@@ -13,7 +14,6 @@ import { artifactRunTag, type RunReports } from './run/activeRun.ts'
 import type { DriveDeps } from './run/drivePass.ts'
 import { createRunner } from './run/runner.ts'
 import { createMediaTool, type MediaToolDeps } from './tools/mediaTool.ts'
-import { createWindowRequests, type WindowRequestsOptions } from './windowRequests.ts'
 
 /** How ComfyUI is reached, and the time; tests bring their own. */
 type ComfyMeans = 'client' | 'openSocket' | 'clock'
@@ -24,7 +24,7 @@ export interface ArtifactDeps
     Partial<Pick<DriveDeps, ComfyMeans>>,
     Pick<MediaToolDeps, 'submitArtifactRun' | 'cancelArtifactRun'> {
   reports: RunReports
-  pushRequest: WindowRequestsOptions['push']
+  questions: Pick<Questions, 'ask'>
   /** Settles when the models are there; fails when the user says no. */
   requestDownloadConsent(
     models: ArtifactMissingModel[],
@@ -55,7 +55,6 @@ export function createArtifact(deps: ArtifactDeps) {
     }),
   } = deps
   const runner = createRunner({ ...deps, client, openSocket, clock })
-  const requests = createWindowRequests({ push: deps.pushRequest })
 
   /** Whether the models of a run are there, after the user was asked for those that are not. */
   async function prepareRunModels(
@@ -65,8 +64,14 @@ export function createArtifact(deps: ArtifactDeps) {
     if (requiredModels.length === 0) return { state: 'ready' }
     let missing: ArtifactMissingModel[]
     try {
-      missing = (await requests.requestRenderer({ kind: 'artifact-check-models', requiredModels })).models
+      const answer = await deps.questions.ask(
+        'artifact:request',
+        { kind: 'artifact-check-models', requiredModels },
+        { signal },
+      )
+      missing = (answer as MediaRequestResults['artifact-check-models']).models
     } catch (error) {
+      if (signal.aborted) return { state: 'declined' }
       return { state: 'failed', error: `Required models are unavailable: ${extractMessage(error)}` }
     }
     if (missing.length === 0) return { state: 'ready' }
@@ -88,7 +93,6 @@ export function createArtifact(deps: ArtifactDeps) {
 
   return {
     ...runner,
-    ...requests,
     artifactRunTag,
     prepareRunModels,
     runMediaTool: createMediaTool(deps),

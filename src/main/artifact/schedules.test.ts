@@ -122,7 +122,7 @@ function createWorld() {
     isDeveloperMode: () => false,
     platform: 'linux',
     log,
-    pushRequest: () => {},
+    questions: { ask: async () => ({ models: [] }) },
     requestDownloadConsent: async () => {},
     reports: {
       beginArtifactRunSnapshot: () => {},

@@ -9,7 +9,7 @@ import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
-import { typedSend } from '../kernel/wire/ipc.ts'
+import type { Questions } from '../kernel/window/questions.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import type { UserData } from '../persist/userData.ts'
 import type { Retrieval } from '../rag/retrieval.ts'
@@ -38,6 +38,7 @@ export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   orchestrator: Orchestrator
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
+  questions: Pick<Questions, 'ask'>
   backends: Pick<Backends, 'llmServerBaseUrl' | 'llmServerMtpArmed'> & {
     service(id: string): ChatNeighbour | undefined
   }
@@ -63,7 +64,16 @@ interface ChatNeighbour extends ChatBackendHandle {
 
 export type Chat = ReturnType<typeof createChat>
 
-export function createChat({ settings, secrets, orchestrator, userWaits, backends, userData, ...deps }: ChatDeps) {
+export function createChat({
+  settings,
+  secrets,
+  orchestrator,
+  userWaits,
+  questions,
+  backends,
+  userData,
+  ...deps
+}: ChatDeps) {
   const { service } = backends
   const keys = createProviderKeys(appDataFolder(), secrets, () => isEphemeralSession(settings))
   const readiness = createChatReadiness({
@@ -87,11 +97,7 @@ export function createChat({ settings, secrets, orchestrator, userWaits, backend
     homeAgentAuthToken: () => service('home-agent-backend')?.getLoopbackAuthToken?.() ?? '',
     readCloudProviderKey: keys.readCloudProviderKey,
   })
-  const asks = createChatAsks({
-    getWindow: eventBus.getKernelEventWindow,
-    send: (window, payload) => typedSend(window, 'chat:ask', payload),
-    whileRendererAnswers: userWaits.whileRendererAnswers,
-  })
+  const askRenderer = createChatAsks(questions, userWaits)
   const activities = createChatToolActivities(eventBus.emitActivity)
   const { byName: mediaTools, ...mediaSpecialist } = createMediaTools({
     ...orchestrator,
@@ -102,7 +108,7 @@ export function createChat({ settings, secrets, orchestrator, userWaits, backend
     events: eventBus,
     warn: (message) => log.warn(message, 'chat'),
   })
-  const speech = { ...asks, ...activities, saveGeneratedAudioFile: userData.saveGeneratedAudioFile }
+  const speech = { askRenderer, ...activities, saveGeneratedAudioFile: userData.saveGeneratedAudioFile }
   const byName: Record<ZmbxToolName, ChatToolBody> = {
     ...mediaTools,
     visualizeObjectDetections: createDetectionsTool(deps.runInPage),
@@ -125,13 +131,16 @@ export function createChat({ settings, secrets, orchestrator, userWaits, backend
       if (media === undefined) throw new Error(`Could not read media ${url}`)
       return media
     },
-    tools: { byName: { ...byName, ...createHomeAgentTools(asks) }, mcp: createMcpTool(deps.mcp, activities) },
+    tools: {
+      byName: { ...byName, ...createHomeAgentTools({ askRenderer }) },
+      mcp: createMcpTool(deps.mcp, activities),
+    },
     mcpInstructionsPrompt: async () => mcpInstructionsPrompt(deps.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),
   })
   return {
     ...engine,
-    ...asks,
+    askRenderer,
     ...mediaSpecialist,
     ...readiness,
     ...models,

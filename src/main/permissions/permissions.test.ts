@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PermissionsPromptPayload } from '../../common/types/permissions.ts'
 import { createUserWaits } from '../kernel/orchestrator/userWaits.ts'
+import { createQuestions } from '../kernel/window/questions.ts'
 import { downloadPauseReason } from './downloadPauseReason.ts'
 import { createPermissions } from './permissions.ts'
 import { createPermissionPrompts } from './prompts.ts'
@@ -16,6 +17,7 @@ let pauses: string[]
 let warnings: string[]
 let isRemote: boolean
 let window: { destroyed: boolean; push(channel: string, payload: unknown): void } | undefined
+let questions: ReturnType<typeof createQuestions>
 let permissions: ReturnType<typeof createPermissions>
 let userWaits: ReturnType<typeof createUserWaits>
 
@@ -29,8 +31,7 @@ beforeEach(() => {
     destroyed: false,
     push(_channel, payload) {
       const prompt = payload as PermissionsPromptPayload
-      if (prompt.kind === 'is-remote')
-        permissions.handlePermissionsPromptResponse({ requestId: prompt.requestId, result: isRemote })
+      if (prompt.kind === 'is-remote') questions.answer({ requestId: prompt.requestId, result: isRemote })
       else asked.push(prompt)
     },
   }
@@ -46,9 +47,10 @@ beforeEach(() => {
     if (key.includes('/')) throw new Error(`invalid permission grant key: ${key}`)
     return key
   }
+  questions = createQuestions(() => window)
   permissions = createPermissions({
     userWaits,
-    prompts: createPermissionPrompts(() => window),
+    requestPermissionsPrompt: createPermissionPrompts(questions, () => window),
     grants: {
       hasPermissionGrant: async (key) => granted.has(checked(key)),
       grantPermission: async (key, origin) => {
@@ -78,16 +80,16 @@ test('a download pauses the turn until its user answers, not until the models ar
   const { requestId, ...prompt } = await question()
   expect(prompt).toEqual({ kind: 'download', models: MODELS, skipConfirmation: false, conversationKey: 'chat' })
 
-  permissions.handlePermissionsPromptResponse({ requestId, answered: true })
-  permissions.handlePermissionsPromptResponse({ requestId, progress: true })
+  questions.answer({ requestId, answered: true })
+  questions.answer({ requestId, progress: true })
   expect(signsOfLife).toBe(1)
-  expect({ pauses, waiting: userWaits.isWaitingOnUser('chat'), open: permissions.permissionPromptsPending() }).toEqual({
+  expect({ pauses, waiting: userWaits.isWaitingOnUser('chat'), open: questions.openQuestions() }).toEqual({
     pauses: ['chat download painter', 'chat answered'],
     waiting: false,
     open: 1,
   })
 
-  permissions.handlePermissionsPromptResponse({ requestId, result: true })
+  questions.answer({ requestId, result: true })
   await consent
   expect(pauses).toHaveLength(2)
 })
@@ -120,18 +122,17 @@ test('a question without a conversation belongs to the turn whose request the wi
 test.for([
   {
     what: 'the user declines',
-    end: ({ requestId }: Asked) =>
-      permissions.handlePermissionsPromptResponse({ requestId, error: 'No', cancelled: true }),
+    end: ({ requestId }: Asked) => questions.answer({ requestId, error: 'No', cancelled: true }),
     failure: { message: 'No', cancelled: true },
   },
   {
     what: 'the download breaks down',
-    end: ({ requestId }: Asked) => permissions.handlePermissionsPromptResponse({ requestId, error: 'Disk full' }),
+    end: ({ requestId }: Asked) => questions.answer({ requestId, error: 'Disk full' }),
     failure: { message: 'Disk full' },
   },
   {
     what: 'the window is replaced',
-    end: () => permissions.rejectAllPermissionPrompts('The app window was replaced'),
+    end: () => questions.reject('The app window was replaced'),
     failure: { message: 'The app window was replaced' },
   },
 ])('consent fails and the pause ends when $what', async ({ end, failure }) => {
@@ -140,7 +141,7 @@ test.for([
     .catch(({ message, ...error }) => ({ message, ...error }))
   end(await question())
   expect(await failed).toEqual(failure)
-  expect({ last: pauses.at(-1), open: permissions.permissionPromptsPending() }).toEqual({
+  expect({ last: pauses.at(-1), open: questions.openQuestions() }).toEqual({
     last: 'chat answered',
     open: 0,
   })
@@ -153,7 +154,7 @@ test('the window forgets the question of a turn that has ended, and its late ans
   turn.abort()
   await expect(consent).rejects.toThrow('The turn that asked has ended.')
   expect(asked.at(-1)).toEqual({ kind: 'drop', requestId })
-  permissions.handlePermissionsPromptResponse({ requestId, answered: true })
+  questions.answer({ requestId, answered: true })
   expect(pauses).toEqual(['chat download painter', 'chat answered'])
 })
 
@@ -165,28 +166,28 @@ test('without a window nobody can agree', async () => {
 })
 
 test.for([
-  { confirmed: true, remember: true, questions: 1 },
-  { confirmed: true, remember: false, questions: 2 },
-  { confirmed: false, remember: true, questions: 2 },
+  { confirmed: true, remember: true, times: 1 },
+  { confirmed: true, remember: false, times: 2 },
+  { confirmed: false, remember: true, times: 2 },
 ])(
-  'a memory warning that is answered with $confirmed, remember: $remember, is asked $questions time(s) in two runs',
-  async ({ questions, ...result }) => {
+  'a memory warning that is answered with $confirmed, remember: $remember, is asked $times time(s) in two runs',
+  async ({ times, ...result }) => {
     const warning = { presetName: 'Draft Image', message: 'Needs 16 GB' }
     const first = permissions.requestVramWarningConsent(warning)
     const { requestId, ...prompt } = await question()
     expect(prompt).toEqual({ kind: 'vram-warning', ...warning })
-    permissions.handlePermissionsPromptResponse({ requestId, result })
+    questions.answer({ requestId, result })
     expect(await first).toBe(result.confirmed)
     void permissions.requestVramWarningConsent(warning)
     await settle()
-    expect(asked).toHaveLength(questions)
+    expect(asked).toHaveLength(times)
   },
 )
 
 test('a preset whose name can be no key is asked about each time, and a failed save does not turn a yes into a no', async () => {
   const consent = permissions.requestVramWarningConsent({ presetName: 'Image/Video', message: '' })
   const { requestId } = await question()
-  permissions.handlePermissionsPromptResponse({ requestId, result: { confirmed: true, remember: true } })
+  questions.answer({ requestId, result: { confirmed: true, remember: true } })
   expect(await consent).toBe(true)
   expect(warnings).toEqual([
     'Could not remember the memory warning of Image/Video: Error: invalid permission grant key: vram-warning:Image/Video',

@@ -6,8 +6,9 @@ import { REMOTE_DOWNLOAD_GRANT, vramWarningGrantKey } from '../../common/lib/gra
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { PermissionGrant, PermissionGrantOrigin, VramWarningRequest } from '../../common/types/permissions.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
+import { PROMPT_DROPPED } from '../kernel/window/questions.ts'
 import { downloadPauseReason } from './downloadPauseReason.ts'
-import { PROMPT_DROPPED, type PermissionPrompts } from './prompts.ts'
+import type { PermissionPrompts } from './prompts.ts'
 
 export interface DownloadRequestOptions {
   /** The turn that waits; null: none, and absent: the one whose request the window is handling. */
@@ -19,7 +20,7 @@ export interface DownloadRequestOptions {
 
 export interface PermissionsDeps {
   userWaits: Pick<UserWaits, 'awaitUser' | 'pauseForUser' | 'userWaitOwner'>
-  prompts: PermissionPrompts
+  requestPermissionsPrompt: PermissionPrompts
   grants: {
     hasPermissionGrant(key: string): Promise<boolean>
     listPermissionGrants(): Promise<PermissionGrant[]>
@@ -33,20 +34,20 @@ export interface PermissionsDeps {
 
 export type Permissions = ReturnType<typeof createPermissions>
 
-export function createPermissions({ userWaits, prompts, grants, warn }: PermissionsDeps) {
+export function createPermissions({ userWaits, requestPermissionsPrompt, grants, warn }: PermissionsDeps) {
   /** Settles when the models are downloaded. A refusal by the user fails with `cancelled` true. */
   async function requestDownloadConsent(models: unknown[], options: DownloadRequestOptions = {}): Promise<void> {
     const { signal, onProgress } = options
     const conversationKey =
       options.conversationKey === undefined ? userWaits.userWaitOwner() : (options.conversationKey ?? undefined)
-    const isRemote = await prompts
-      .requestPermissionsPrompt({ kind: 'is-remote' }, { conversationKey, signal })
-      .catch(() => false)
+    const isRemote = await requestPermissionsPrompt({ kind: 'is-remote' }, { conversationKey, signal }).catch(
+      () => false,
+    )
     const skipConfirmation = isRemote === true && (await grants.hasPermissionGrant(REMOTE_DOWNLOAD_GRANT))
     if (signal?.aborted) throw new Error(PROMPT_DROPPED)
     const answered = userWaits.pauseForUser(skipConfirmation ? undefined : conversationKey, downloadPauseReason(models))
     try {
-      await prompts.requestPermissionsPrompt(
+      await requestPermissionsPrompt(
         { kind: 'download', models, skipConfirmation },
         {
           conversationKey,
@@ -61,14 +62,17 @@ export function createPermissions({ userWaits, prompts, grants, warn }: Permissi
   }
 
   /** Whether the user accepts that the preset may need more memory than there is. */
-  async function requestVramWarningConsent({ presetName, message }: VramWarningRequest): Promise<boolean> {
+  async function requestVramWarningConsent(
+    { presetName, message }: VramWarningRequest,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
     const key = vramWarningGrantKey(presetName)
     // A preset's name may hold what a key may not. Then nothing is remembered, and each run asks.
     if (await grants.hasPermissionGrant(key).catch(() => false)) return true
     const conversationKey = userWaits.userWaitOwner()
     const answer = await userWaits.awaitUser(
       conversationKey,
-      () => prompts.requestPermissionsPrompt({ kind: 'vram-warning', presetName, message }, { conversationKey }),
+      () => requestPermissionsPrompt({ kind: 'vram-warning', presetName, message }, { conversationKey, signal }),
       { kind: 'vram-warning', summary: presetName },
     )
     if (!isRecord(answer) || answer.confirmed !== true) return false
@@ -88,8 +92,5 @@ export function createPermissions({ userWaits, prompts, grants, warn }: Permissi
     revoke: grants.revokePermissionGrant,
     restore: grants.restorePermissionGrant,
     migrateGrants: grants.migratePermissionGrants,
-    handlePermissionsPromptResponse: prompts.handlePermissionsPromptResponse,
-    rejectAllPermissionPrompts: prompts.rejectAllPermissionPrompts,
-    permissionPromptsPending: prompts.permissionPromptsPending,
   }
 }

@@ -6,6 +6,7 @@ import {
   isSendAction,
   type HomeAgentChannels,
 } from '../adapters/backends/homeAgent/homeAgentChannels.ts'
+import { duringPage } from '../kernel/window/duringPage.ts'
 import { demand } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
@@ -25,16 +26,9 @@ export function buildHomeAgentRegistry(channels: HomeAgentChannels): InvokeHandl
     'channel:inject': (_context, kind, fields) => channels.channelSetConfig(known(kind), fields),
     'channel:detectIdentity': (_context, kind, fields) => channels.channelDetectIdentity(known(kind), fields),
     'channel:detectIdentityFromSaved': (_context, kind) => channels.channelDetectIdentityFromSaved(known(kind)),
-    async 'channel:poll'({ sender }, kind) {
-      // A page that is gone must not take messages along.
-      const page = new AbortController()
-      const stopListening = sender.on('pageDestroyed', () => page.abort())
-      try {
-        return await channels.channelPoll(known(kind), page.signal)
-      } finally {
-        stopListening()
-      }
-    },
+    // A page that is gone must not take messages along.
+    'channel:poll': ({ sender }, kind) =>
+      duringPage(sender, async (signal) => channels.channelPoll(known(kind), signal)),
     'channel:flushPending': (_context, kind) => channels.channelFlushPending(known(kind)),
     'channel:send': (_context, kind, action, payload) => {
       demand(isSendAction(action), `unknown action: ${String(action)}`)

@@ -10,13 +10,14 @@ import {
   type VramWarningRequest,
 } from '../../common/types/permissions.ts'
 import type { permissionsRows } from '../../common/types/rows/permissions.ts'
+import { duringPage } from '../kernel/window/duringPage.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import { ipcErrorText, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface PermissionsDeps {
   /** Rejects with an error whose `cancelled` is true when the user declined. */
-  requestDownloadConsent(models: unknown[], options: DownloadConsentOptions): Promise<unknown>
-  requestVramWarningConsent(request: VramWarningRequest): Promise<boolean>
+  requestDownloadConsent(models: unknown[], options: DownloadConsentOptions & { signal: AbortSignal }): Promise<unknown>
+  requestVramWarningConsent(request: VramWarningRequest, signal: AbortSignal): Promise<boolean>
   listGrants(): Promise<PermissionGrant[]>
   grant(key: string, origin: PermissionGrantOrigin): Promise<PermissionGrant>
   revoke(key: string): Promise<void>
@@ -27,25 +28,26 @@ export interface PermissionsDeps {
 
 export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlers<typeof permissionsRows> {
   return {
-    'permissions:requestDownload': async (_context, models, options) => {
+    'permissions:requestDownload': async ({ sender }, models, options) => {
       try {
         demand(Array.isArray(models), 'download models must be an array')
         // Without a key the question is charged to the turn whose request the window is handling.
-        await deps.requestDownloadConsent(
-          models,
-          options?.conversationKey ? { conversationKey: options.conversationKey } : {},
-        )
+        const owner = options?.conversationKey ? { conversationKey: options.conversationKey } : {}
+        await duringPage(sender, (signal) => deps.requestDownloadConsent(models, { ...owner, signal }))
         return { success: true }
       } catch (error) {
         return { success: false, error: ipcErrorText(error), cancelled: isRecord(error) && error.cancelled === true }
       }
     },
-    'permissions:requestVramWarning': (_context, request) =>
+    'permissions:requestVramWarning': ({ sender }, request) =>
       okWith(async () => {
         const { presetName, message } = request ?? {}
         const areTexts = typeof presetName === 'string' && typeof message === 'string'
         demand(areTexts, 'vram warning request needs presetName and message')
-        return { confirmed: await deps.requestVramWarningConsent({ presetName, message }) }
+        const confirmed = await duringPage(sender, (signal) =>
+          deps.requestVramWarningConsent({ presetName, message }, signal),
+        )
+        return { confirmed }
       }),
     'permissions:list': () => okWith(async () => ({ grants: await deps.listGrants() })),
     'permissions:grant': (_context, key, origin) =>

@@ -28,6 +28,7 @@ import { buildNotificationsRegistry, buildNotificationsSendRegistry } from './no
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permissions.ts'
 import { buildPreferencesRegistry } from './preferences.ts'
 import { buildPresetsRegistry } from './presets.ts'
+import { buildQuestionsSendRegistry } from './questions.ts'
 import { buildRagDocumentsRegistry } from './ragDocuments.ts'
 import { buildRetrievalRegistry } from './retrieval.ts'
 import { buildSafeStorageRegistry } from './safeStorage.ts'
@@ -37,7 +38,7 @@ import { buildTracingRegistry, buildTracingSendRegistry } from './tracing.ts'
 import { buildWebBrowserRegistry } from './webBrowser.ts'
 import { buildWindowSendRegistry, buildWindowRegistry } from './window.ts'
 
-const window = { id: 1 } as ShellWindow
+const window = { id: 1, on: () => () => {} } as unknown as ShellWindow
 const context: RequestContext = { sender: window }
 
 /** Collaborators of which each notes its call and answers what `answers` says. */
@@ -103,6 +104,7 @@ test('each channel has one answer', () => {
       },
       sends: {
         ...buildLifecycleSendRegistry(deps),
+        ...buildQuestionsSendRegistry(deps),
         ...buildPermissionsSendRegistry(deps),
         ...buildAgentModeSendRegistry(deps),
         ...buildNotificationsSendRegistry(deps),

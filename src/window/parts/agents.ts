@@ -69,5 +69,6 @@ function agentModeFor(store: ReturnType<typeof useAgentMode>): LaterStores['agen
     deleteSession: store.deleteSession,
     startNew: store.startNew,
     discardHeldAnswer: store.discardHeldAnswer,
+    answerTool: store.answerTool,
   }
 }

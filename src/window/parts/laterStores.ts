@@ -4,7 +4,7 @@
  * A part fills in its own with what its `start` returns.
  */
 import { shallowReactive } from 'vue'
-import type { AgentSessionRecordWire } from '../../common/types/agent.ts'
+import type { AgentSessionRecordWire, AgentToolExecuteRequest } from '../../common/types/agent.ts'
 import type {
   ChatAskPhase,
   Render3dThumbnailResult,
@@ -15,8 +15,14 @@ import type { ConversationThreadMeta } from '../../common/types/chat.ts'
 import type { ChannelKind, NotificationRoute } from '../../common/types/homeAgent.ts'
 import type { ArtifactProgress } from '../../common/types/kernel.ts'
 import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../common/types/lifecycle.ts'
-import type { ComfyDynamicInputWithCurrent, ImageMediaItem, MediaItem } from '../../common/types/media.ts'
+import type {
+  ComfyDynamicInputWithCurrent,
+  DownloadModelParam,
+  ImageMediaItem,
+  MediaItem,
+} from '../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
+import type { RequiredModel } from '../../common/types/preset.ts'
 import type { ModelRef } from '../lib/agents/modelNeeds.ts'
 import type { WorkflowModeType } from '../lib/presets/modes.ts'
 import type { OpenChat } from '../store/chat/turns/openChat.ts'
@@ -44,6 +50,8 @@ export interface LaterStores {
     deleteSession(id: string): Promise<void>
     startNew(): Promise<void> | void
     discardHeldAnswer(id: string): void
+    /** Runs a tool of an agent that only the window can run. */
+    answerTool(call: AgentToolExecuteRequest): Promise<unknown>
   }
   agentTasks: {
     tasks: readonly { id: string; name: string }[]
@@ -119,6 +127,8 @@ export interface LaterStores {
     /** Tells the channels that the application ends. */
     sayGoodbye(): Promise<void>
   }
+  /** Those of a workflow that aren't on this computer yet. */
+  mediaModels: { getMissingComfyuiBackendModels(required: RequiredModel[]): Promise<DownloadModelParam[]> }
   models3d: { render3dThumbnail(url: string): Promise<Render3dThumbnailResult> }
   speech: {
     synthesizeToolAvailable: boolean

@@ -4,7 +4,7 @@ import type { ModeType } from '../../common/types/preset.ts'
 import { whenIdle } from '../lib/idle.ts'
 import { useErrors } from '../store/errors.ts'
 import { useI18N } from '../store/i18n.ts'
-import { laterStores } from './laterStores.ts'
+import { laterStores, type LaterStores } from './laterStores.ts'
 import type { ModeView, Part, Place, SetupPage } from './part.ts'
 import { partNames, parts, partWithMode, type PartName } from './parts.ts'
 
@@ -36,6 +36,29 @@ async function load(name: PartName): Promise<void> {
     loading.delete(name)
     useErrors().report(failure, { code: 'window/part-not-loaded', context: { part: name }, surface: 'silent' })
   }
+}
+
+/** The part that brings a store. */
+const HOMES: Record<keyof LaterStores, PartName> = {
+  agentMode: 'agents',
+  agentTasks: 'agents',
+  artifactRuns: 'media',
+  gallery: 'media',
+  imagePanel: 'media',
+  mediaModels: 'media',
+  models3d: 'media',
+  homeAgent: 'channels',
+  speech: 'speech',
+  speechSetup: 'speech',
+  directSpeech: 'speech',
+}
+
+/** For whatever leaves the window: a store that isn't there yet says neither yes nor no. */
+export async function whenThere<Name extends keyof LaterStores>(name: Name): Promise<LaterStores[Name]> {
+  if (!laterStores[name]) await loadPart(HOMES[name])
+  const store: LaterStores[Name] | undefined = laterStores[name]
+  if (!store) throw new Error("This isn't available yet.")
+  return store
 }
 
 /** For a component of the shell that has its texts in a part. */

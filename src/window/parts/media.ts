@@ -6,7 +6,6 @@ import english from '../i18n/media/en-US.json'
 import { render3dThumbnail } from '../lib/media/model3d/render3dThumbnail.ts'
 import { useArtifactRuns } from '../store/media/artifactRuns.ts'
 import { useImageGenerationPresets } from '../store/media/imageGeneration.ts'
-import { startMediaRequestBridge } from '../store/media/mediaRequests.ts'
 import { getMissingComfyuiBackendModels } from '../store/media/requirements.ts'
 import WorkflowResult from '../views/media/WorkflowResult.vue'
 import type { Part } from './part.ts'
@@ -14,13 +13,17 @@ import type { Part } from './part.ts'
 export { english }
 export const part: Part = {
   async start() {
-    // First: the main process may have questions already.
-    startMediaRequestBridge(getMissingComfyuiBackendModels)
     const panel = useImageGenerationPresets()
     await panel.init()
     // The preset was chosen before this was there.
     panel.loadSettingsForActivePreset()
-    return { gallery: panel, imagePanel: panel, artifactRuns: useArtifactRuns(), models3d: { render3dThumbnail } }
+    return {
+      gallery: panel,
+      imagePanel: panel,
+      artifactRuns: useArtifactRuns(),
+      mediaModels: { getMissingComfyuiBackendModels },
+      models3d: { render3dThumbnail },
+    }
   },
   views: {
     imageGen: { component: WorkflowResult, key: 'imageGen', props: { mode: 'imageGen' } },

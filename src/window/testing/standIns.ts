@@ -123,6 +123,7 @@ export function quietStores(): LaterStores {
       deleteSession: async () => {},
       startNew: nothing,
       discardHeldAnswer: nothing,
+      answerTool: async () => {},
     },
     agentTasks: {
       tasks: [],
@@ -173,6 +174,7 @@ export function quietStores(): LaterStores {
       isRemoteTurnActive: () => false,
       showRemoteConversation: nothing,
     },
+    mediaModels: { getMissingComfyuiBackendModels: async () => [] },
     models3d: { render3dThumbnail: () => Promise.reject(new Error('Not drawn')) },
     speech: {
       synthesizeToolAvailable: false,

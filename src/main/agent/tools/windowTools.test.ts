@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentToolExecuteRequest } from '../../../common/types/agent.ts'
+import { createQuestions } from '../../kernel/window/questions.ts'
 import { createWindowTools } from './windowTools.ts'
 
 const MINUTE = 60_000
@@ -12,8 +13,10 @@ beforeEach(() => {
   vi.useFakeTimers()
   waiting.clear()
   pushed = []
+  const push = (_channel: string, request: AgentToolExecuteRequest) => void pushed.push(request)
+  const questions = createQuestions(() => ({ destroyed: false, push }) as never)
   tools = createWindowTools({
-    push: (request) => pushed.push(request) > 0,
+    questions,
     whileRendererAnswers: (_sessionId, ask) => ask(),
     isWaitingOnUser: (sessionId) => waiting.has(sessionId),
     onUserWaitChange(listener) {

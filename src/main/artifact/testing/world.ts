@@ -81,7 +81,7 @@ export async function createRuns(
     log,
     submitArtifactRun: async () => ({ state: 'failed', items: [] }),
     cancelArtifactRun: () => {},
-    pushRequest: () => {},
+    questions: { ask: async () => ({ models: [] }) },
     requestDownloadConsent: async () => {},
     ...overrides,
     reports: {

@@ -4,12 +4,12 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
 import type { SpeechToolOutput, ZmbxTools, ZmbxUiMessage } from '../../../common/types/message.ts'
-import type { createChatAsks } from '../asks.ts'
+import type { AskRenderer } from '../asks.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
 export interface SpeechToolDeps extends ChatToolActivities {
-  askRenderer: ReturnType<typeof createChatAsks>['askRenderer']
+  askRenderer: AskRenderer
   /** Answers the path; a taken name gets a number. */
   saveGeneratedAudioFile(audioBase64: string, fileName: string): Promise<string>
 }

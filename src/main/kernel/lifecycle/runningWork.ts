@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { ShellWindow } from '../../../shell/types.ts'
 import { setKernelEventWindow } from '../events/eventBus.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
+import { WINDOW_REPLACED, type Questions } from '../window/questions.ts'
 
 export interface RunningWorkDeps {
   orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
@@ -12,32 +13,26 @@ export interface RunningWorkDeps {
     cancelConversationTurn(conversationKey: string): void
     activeMediaAgentRunKeys(): string[]
     cancelMediaAgentRun(runKey: string): void
-    rejectAllChatAsks(reason: string): void
   }
-  permissions: { rejectAllPermissionPrompts(reason: string): void }
-  artifact: { rejectAllMediaRequests(reason: string): void }
+  questions: Pick<Questions, 'reject' | 'askNextPage'>
   userWaits: { clearRendererWaits(): void }
   closeAsk: { attachWindow(window: ShellWindow): void }
   warn(message: string): void
 }
 
-const WINDOW_REPLACED = 'The app window was replaced'
-
 export function createRunningWork(deps: RunningWorkDeps) {
-  const { orchestrator, chat, permissions, artifact, userWaits, closeAsk, warn } = deps
-
-  /** A page that is gone can't answer any more. */
-  function settleQuestions() {
-    permissions.rejectAllPermissionPrompts(WINDOW_REPLACED)
-    chat.rejectAllChatAsks(WINDOW_REPLACED)
-    artifact.rejectAllMediaRequests(WINDOW_REPLACED)
-    userWaits.clearRendererWaits()
-  }
+  const { orchestrator, chat, questions, userWaits, closeAsk, warn } = deps
 
   function cancelMediaRuns(reason: string) {
     orchestrator.cancelAllArtifactRuns(reason)
     // The specialist would go on and ask for more.
     for (const runKey of chat.activeMediaAgentRunKeys()) chat.cancelMediaAgentRun(runKey)
+  }
+
+  function endWithWindow() {
+    questions.reject(WINDOW_REPLACED)
+    userWaits.clearRendererWaits()
+    cancelMediaRuns(WINDOW_REPLACED)
   }
 
   return {
@@ -51,11 +46,13 @@ export function createRunningWork(deps: RunningWorkDeps) {
     /** The new window hears what happens. A closed one can't show a run any more. */
     followWindow(window: ShellWindow) {
       setKernelEventWindow(window)
-      settleQuestions()
-      cancelMediaRuns(WINDOW_REPLACED)
+      endWithWindow()
       closeAsk.attachWindow(window)
-      window.on('pageDestroyed', settleQuestions)
-      window.on('closed', () => cancelMediaRuns(WINDOW_REPLACED))
+      window.on('pageDestroyed', () => {
+        questions.askNextPage()
+        userWaits.clearRendererWaits()
+      })
+      window.on('closed', endWithWindow)
     },
 
     /** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */

@@ -249,6 +249,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     ...sending.members,
     quietSessionErrors: turnContexts.quietSessionErrors,
     resendNotRun: sending.resend,
+    answerTool: runtimes.answerTool,
     deleteSession,
     stopSession,
     stop: () => stopSession(openSessionId.value),

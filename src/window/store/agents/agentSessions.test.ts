@@ -200,11 +200,11 @@ test.each([
   { what: 'declined', confirms: false, stops: false, turns: 1 },
   { what: 'dropped with a stopped turn', confirms: true, stops: true, turns: 1 },
 ])('the offer to go on with the thorough game preset is $what', async ({ confirms, stops, turns }) => {
-  const { agent, engine, host, ask, usePreset } = await open({ answers: games })
+  const { agent, engine, ask, usePreset } = await open({ answers: games })
   await usePreset('Rudiv Uzovo')
   const id = await ask('A duck')
   const input = { reason: 'Painted birds', summary: 'It flies.' }
-  host.push('agentMode:executeTool', {
+  void agent.answerTool({
     requestId: 'r',
     sessionId: id,
     toolCallId: 'c',

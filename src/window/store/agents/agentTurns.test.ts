@@ -222,15 +222,12 @@ test('after a restart a prompt without an answer is marked, and nothing starts b
 })
 
 test('the agent gets its answers from the window, or the reason why not', async () => {
-  const { host, agent } = await openAgentWindow()
-  const call = { sessionId: agent.openSessionId, toolCallId: 'c', input: {} }
-  host.push('agentMode:executeTool', { ...call, requestId: '1', toolName: 'ragPrepareEmbeddingModel' })
-  host.push('agentMode:executeTool', { ...call, requestId: '2', toolName: 'constructor' })
-  await settled()
-  expect(host.callsOf('agentMode:toolResult').toSorted()).toEqual([
-    ['1', { status: 'ready' }, undefined],
-    ['2', undefined, 'Unknown agent tool: constructor'],
-  ])
+  const { agent } = await openAgentWindow()
+  const call = { requestId: '1', sessionId: agent.openSessionId, toolCallId: 'c', input: {} }
+  expect(await agent.answerTool({ ...call, toolName: 'ragPrepareEmbeddingModel' })).toEqual({ status: 'ready' })
+  await expect(agent.answerTool({ ...call, toolName: 'constructor' })).rejects.toThrow(
+    'Unknown agent tool: constructor',
+  )
 })
 
 test('a prompt that is refused comes back to its field, but takes no other one’s place', async () => {

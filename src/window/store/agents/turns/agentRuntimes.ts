@@ -61,7 +61,6 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
 
   /** From now on they hear of their turns. Settles when those that were running are taken over. */
   async function connect(): Promise<void> {
-    hostApi.agentMode.onExecuteTool((request) => void answerTool(request))
     const stream = connectKernelEventStream(apply, ({ state }) => {
       for (const turn of state.agentTurns) {
         // Its session has been deleted since.
@@ -72,31 +71,23 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
     await stream.ready.catch((error: unknown) => console.warn('Running agent turns could not be taken over:', error))
   }
 
-  async function answerTool(request: AgentToolExecuteRequest): Promise<void> {
-    const { result, error } = await runTool(request)
-    await hostApi.agentMode
-      .submitToolResult(request.requestId, result, error)
-      .catch((failure: unknown) => console.warn("A tool's answer was not taken:", failure))
-  }
-
-  async function runTool({ sessionId, toolName, input }: AgentToolExecuteRequest) {
+  async function answerTool({ sessionId, toolName, input }: AgentToolExecuteRequest): Promise<unknown> {
     try {
       const tool = Object.hasOwn(options.tools, toolName) ? options.tools[toolName] : undefined
       if (!tool) throw new Error(`Unknown agent tool: ${toolName}`)
-      return { result: cloneForIpc((await tool(input, sessionId)) ?? null) }
+      return cloneForIpc((await tool(input, sessionId)) ?? null)
     } catch (failure) {
-      const error = extractMessage(failure)
       useErrors().report(failure, {
         category: 'inference',
         code: 'agent/tool-failed',
-        userMessage: `Agent tool '${toolName}' failed: ${error}`,
+        userMessage: `Agent tool '${toolName}' failed: ${extractMessage(failure)}`,
         surface: 'silent',
       })
-      return { error }
+      throw failure
     }
   }
 
-  return { runtimes, open, release, connect }
+  return { runtimes, open, release, connect, answerTool }
 }
 
 function reportFailedTurn(error: Error, isQuiet: boolean): void {

@@ -5,10 +5,10 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { PermissionsPromptBody } from '../../../../common/types/permissions.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import type { FakeHostApi } from '../../../testing/hostApi.ts'
+import { startAnswers } from '../../asks/answers.ts'
 import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { modelDownloads, registerModelDownloader } from '../downloads/modelDownloads.ts'
-import { startPermissionsAdapter } from './adapter.ts'
 import {
   answerDownloadKey,
   registerRemoteTurnPort,
@@ -33,7 +33,7 @@ beforeEach(() => {
   runs = []
   count = 0
   host = freshWindow({ 'permissions:respond': () => undefined })
-  startPermissionsAdapter()
+  startAnswers()
   registerModelDownloader({
     download: (models) =>
       new Promise((resolve, reject) => runs.push({ names: namesOf(models), finish: resolve, fail: reject })),
@@ -136,10 +136,7 @@ test('a model that the account may not have leaves the request unfulfilled', asy
   const id = await download([X, Y], 'chat')
   await confirm([Y])
   await finish()
-  expect([runs[0].names, answers(id)]).toEqual([
-    'y',
-    [...waiting, { error: expect.stringContaining('own/x'), cancelled: false }],
-  ])
+  expect([runs[0].names, answers(id)]).toEqual(['y', [...waiting, { error: expect.stringContaining('own/x') }]])
 })
 
 test('what is on its way is not asked about, and one yes serves everybody', async () => {
@@ -160,7 +157,7 @@ test('a failure reaches every turn that waits', async () => {
   await confirm()
   runs[0].fail(new Error('Disk full'))
   await flushPromises()
-  const failed = [...waiting, { error: 'Disk full', cancelled: false }]
+  const failed = [...waiting, { error: 'Disk full' }]
   expect(ids.map(answers)).toEqual([failed, failed])
 })
 
@@ -340,6 +337,5 @@ test('a turn is told why its download failed in the words of the dialog', async 
   await flushPromises()
   expect(answers(id).at(-1)).toEqual({
     error: 'Not enough disk space: 5.0 GB needed, only 1.0 GB free.',
-    cancelled: false,
   })
 })

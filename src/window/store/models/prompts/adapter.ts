@@ -1,15 +1,10 @@
 /**
  * Answers the main process when it needs the user: for a download, for a preset that takes a lot of memory. Any number
- * of prompts is handled at once; each ends with one final answer, unless the main process has dropped it.
+ * of prompts is handled at once.
  */
-import { extractMessage, isCancellation } from '../../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../../common/lib/isRecord.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
-import type {
-  PermissionsPromptPayload,
-  PermissionsPromptResponse,
-  VramWarningAnswer,
-} from '../../../../common/types/permissions.ts'
+import type { PermissionsPromptPayload, VramWarningAnswer } from '../../../../common/types/permissions.ts'
 import { t } from '../../../lib/texts.ts'
 import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
@@ -24,54 +19,10 @@ import {
 } from './ports.ts'
 import { downloadForTurn, type PromptProgress } from './turnDownload.ts'
 
-/** Tells the waiting side that its prompt is still being worked on. */
-const PING_INTERVAL_MS = 30_000
-
+type OpenPrompt = Exclude<PermissionsPromptPayload, { kind: 'drop' }>
 type Prompt<Kind> = Extract<PermissionsPromptPayload, { kind: Kind }>
-type Answer = PermissionsPromptResponse extends infer Response
-  ? Response extends unknown
-    ? Omit<Response, 'requestId'>
-    : never
-  : never
 
-/** Once per page load. */
-export function startPermissionsAdapter(): void {
-  const open = new Map<string, AbortController>()
-  hostApi.permissions.onPrompt((prompt) => {
-    if (prompt.kind === 'drop') open.get(prompt.requestId)?.abort()
-    else void handle(prompt, open)
-  })
-}
-
-async function handle(
-  prompt: Exclude<PermissionsPromptPayload, { kind: 'drop' }>,
-  open: Map<string, AbortController>,
-): Promise<void> {
-  const { requestId } = prompt
-  const controller = new AbortController()
-  const { signal } = controller
-  const respond = (answer: Answer) =>
-    void hostApi.permissions.respond({ requestId, ...answer } as PermissionsPromptResponse)
-  const ping = setInterval(() => signal.aborted || respond({ progress: true }), PING_INTERVAL_MS)
-  open.set(requestId, controller)
-  try {
-    const result = await resultOf(prompt, { signal, answered: () => respond({ answered: true }) }, () =>
-      controller.abort(),
-    )
-    respond({ result })
-  } catch (failure) {
-    respond({ error: extractMessage(failure), cancelled: isCancellation(failure) })
-  } finally {
-    clearInterval(ping)
-    open.delete(requestId)
-  }
-}
-
-async function resultOf(
-  prompt: Exclude<PermissionsPromptPayload, { kind: 'drop' }>,
-  progress: PromptProgress,
-  drop: () => void,
-): Promise<unknown> {
+export async function answerPrompt(prompt: OpenPrompt, dropped: AbortController): Promise<unknown> {
   switch (prompt.kind) {
     case 'is-remote': {
       const key = prompt.conversationKey
@@ -81,7 +32,7 @@ async function resultOf(
       await whenSessionInView(prompt.conversationKey)
       return askAboutMemory(prompt)
     case 'download':
-      await download(prompt, progress, drop)
+      await download(prompt, dropped)
       return true
   }
 }
@@ -96,16 +47,19 @@ function isOfRemoteTurn(key: string | undefined): boolean {
 /** The first rule that applies: a remote turn must not take the questions of a session that works on this computer. */
 async function download(
   { requestId, conversationKey: key, models: wanted, skipConfirmation }: Prompt<'download'>,
-  progress: PromptProgress,
-  drop: () => void,
+  dropped: AbortController,
 ): Promise<void> {
+  const progress: PromptProgress = {
+    signal: dropped.signal,
+    answered: () => void hostApi.permissions.respond({ requestId, answered: true }),
+  }
   const models = wanted.map(demandModel)
   const answeredSession = answerDownloadSession(key)
   if (key && answeredSession !== undefined) {
     return downloadForTurn({ models, key, label: sessionLabel(answeredSession), skipConfirmation, ...progress })
   }
   if (isAgentSessionTurn(key)) {
-    void whenSessionTurnEnds(key).then(drop)
+    void whenSessionTurnEnds(key).then(() => dropped.abort())
     return downloadForTurn({ models, key, label: sessionLabel(key), ...progress })
   }
   if (isOfRemoteTurn(key)) {

@@ -1,14 +1,12 @@
 import { flushPromises } from '@vue/test-utils'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ChatAskBody, ChatAskPayload, ConfigChange } from '../../../common/types/asks.ts'
 import { parts } from '../../parts/parts.ts'
 import { chatPreset } from '../../testing/presets.ts'
 import { standIn } from '../../testing/standIns.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversationNames.ts'
 import { openChatWindow } from '../chat/testing.ts'
-import { startChatAskBridge, stopChatAskBridge } from './askBridge.ts'
-
-afterEach(stopChatAskBridge)
+import { startAnswers } from './answers.ts'
 
 async function open(presetName: string) {
   const opened = await openChatWindow({
@@ -20,13 +18,13 @@ async function open(presetName: string) {
       updateServiceSettings: () => undefined,
     },
   })
-  startChatAskBridge()
+  standIn({ homeAgent: {} })
+  startAnswers()
+  let asked = 0
   const ask = async (body: ChatAskBody) => {
-    opened.host.push('chat:ask', { ...body, requestId: 'r' } as ChatAskPayload)
+    opened.host.push('chat:ask', { ...body, requestId: `r${(asked += 1)}` } as ChatAskPayload)
     await flushPromises()
-    return opened.host
-      .callsOf('chat:answer')
-      .map(([{ requestId, ...answer }]) => (requestId === 'r' ? answer : undefined))
+    return opened.host.callsOf('chat:answer').map(([{ requestId: _requestId, ...answer }]) => answer)
   }
   return { ...opened, ask }
 }
@@ -41,7 +39,6 @@ const change = (field: ConfigChange['field'], value: unknown): ConfigChange => (
 
 test('a voice reports its phases, and a question that nobody can answer gets an error', async () => {
   const { ask } = await open('Assistant')
-  startChatAskBridge()
   const clip = { audioBase64: 'AA==', mediaType: 'audio/wav', voice: 'Ryan', engine: 'kokoro' as const }
   standIn({
     speech: {
