@@ -29,7 +29,6 @@ import { captureErrors } from './store/errorCapture.ts'
 import { useErrors } from './store/errors.ts'
 import { useI18N } from './store/i18n.ts'
 import { reportMainFailures, startKernelLedgerProjection } from './store/kernel/kernelLedger.ts'
-import { startModelDownloader } from './store/models/downloads/startModelDownloader.ts'
 import { useModels } from './store/models/models.ts'
 import { useModelPreferences } from './store/models/preferences.ts'
 import { usePresets } from './store/presets.ts'
@@ -102,7 +101,6 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   // Before the stores have their data, so that a question asked meanwhile is answered.
   startCloseAskBridge()
   startAnswers()
-  startModelDownloader()
   startDemoMode()
 
   // Asks for running turns before the threads are read, so that no answer falls in between.

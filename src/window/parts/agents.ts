@@ -7,7 +7,7 @@ import { describeSettingsProblem } from '../lib/agents/settingsProblems.ts'
 import { stepPrompts } from '../lib/agents/steps.ts'
 import { useAgentMode } from '../store/agents/agentMode.ts'
 import { useAgentTasks } from '../store/agents/agentTasks.ts'
-import { connectChannels } from '../store/agents/channels.ts'
+import { createAnswerSessions, tellNotifier } from '../store/agents/channels.ts'
 import AgentMode from '../views/agents/AgentMode.vue'
 import type { LaterStores } from './laterStores.ts'
 import type { Part } from './part.ts'
@@ -19,8 +19,14 @@ export const part: Part = {
     const agentTasks = useAgentTasks()
     await agentMode.init()
     await agentTasks.init()
-    connectChannels()
-    return { agentMode: agentModeFor(agentMode), agentTasks }
+    // Not awaited: the Home Agent waits for the sessions.
+    tellNotifier().catch((failure: unknown) => console.warn('Agents can notify nobody:', failure))
+    return {
+      agentMode: agentModeFor(agentMode),
+      agentTasks,
+      sessionPrompts: agentMode.sessionPrompts,
+      answerSessions: createAnswerSessions(),
+    }
   },
   views: { agent: { component: AgentMode, key: 'agent' } },
   settings: { agent: SettingsAgent },

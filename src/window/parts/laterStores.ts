@@ -24,8 +24,11 @@ import type {
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
 import type { RequiredModel } from '../../common/types/preset.ts'
 import type { ModelRef } from '../lib/agents/modelNeeds.ts'
+import type { AnswerSessions } from '../lib/channels/answerSessions.ts'
 import type { WorkflowModeType } from '../lib/presets/modes.ts'
+import type { SessionSettingsBinding } from '../store/chat/settings/perSession.ts'
 import type { OpenChat } from '../store/chat/turns/openChat.ts'
+import type { RemoteTurnPort, SessionPrompts } from '../store/models/prompts/ports.ts'
 
 export interface LaterStores {
   agentMode: {
@@ -58,11 +61,17 @@ export interface LaterStores {
     /** The Task whose run holds the session. */
     taskLockingSession(sessionId: string): { id: string; name: string } | undefined
     /** `step` counts from 1. */
+    /** How notifications name a session or the run of a saved agent. */
+    sessionLabel(sessionId: string): string
     promptRunOf(sessionId: string): { step: number; count: number } | undefined
     stopTask(taskId: string): unknown
     stopPromptRun(sessionId: string): unknown
     runSteps(prompt: string): unknown
   }
+  /** How sessions that keep settings of their own hand them to the chat settings. There as soon as agent mode is. */
+  sessionSettings: SessionSettingsBinding
+  sessionPrompts: SessionPrompts
+  answerSessions: AnswerSessions
   /** Media runs as the tool call sees them that started them. */
   artifactRuns: {
     viewFor(toolCallId: string): ToolMediaView
@@ -124,6 +133,7 @@ export interface LaterStores {
     /** A turn that came from a channel runs. */
     isRemoteTurnActive(): boolean
     showRemoteConversation(): void
+    remoteTurnPort: RemoteTurnPort
     /** Tells the channels that the application ends. */
     sayGoodbye(): Promise<void>
   }

@@ -2,6 +2,7 @@
 import { shallowReactive, type Component } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
 import { whenIdle } from '../lib/idle.ts'
+import { whenOpen } from '../lib/openingReads.ts'
 import { useErrors } from '../store/errors.ts'
 import { useI18N } from '../store/i18n.ts'
 import { laterStores, type LaterStores } from './laterStores.ts'
@@ -28,6 +29,8 @@ export function loadPart(name: PartName): Promise<void> {
 
 async function load(name: PartName): Promise<void> {
   try {
+    // A question of the main process may ask for it earlier.
+    await whenOpen()
     const { part, english } = await parts[name].load()
     await useI18N().addPart(name, english)
     Object.assign(laterStores, await part.start?.())
@@ -42,6 +45,9 @@ async function load(name: PartName): Promise<void> {
 const HOMES: Record<keyof LaterStores, PartName> = {
   agentMode: 'agents',
   agentTasks: 'agents',
+  sessionSettings: 'agents',
+  sessionPrompts: 'agents',
+  answerSessions: 'agents',
   artifactRuns: 'media',
   gallery: 'media',
   imagePanel: 'media',

@@ -10,7 +10,9 @@ import { chatTools } from '../store/chat/chatTools.ts'
 import type { ListedModel } from '../store/chat/settings/models.ts'
 import { useCloudMode } from '../store/cloud/cloudMode.ts'
 import type { requestDownload } from '../store/models/consent.ts'
+import { modelDownloader } from '../store/models/downloads/downloader.ts'
 import { modelDownloads, type turnDownload } from '../store/models/downloads/modelDownloads.ts'
+import type { ModelDownloader } from '../store/models/downloads/queue.ts'
 import { useModels } from '../store/models/models.ts'
 import { useModelPreferences } from '../store/models/preferences.ts'
 import { useDeveloperSettings } from '../store/settings/developerSettings.ts'
@@ -24,6 +26,7 @@ export interface StandIns extends Later {
   modelPreferences: Partial<ReturnType<typeof useModelPreferences>>
   cloudMode: Partial<ReturnType<typeof useCloudMode>>
   developerSettings: Partial<ReturnType<typeof useDeveloperSettings>>
+  modelDownloader: ModelDownloader
   chatTools: Partial<Record<keyof typeof chatTools, unknown>>
   downloads: {
     requestDownload?: typeof requestDownload
@@ -47,15 +50,18 @@ export function pretend<Target extends object>(target: Target, members: Partial<
 }
 
 const ownTools = { ...chatTools }
+const ownDownloader = { ...modelDownloader }
 
 /** Until the next fresh window. */
 export function standIn(others: Partial<StandIns>): void {
-  const { models, modelPreferences, cloudMode, developerSettings, chatTools: tools, downloads, ...later } = others
+  const { models, modelPreferences, cloudMode, developerSettings, chatTools: tools, downloads, ...rest } = others
+  const { modelDownloader: downloader, ...later } = rest
   if (models) pretend(useModels(), models as Partial<ReturnType<typeof useModels>>)
   if (modelPreferences) pretend(useModelPreferences(), modelPreferences)
   if (cloudMode) pretend(useCloudMode(), cloudMode)
   if (developerSettings) pretend(useDeveloperSettings(), developerSettings)
   if (tools) Object.assign(chatTools, tools)
+  if (downloader) Object.assign(modelDownloader, downloader)
   if (downloads) standInForDownloads(downloads)
   for (const [name, store] of Object.entries(later)) {
     const quiet = quietStores()[name as keyof LaterStores]
@@ -97,6 +103,7 @@ function standInForDownloads({ requestDownload, detachGroup, downloadOf }: Stand
 
 export function endStandIns(): void {
   Object.assign(chatTools, ownTools)
+  Object.assign(modelDownloader, ownDownloader)
   showModes(...Object.values(EVERY_VIEW).flat())
   for (const name of Object.keys(laterStores)) Reflect.deleteProperty(laterStores, name)
 }
@@ -129,9 +136,26 @@ export function quietStores(): LaterStores {
       tasks: [],
       taskLockingSession: () => undefined,
       promptRunOf: () => undefined,
+      sessionLabel: (id) => id,
       stopTask: nothing,
       stopPromptRun: nothing,
       runSteps: nothing,
+    },
+    sessionSettings: { load: () => null, save: nothing, pinned: () => false, loaded: nothing },
+    sessionPrompts: {
+      isAgentTurn: () => false,
+      answerOrigin: () => undefined,
+      whenInView: async () => {},
+      whenTurnEnds: () => new Promise(nothing),
+    },
+    answerSessions: {
+      lookup: async () => null,
+      label: (id) => id,
+      usesRealShell: () => false,
+      send: async () => ({ ok: false, reason: 'no-session', message: '' }),
+      pause: () => null,
+      held: nothing,
+      onTurnEnd: () => nothing,
     },
     artifactRuns: { viewFor: () => ({ items: [] }), labelFor: () => undefined },
     gallery: {
@@ -173,6 +197,12 @@ export function quietStores(): LaterStores {
       sayGoodbye: async () => {},
       isRemoteTurnActive: () => false,
       showRemoteConversation: nothing,
+      remoteTurnPort: {
+        isActive: () => false,
+        downloadModels: () => Promise.reject(new Error('No remote turn')),
+        canAskChannelQuestion: () => false,
+        askDownloadQuestion: () => ({ answer: new Promise(nothing), follow: nothing, retire: nothing }),
+      },
     },
     mediaModels: { getMissingComfyuiBackendModels: async () => [] },
     models3d: { render3dThumbnail: () => Promise.reject(new Error('Not drawn')) },

@@ -1,12 +1,13 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { useBackendServices } from '../../store/backendServices.ts'
 import type { ModelDownloadCallbacks } from '../../store/models/downloads/client.ts'
-import { modelDownloads, registerModelDownloader } from '../../store/models/downloads/modelDownloads.ts'
+import { modelDownloads } from '../../store/models/downloads/modelDownloads.ts'
 import { fakeAiBackend } from '../../testing/aiBackend.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
+import { standIn } from '../../testing/standIns.ts'
 import DownloadCard from './DownloadCard.vue'
 
 const [a, b] = ['model-a', 'model-b'].map((name): DownloadModelParam => ({
@@ -15,8 +16,6 @@ const [a, b] = ['model-a', 'model-b'].map((name): DownloadModelParam => ({
   backend: 'comfyui',
   model_path: '',
 }))
-
-afterEach(() => registerModelDownloader(undefined))
 
 test('a turn shows what it waits for, and can end it', async () => {
   freshWindow({ getServices: () => [service('ai-backend')] })
@@ -29,9 +28,11 @@ test('a turn shows what it waits for, and can end it', async () => {
   })
   await useBackendServices().hydrateFromMain()
   const runs: (ModelDownloadCallbacks & { finish(): void })[] = []
-  registerModelDownloader({
-    download: (_, options) => new Promise((resolve) => runs.push({ ...options, finish: resolve })),
-    stop: async () => {},
+  standIn({
+    modelDownloader: {
+      download: (_, options) => new Promise((resolve) => runs.push({ ...options, finish: resolve })),
+      stop: async () => {},
+    },
   })
 
   const card = mount(DownloadCard, { props: { group: 'chat' } })

@@ -13,7 +13,8 @@ import { createHeldAnswers, isBusy, type Answer, type HeldAnswersOptions } from 
 import type { RemoteSpeech } from './remoteSpeech.ts'
 
 export interface AnswerRouterOptions extends Pick<HeldAnswersOptions, 'journal' | 'downloadQuestionChannel' | 'log'> {
-  sessions(): AnswerSessions | null
+  /** Nothing where there are no agents. */
+  sessions(): AnswerSessions | undefined
   questions: Pick<ChannelQuestions, 'handleInbound'>
   speech: Pick<RemoteSpeech, 'transcribe' | 'prepareAnswer'>
 }

@@ -1,4 +1,4 @@
-/** The agent sessions as the channels reach them. Agent Mode registers them; until then a reply is an ordinary message. */
+/** The agent sessions as the channels reach them. */
 import type { AgentAnswerOrigin } from '../../../common/types/agent.ts'
 import type { ChannelKind, ChannelMessageOwner } from '../../../common/types/homeAgent.ts'
 
@@ -30,14 +30,4 @@ export interface AnswerSessions {
   held(sessionId: string, answer: HeldAnswerView | null): void
   /** Answers what ends the listening. */
   onTurnEnd(listener: (sessionId: string, end: SessionTurnEnd) => void): () => void
-}
-
-let registered: AnswerSessions | null = null
-
-export function registerAnswerSessions(sessions: AnswerSessions | null): void {
-  registered = sessions
-}
-
-export function answerSessions(): AnswerSessions | null {
-  return registered
 }

@@ -250,6 +250,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     quietSessionErrors: turnContexts.quietSessionErrors,
     resendNotRun: sending.resend,
     answerTool: runtimes.answerTool,
+    sessionPrompts: prompts.sessionPrompts,
     deleteSession,
     stopSession,
     stop: () => stopSession(openSessionId.value),

@@ -3,7 +3,6 @@ import type { Answers } from '../../testing/hostApi.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
-import { isAgentSessionTurn, whenSessionInView } from '../models/prompts/ports.ts'
 import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { toast } from '../toast.ts'
 import { openAgentWindow, settled, shown, type AgentWindowOptions } from './testing.ts'
@@ -235,9 +234,10 @@ test('a question of a session out of sight waits until it is opened, and a toast
   agent.setViewShown(true)
   const id = await ask('Sort')
   agent.newSession()
-  expect(isAgentSessionTurn(id)).toBe(true)
+  const { isAgentTurn, whenInView } = agent.sessionPrompts
+  expect(isAgentTurn(id)).toBe(true)
   const isShown = vi.fn()
-  void whenSessionInView(id).then(isShown)
+  void whenInView(id).then(isShown)
   engine.setState(id, 'paused', { kind: 'download' })
   engine.setState(id, 'paused', { kind: 'download' })
   await settled()
@@ -248,7 +248,7 @@ test('a question of a session out of sight waits until it is opened, and a toast
   expect(isShown).toHaveBeenCalled()
 
   agent.newSession()
-  const late = whenSessionInView(id)
+  const late = whenInView(id)
   engine.end(id)
   await expect(late).rejects.toMatchObject({ technicalMessage: 'The turn that asked has ended.' })
 })

@@ -1,7 +1,3 @@
-/**
- * Saved agents: a folder, settings and steps under a name, to be run again by hand or on a schedule. The parts lie in tasks/; here
- * they are put together, and told to agent mode, which doesn't know them.
- */
 import { defineStore } from 'pinia'
 import { computed, watch } from 'vue'
 import { notificationSessionLabel } from '../../../common/lib/channels/sessionLabel.ts'
@@ -9,8 +5,12 @@ import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import type { SessionSettingsProblem } from '../../lib/agents/settingsProblems.ts'
 import { t } from '../../lib/texts.ts'
-import { registerSessionLabeler } from '../models/prompts/ports.ts'
 import { useAgentMode } from './agentMode.ts'
+/**
+ * Saved agents: a folder, settings and steps under a name, to be run again by hand or on a schedule. The parts lie in tasks/; here
+ * they are put together, and told to agent mode, which doesn't know them.
+ */
+import type { SessionTaskLock } from './sessions/sending.ts'
 import { setUpPromptRuns } from './tasks/promptRuns.ts'
 import { setUpSavedAgents } from './tasks/savedAgents.ts'
 import { setUpSchedules } from './tasks/schedules.ts'
@@ -39,7 +39,6 @@ export const useAgentTasks = defineStore('agentTasks', () => {
     return found && list.find(found[0])
   }
 
-  agent.setTaskLockLookup((sessionId) => promptRuns.lockOf(sessionId) ?? runs.lockOf(sessionId))
   agent.onTurnSettled((sessionId, outcome) => {
     if (promptRuns.has(sessionId)) void promptRuns.advance(sessionId, outcome)
     else runs.advance(sessionId, outcome)
@@ -54,7 +53,6 @@ export const useAgentTasks = defineStore('agentTasks', () => {
     }
     return notificationSessionLabel(texts, sessionId, agent.sessions[sessionId]?.title ?? '', list.tasks.value)
   }
-  registerSessionLabeler(sessionLabel)
 
   /* What a quit would lose */
 
@@ -100,6 +98,7 @@ export const useAgentTasks = defineStore('agentTasks', () => {
     loadProblemSources: () =>
       agent.loadMcpServersFor(list.tasks.value.flatMap(({ settingsTemplate }) => settingsTemplate.capabilities ?? [])),
     taskLockingSession,
+    lockOf: (sessionId: string): SessionTaskLock | undefined => promptRuns.lockOf(sessionId) ?? runs.lockOf(sessionId),
     sessionLabel,
     openSessionSettingsReadOnly: computed(() => taskLockingSession(agent.openSessionId) !== undefined),
     ...saved.members,

@@ -1,12 +1,12 @@
-import { expect, test } from 'vitest'
-import { answerSessions } from '../../lib/channels/answerSessions.ts'
+import { expect, test, vi } from 'vitest'
 import { laterStores } from '../../parts/laterStores.ts'
-import { connectChannels } from './channels.ts'
+import { parts } from '../../parts/parts.ts'
+import { quietStores } from '../../testing/standIns.ts'
+import { createAnswerSessions, tellNotifier } from './channels.ts'
 import { openAgentWindow, settled } from './testing.ts'
 
 async function open() {
   const window = await openAgentWindow({ answers: { 'notifications:lookupMessage': () => ({ sessionId: 's' }) } })
-  connectChannels()
   const { agent, engine, host } = window
   void agent.generate('Sort')
   await settled()
@@ -16,11 +16,17 @@ async function open() {
   return { ...window, id, config: () => host.callsOf('notifications:setConfig').at(-1)?.[0] }
 }
 
-test('the main process knows where to notify, and what is on screen', async () => {
+test('the main process knows where to notify, and what is on screen; before the Home Agent is there it is told nothing', async () => {
   const { agent, id, config } = await open()
-  expect(config()).toMatchObject({ homeAgentEnabled: false, notificationChannel: null, sessionInView: null })
-  const notificationRoute = { homeAgentEnabled: true, notificationChannel: 'telegram' }
-  Object.assign(laterStores, { homeAgent: { notificationRoute, autoNotify: true } })
+  const coming = Promise.withResolvers<never>()
+  Reflect.deleteProperty(laterStores, 'homeAgent')
+  vi.spyOn(parts.channels, 'load').mockReturnValue(coming.promise)
+  void tellNotifier()
+  await settled()
+  expect(config()).toBeUndefined()
+  const notificationRoute = { homeAgentEnabled: true, notificationChannel: 'telegram' as const }
+  const homeAgent = { ...quietStores().homeAgent, notificationRoute, autoNotify: true }
+  coming.resolve({ part: { start: () => ({ homeAgent }) }, english: {} } as never)
   agent.setViewShown(true)
   await settled()
   expect(config()).toMatchObject({ ...notificationRoute, autoNotify: true, sessionInView: id, realShellSessions: [] })
@@ -29,7 +35,7 @@ test('the main process knows where to notify, and what is on screen', async () =
 
 test('an answer from afar goes to its session, on that session’s own settings', async () => {
   const { agent, engine, id } = await open()
-  const sessions = answerSessions()!
+  const sessions = createAnswerSessions()
   agent.newSession()
   const sent = sessions.send(id, 'And the rest?', { channel: 'telegram', replyTo: '7' })
   await settled()

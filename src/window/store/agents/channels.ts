@@ -4,23 +4,20 @@
  */
 import { computed, watch } from 'vue'
 import type { NotificationConfig } from '../../../common/types/homeAgent.ts'
-import {
-  registerAnswerSessions,
-  type AnswerSendResult,
-  type AnswerSessions,
-} from '../../lib/channels/answerSessions.ts'
+import type { AnswerSendResult, AnswerSessions } from '../../lib/channels/answerSessions.ts'
 import { t } from '../../lib/texts.ts'
-import { laterStores } from '../../parts/laterStores.ts'
+import type { LaterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { useAgentMode } from './agentMode.ts'
 import { useAgentTasks } from './agentTasks.ts'
 
 /** So long an answer waits for the turn's place in the queue. */
 const ADMISSION_WAIT_MS = 3000
 
-/** Once, for as long as the window lives. */
-export function connectChannels(): void {
-  registerAnswerSessions(answerSessions())
-  const config = computed(notificationConfig)
+/** For as long as the window lives. Until the Home Agent is there, the main process keeps what it knows. */
+export async function tellNotifier(): Promise<void> {
+  const homeAgent = await whenThere('homeAgent')
+  const config = computed(() => notificationConfig(homeAgent))
   watch(
     () => JSON.stringify(config.value),
     () => hostApi.notifications.setConfig(config.value),
@@ -28,14 +25,11 @@ export function connectChannels(): void {
   )
 }
 
-function notificationConfig(): NotificationConfig {
+function notificationConfig({ notificationRoute, autoNotify }: LaterStores['homeAgent']): NotificationConfig {
   const agent = useAgentMode()
-  const { homeAgent } = laterStores
-  const { homeAgentEnabled = false, notificationChannel = null } = homeAgent?.notificationRoute ?? {}
   return {
-    homeAgentEnabled,
-    notificationChannel,
-    autoNotify: homeAgent?.autoNotify ?? false,
+    ...notificationRoute,
+    autoNotify,
     sessionInView: agent.sessionInView ?? null,
     realShellSessions: Object.values(agent.sessions)
       .filter(({ workspaceDir }) => agent.isUnsandboxed(workspaceDir))
@@ -62,7 +56,7 @@ function notificationConfig(): NotificationConfig {
   }
 }
 
-function answerSessions(): AnswerSessions {
+export function createAnswerSessions(): AnswerSessions {
   const agent = useAgentMode()
   return {
     lookup: (kind, reference) => hostApi.notifications.lookupMessage(kind, reference),

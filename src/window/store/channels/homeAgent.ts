@@ -12,7 +12,6 @@ import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { allSent, type ChannelAdapter } from '../../lib/channels/adapter.ts'
 import { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
-import { answerSessions } from '../../lib/channels/answerSessions.ts'
 import { createChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { heldAnswerJournal } from '../../lib/channels/heldAnswers.ts'
 import { createLocalWebAdapter } from '../../lib/channels/lanAdapter.ts'
@@ -22,6 +21,7 @@ import { createTelegramAdapter } from '../../lib/channels/telegramAdapter.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
 import { closeDownloadMessages } from './downloadMessages.ts'
@@ -118,7 +118,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     isActive: (kind) => channels.value[kind].active,
     deafUntil: (kind) => switchedOnAt[kind] ?? 0,
     router: createAnswerRouter({
-      sessions: answerSessions,
+      sessions: () => laterStores.answerSessions,
       questions,
       speech,
       journal: heldAnswerJournal,

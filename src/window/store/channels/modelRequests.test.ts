@@ -7,12 +7,13 @@ import { createChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { fakeAiBackend } from '../../testing/aiBackend.ts'
 import { fakeMessenger } from '../../testing/channels.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
-import '../../testing/partTexts.ts'
 import { service } from '../../testing/services.ts'
+import '../../testing/partTexts.ts'
+import { standIn } from '../../testing/standIns.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { useConfirmations } from '../confirmations.ts'
 import type { ModelDownloadCallbacks } from '../models/downloads/client.ts'
-import { modelDownloads, registerModelDownloader } from '../models/downloads/modelDownloads.ts'
+import { modelDownloads } from '../models/downloads/modelDownloads.ts'
 import { createModelRequests } from './modelRequests.ts'
 import { createRemoteTurns, type RemoteTurn } from './remoteTurns.ts'
 
@@ -31,13 +32,6 @@ let runs: Run[]
 beforeEach(() => {
   runs = []
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  registerModelDownloader({
-    download: (models, callbacks) =>
-      new Promise((resolve, reject) => {
-        runs.push({ ...callbacks, names: models.map(({ repo_id: id }) => id), finish: resolve, fail: reject })
-      }),
-    stop: async () => {},
-  })
 })
 afterEach(async () => {
   modelDownloads()
@@ -49,6 +43,15 @@ afterEach(async () => {
 
 async function open({ gated = false } = {}) {
   freshWindow({ getServices: () => [service('ai-backend')] })
+  standIn({
+    modelDownloader: {
+      download: (models, callbacks) =>
+        new Promise((resolve, reject) => {
+          runs.push({ ...callbacks, names: models.map(({ repo_id: id }) => id), finish: resolve, fail: reject })
+        }),
+      stop: async () => {},
+    },
+  })
   await useBackendServices().hydrateFromMain()
   fakeAiBackend({
     '/api/getModelSize': () => ({ sizeList: { 'own/x_ggufLLM': '3.20G' } }),

@@ -3,6 +3,7 @@ import { base64ToBytes } from '../../../common/lib/base64.ts'
 import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
 import type { RemoteSpeechOptions } from '../../lib/channels/remoteSpeech.ts'
 import { laterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
@@ -17,8 +18,7 @@ import { reportSilently } from './place.ts'
 import type { RemoteTurns } from './remoteTurns.ts'
 
 export const renderThumbnail: RenderThumbnail = async (url) => {
-  const models3d = laterStores.models3d
-  if (!models3d) throw new Error('Nothing draws 3D models yet')
+  const models3d = await whenThere('models3d')
   return models3d.render3dThumbnail(url)
 }
 

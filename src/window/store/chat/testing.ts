@@ -77,6 +77,9 @@ export async function openChatWindow({
     ...answers,
   })
   standIn({
+    // What a turn waits for.
+    speech: {},
+    homeAgent: {},
     // A test with a catalogue of its own wants the real store.
     ...(!answers?.loadModels && { models: { models, checkForChat: vi.fn(async () => []) } }),
     ...others,

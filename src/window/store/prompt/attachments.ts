@@ -13,6 +13,7 @@ import { fileToDataUri, saveAudioToMediaInput, saveImageToMediaInput } from '../
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { useErrors } from '../errors.ts'
@@ -84,7 +85,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
 
   async function pick(files: File[]): Promise<void> {
     if (files.length === 0) return
-    if (isAgent.value) return void (await laterStores.agentMode?.attachFiles(files))
+    if (isAgent.value) return void (await (await whenThere('agentMode')).attachFiles(files))
     const { images, audio, documents } = takeWhatFits(sortFiles(files))
     await attachImages(images)
     await attachClips(audio)
@@ -93,7 +94,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
 
   async function drop(files: File[]): Promise<void> {
     if (files.length === 0 || !isOpen.value || !allowsAttachments()) return
-    if (isAgent.value) return void (await laterStores.agentMode?.attachFiles(files))
+    if (isAgent.value) return void (await (await whenThere('agentMode')).attachFiles(files))
     const sorted = sortFiles(files)
     if (isImageMode.value && takesReference.value) {
       if (files.some(({ name }) => documentType(name))) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))

@@ -6,6 +6,7 @@ import { mapServiceNameToDisplayName } from '../../lib/labels.ts'
 import { requiredServiceGate, type PresetGate } from '../../lib/presets/gates.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../chat/conversations.ts'
 import { useOemBranding } from '../oemBranding.ts'
@@ -39,8 +40,8 @@ export async function choosePreset(name: string): Promise<void> {
     if (error) toast.error(t('PRESET_SWITCH_FAILED', { reason: error }))
     return
   }
-  const { homeAgent } = laterStores
-  if (homeAgent && name === HOME_AGENT_CHAT_PRESET_NAME) {
+  if (name === HOME_AGENT_CHAT_PRESET_NAME) {
+    const homeAgent = await whenThere('homeAgent')
     conversations.activeKey = homeAgent.ensureActiveRemoteConversation()
   } else if (leavesHomeAgent) conversations.addNewConversation()
   // It stands where one goes on at once.

@@ -9,7 +9,7 @@ import { usableChannels } from '../../../common/lib/channels/messengers.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { explain, say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
-import { laterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
 
@@ -50,7 +50,8 @@ export function setUpInstalling() {
       : await backends.stopService(name).catch(extractMessage)
     if (status !== 'stopped') console.warn(`Repair of ${name}: stop reported '${status}', continuing with reinstall`)
     if (name === 'home-agent-backend') {
-      for (const kind of usableChannels) await laterStores.homeAgent?.clearChannelConfig(kind)
+      const homeAgent = await whenThere('homeAgent')
+      for (const kind of usableChannels) await homeAgent.clearChannelConfig(kind)
     }
     return installBackend(name)
   }

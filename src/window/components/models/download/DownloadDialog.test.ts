@@ -6,10 +6,11 @@ import { useDialogStore, type DownloadDialogOptions } from '../../../store/dialo
 import { useErrors } from '../../../store/errors.ts'
 import { useGlobalSetup } from '../../../store/globalSetup.ts'
 import type { ModelDownloadCallbacks } from '../../../store/models/downloads/client.ts'
-import { modelDownloads, registerModelDownloader } from '../../../store/models/downloads/modelDownloads.ts'
+import { modelDownloads } from '../../../store/models/downloads/modelDownloads.ts'
 import { fakeAiBackend } from '../../../testing/aiBackend.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { service } from '../../../testing/services.ts'
+import { standIn } from '../../../testing/standIns.ts'
 import DownloadDialog from './DownloadDialog.vue'
 import { infoLink, licenseLink } from './modelLinks.ts'
 
@@ -47,10 +48,12 @@ beforeEach(async () => {
     '/api/isAccessGranted': () => ({ accessList: { 'own/open': true } }),
   })
   await useBackendServices().hydrateFromMain()
-  registerModelDownloader({
-    download: (models, options) =>
-      new Promise((resolve, reject) => runs.push({ ...options, models, finish: resolve, fail: reject })),
-    stop: async () => {},
+  standIn({
+    modelDownloader: {
+      download: (models, options) =>
+        new Promise((resolve, reject) => runs.push({ ...options, models, finish: resolve, fail: reject })),
+      stop: async () => {},
+    },
   })
 })
 

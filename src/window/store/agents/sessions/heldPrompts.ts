@@ -6,7 +6,7 @@ import { computed, ref, watch } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
 import type { AgentAnswerOrigin } from '../../../../common/types/agent.ts'
 import { t } from '../../../lib/texts.ts'
-import { registerSessionPromptPort } from '../../models/prompts/ports.ts'
+import type { SessionPrompts } from '../../models/prompts/ports.ts'
 import { toast } from '../../toast.ts'
 import type { SessionState } from './state.ts'
 
@@ -41,7 +41,7 @@ export function setUpHeldPrompts({ state, hasTurn, answerOrigin, openSession }: 
     if (id !== undefined) for (const prompt of take(id)) prompt.show()
   })
 
-  registerSessionPromptPort({
+  const sessionPrompts: SessionPrompts = {
     isAgentTurn: hasTurn,
     answerOrigin,
     whenInView(id) {
@@ -58,9 +58,10 @@ export function setUpHeldPrompts({ state, hasTurn, answerOrigin, openSession }: 
       turnEnds.set(id, end)
       return end.promise
     },
-  })
+  }
 
   return {
+    sessionPrompts,
     viewShown,
     sessionInView,
     endTurn(id: string): void {

@@ -1,7 +1,3 @@
-/**
- * Which session is open, and what becomes of the one before. Opening only changes what is shown: turns go on out of sight,
- * except under the game presets, which have one game at a time.
- */
 import { ref, watch } from 'vue'
 import type { AgentSessionSettings, AgentTask, AgentTaskStep } from '../../../../common/types/agent.ts'
 import { AGENT_PRESET, mintSessionId } from '../../../lib/agents/sessionRecord.ts'
@@ -11,6 +7,11 @@ import { sessionListedUnderPreset } from '../../chat/history/entries.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { usePresetSwitching } from '../../presets/presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
+/**
+ * Which session is open, and what becomes of the one before. Opening only changes what is shown: turns go on out of sight,
+ * except under the game presets, which have one game at a time.
+ */
+import { useAgentTasks } from '../agentTasks.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
 import type { SessionSettings } from './settings.ts'
 import type { SessionState, WorkspaceKind } from './state.ts'
@@ -34,8 +35,6 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
   const { sessions, openSessionId, workspaceDir, lastWorkspaceByKind, agentPresetName, agentWorkspaceKind } = state
   /** Moving a session to its preset isn't choosing that preset anew. */
   const movingSession = ref(false)
-  /** Of presets that were saved from an agent: opens a session set up as that. */
-  let startPresetSession: (presetName: string) => boolean = () => false
 
   /** Whatever is open has a runtime; the one that was is let go when it has no turn. */
   watch(
@@ -120,7 +119,7 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
 
   function newSession(): void {
     leaveOpenSession()
-    if (!startPresetSession(agentPresetName.value)) openDraft()
+    if (!useAgentTasks().startPresetSession(agentPresetName.value)) openDraft()
   }
 
   function startSessionFrom(task: Pick<AgentTask, 'id' | 'workspaceDir' | 'settingsTemplate' | 'steps'>): void {
@@ -212,11 +211,11 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
     const kind = earlier === undefined ? kindOfFolder() : (state.chatPresetNamed(earlier)?.agentWorkspace ?? 'pick')
     if (movingSession.value || !name || name === earlier) return
     // There is nothing to leave, and the folder fits.
-    if (earlier === undefined && kind === agentWorkspaceKind.value) return void startPresetSession(name)
+    if (earlier === undefined && kind === agentWorkspaceKind.value) return void useAgentTasks().startPresetSession(name)
     leaveOpenSession(earlier)
     rememberFolder(kind, workspaceDir.value)
     if (agentWorkspaceKind.value === 'games') return blankGame()
-    if (startPresetSession(name)) return
+    if (useAgentTasks().startPresetSession(name)) return
     workspaceDir.value = lastWorkspaceByKind.value.pick ?? ''
     openDraft()
   }
@@ -240,7 +239,6 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
       refreshCurrentGame,
       newGame,
       startNew: () => (agentWorkspaceKind.value === 'games' ? newGame() : newSession()),
-      setPresetSessionStarter: (starter: typeof startPresetSession) => void (startPresetSession = starter),
     },
   }
 }

@@ -1,9 +1,4 @@
-/**
- * The two ways into a session: what the user types goes to the open one, on the live settings; everything else goes to any
- * session, on the settings that it stored. Either way a prompt keeps the session, the folder and the preset that it was sent
- * with, whatever is opened while it is on its way.
- */
-import { shallowReactive, shallowRef } from 'vue'
+import { shallowReactive } from 'vue'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { GAME_STUDIO_QUICK_ID } from '../../../../common/lib/agentCapabilities.ts'
 import { createAppError, createCancellation } from '../../../../common/lib/appErrors.ts'
@@ -22,6 +17,12 @@ import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useErrors } from '../../errors.ts'
 import { usePresets } from '../../presets.ts'
+/**
+ * The two ways into a session: what the user types goes to the open one, on the live settings; everything else goes to any
+ * session, on the settings that it stored. Either way a prompt keeps the session, the folder and the preset that it was sent
+ * with, whatever is opened while it is on its way.
+ */
+import { useAgentTasks } from '../agentTasks.ts'
 import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
 import type { SessionFiles } from './files.ts'
@@ -75,7 +76,6 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
   const preparing = shallowReactive(new Map<string, AbortController>())
   /** Of sessions that have no record yet. */
   const titles = new Map<string, string>()
-  const findTaskLock = shallowRef<(sessionId: string) => SessionTaskLock | undefined>(() => undefined)
 
   const isBusy = (id: string) => preparing.has(id) || runtimes.find(id)?.processing.value === true
 
@@ -230,7 +230,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
   }
 
   function refuseHeld(id: string, signal: AbortSignal | undefined): SendToSessionResult | undefined {
-    const lock = findTaskLock.value(id)
+    const lock = useAgentTasks().lockOf(id)
     if (lock && lock.signal !== signal) {
       return refuse('task-locked', t('AGENT_TASK_SESSION_LOCKED', { name: lock.taskName }))
     }
@@ -314,7 +314,6 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
       generate,
       sendToSession,
       createSession,
-      setTaskLockLookup: (lookup: typeof findTaskLock.value) => void (findTaskLock.value = lookup),
     },
     resend,
   }

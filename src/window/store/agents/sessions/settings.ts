@@ -1,8 +1,3 @@
-/**
- * What an agent session runs on. The live model settings are the chat's; under the Agent preset, and presets saved from an
- * agent, they are those of the open session, and the preset keeps only the defaults of new ones. A session that was sent keeps
- * what it stored: what can't be served any more stops the next send instead of being replaced.
- */
 import { computed, ref, shallowRef } from 'vue'
 import {
   DEFAULT_CAPABILITY_IDS,
@@ -30,6 +25,12 @@ import {
 } from '../../../lib/agents/sessionSettings.ts'
 import { sessionSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { persistPick } from '../../../lib/storage/persistPick.ts'
+/**
+ * What an agent session runs on. The live model settings are the chat's; under the Agent preset, and presets saved from an
+ * agent, they are those of the open session, and the preset keeps only the defaults of new ones. A session that was sent keeps
+ * what it stored: what can't be served any more stops the next send instead of being replaced.
+ */
+import { laterStores } from '../../../parts/laterStores.ts'
 import type { SettingsBag } from '../../chat/settings/chatSettings.ts'
 import { sessionSettingsToBag, usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useTextInference } from '../../chat/textInference.ts'
@@ -123,7 +124,7 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
     openSettings.value = kept.settings
   }
 
-  chat.bindSessionSettings({
+  laterStores.sessionSettings = {
     load: (defaults, embeddingBackend) =>
       openSettings.value
         ? sessionSettingsToBag(fillFromDefaults(openSettings.value, embeddingBackend), defaults, embeddingBackend)
@@ -133,7 +134,7 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
     loaded(bag, embeddingBackend) {
       loaded = { baseline: updateSessionSettingsFromBag(undefined, bag, embeddingBackend), edited: new Set() }
     },
-  })
+  }
 
   /** Without any, the session takes the defaults. Nothing is loaded: the next send does that. */
   function applySettings(settings: AgentSessionSettings | undefined): void {

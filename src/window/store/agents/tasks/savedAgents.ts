@@ -150,10 +150,11 @@ export function setUpSavedAgents(list: TaskList, isRunning: (taskId: string) => 
     return isRemoved
   }
 
-  agent.setPresetSessionStarter((presetName) => {
+  /** Of a preset that was saved from an agent: opens a session set up as that. */
+  function startPresetSession(presetName: string): boolean {
     const taskId = findChatPreset(({ name }) => name === presetName)?.agentTaskId
     return taskId !== undefined && loadAgent(taskId)
-  })
+  }
 
   const openSessionTask = computed(() => list.tasks.value.find(({ id }) => id === agent.openTaskId))
 
@@ -165,6 +166,7 @@ export function setUpSavedAgents(list: TaskList, isRunning: (taskId: string) => 
       updateAgent,
       renameAgent,
       loadAgent,
+      startPresetSession,
       deleteTask,
       /** The agent that the open session was loaded from or saved as. */
       openSessionTask,

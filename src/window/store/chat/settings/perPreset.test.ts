@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick, reactive, ref } from 'vue'
 import { allToolsOff } from '../../../../common/lib/chat/tools/toolEnablement.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { standIn } from '../../../testing/standIns.ts'
@@ -311,7 +312,7 @@ test('a session of the agent keeps its own settings, and the preset the others',
       presets: [chatPreset('Assistant', { displayPriority: 9 }), chatPreset('Agent', { agentPreset: true })],
     },
   )
-  chat.bindSessionSettings(binding)
+  laterStores.sessionSettings = binding
   await activate('Agent')
   expect([chat.sessionSettingsPinned, session]).toEqual([
     false,

@@ -14,6 +14,7 @@ import { getFirstVariantName } from '../../../../common/lib/presets/firstVariant
 import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { renamePresetKeys } from '../../../lib/presets/names.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useCloudMode } from '../../cloud/cloudMode.ts'
 import { makeFileBackedPreference } from '../../preferences/fileBackedPreference.ts'
@@ -30,7 +31,6 @@ import {
   sessionSettingsToBag,
   usesSessionSettings,
   withoutSessionOwnedKeys,
-  type SessionSettingsBinding,
   type StoredSessionInference,
 } from './perSession.ts'
 import { settingsOfPreset, systemPromptOf, type PresetDefaults } from './startValues.ts'
@@ -52,7 +52,6 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   /** The one map of an older version, for presets that have none yet. */
   const legacyToolEnablement = shallowRef<ToolEnablement>()
   const legacyToolField = captureLegacyFields(STORAGE_KEY, [TOOL_ENABLEMENT_KEY], true)
-  const binding = shallowRef<SessionSettingsBinding | null>(null)
   /** Above 0 until the reactions to a load's own writes have run: those must not be saved back. */
   let loads = 0
 
@@ -60,7 +59,9 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     const name = activePreset.value?.name
     return name === undefined ? '' : keyOf(name, presets.activeVariantName[name])
   })
-  const boundSession = computed(() => (usesSessionSettings(activePreset.value) ? binding.value : null))
+  const boundSession = computed(() =>
+    usesSessionSettings(activePreset.value) ? laterStores.sessionSettings : undefined,
+  )
 
   function presetDefaults(): PresetDefaults {
     return {
@@ -263,7 +264,6 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
       inferenceForSettings,
       /** What the open session would run on now. */
       liveSessionInference: () => sessionInference(copyOfLive(), activePreset.value, world),
-      bindSessionSettings: (next: SessionSettingsBinding | null) => void (binding.value = next),
       sessionSettingsPinned: computed(() => boundSession.value?.pinned() === true),
     },
     init,

@@ -6,6 +6,8 @@ import { CLASSROOM_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../../../common/types/message.ts'
 import type { PresetFile } from '../../../../common/types/preset.ts'
 import { showLanguage } from '../../../lib/texts.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
+import { parts } from '../../../parts/parts.ts'
 import { answerChunks, fakeChatEngine } from '../../../testing/chatEngine.ts'
 import { kernelSnapshot } from '../../../testing/hostApi.ts'
 import { asFiles, chatPreset } from '../../../testing/presets.ts'
@@ -105,7 +107,7 @@ test('a question gets its answer: composed, sent whole, streamed, kept', async (
   ])
 })
 
-test('a question that comes before presets and models are known waits for them, and can be stopped meanwhile', async () => {
+test('a question that comes before presets, models and speech are there waits for them, and can be stopped meanwhile', async () => {
   const [catalogue, list] = [Promise.withResolvers<PresetFile[]>(), Promise.withResolvers<void>()]
   const models = shallowReactive({
     models: [] as ListedModel[],
@@ -116,6 +118,9 @@ test('a question that comes before presets and models are known waits for them, 
     answers: { reloadPresets: () => catalogue.promise },
     others: { models },
   })
+  const speech = Promise.withResolvers<void>()
+  Reflect.deleteProperty(laterStores, 'speech')
+  vi.spyOn(parts.speech, 'load').mockReturnValue(speech.promise.then(() => ({ part: {}, english: {} })) as never)
   const stopped = turns.generate('Who?')
   turns.stop()
   await stopped
@@ -125,8 +130,10 @@ test('a question that comes before presets and models are known waits for them, 
   models.models = localModels
   list.resolve()
   await flushPromises()
-  expect([turns.processing, engine.requests]).toEqual([true, []])
   catalogue.resolve(asFiles(chatPreset('Assistant')))
+  await flushPromises()
+  expect([turns.processing, engine.requests]).toEqual([true, []])
+  speech.resolve()
   await flushPromises()
   expect(engine.requests).toMatchObject([
     { model: { readiness: { llmModelName: 'own/small/small.gguf' } }, persist: { meta: { presetName: 'Assistant' } } },

@@ -10,7 +10,7 @@ import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { t } from '../../../lib/texts.ts'
 import { until } from '../../../lib/whenever.ts'
-import { laterStores } from '../../../parts/laterStores.ts'
+import { whenThere } from '../../../parts/loadParts.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useModels } from '../../models/models.ts'
 import { usePresets } from '../../presets.ts'
@@ -76,7 +76,7 @@ async function send(
     chat.change([...thread.messages, { ...asked, parts: asked.parts.filter(({ type }) => type === 'text') }])
     chat.promptUnderWay.value = undefined
     onSent()
-    await laterStores.directSpeech?.answerAloud(chat, signal, promptText(asked))
+    await (await whenThere('directSpeech')).answerAloud(chat, signal, promptText(asked))
     return true
   }
   if (!isSideChannel && !turn.modelSupportsVision && asked.parts.some(isImage)) throw refuseImages(chat.key)
@@ -115,7 +115,8 @@ export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, mess
     const text = prompt ? promptText(prompt).trim() : ''
     if (!text) return
     chat.change(messages)
-    if (!(await laterStores.directSpeech?.answerAloud(chat, signal, text))) chat.change(before)
+    const speech = await whenThere('directSpeech')
+    if (!(await speech.answerAloud(chat, signal, text))) chat.change(before)
     return
   }
   const isStored = await exchange(chat, signal, {
@@ -140,7 +141,13 @@ async function beginTurn(
   const settings = useTextInference()
   const presets = usePresets()
   // The window may open before they are there, and the turn would run without its preset, model or documents.
-  const known = Promise.all([until(() => presets.catalogLoaded), useModels().whenReady(), settings.loadDocuments()])
+  const known = Promise.all([
+    until(() => presets.catalogLoaded),
+    useModels().whenReady(),
+    settings.loadDocuments(),
+    // Without speech a turn has no tools for it; without the Home Agent its preset has no address.
+    Promise.allSettled([whenThere('speech'), whenThere('homeAgent')]),
+  ])
   await abortable(known, signal)
   const turn = settings.startTurn(key)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)

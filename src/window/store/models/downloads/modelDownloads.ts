@@ -5,10 +5,10 @@
  */
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import { describeDownloadFailure } from './describeDownloadFailure.ts'
+import { modelDownloader } from './downloader.ts'
 import { downloadPercent } from './figures.ts'
 import {
   createModelDownloadQueue,
-  type ModelDownloader,
   type ModelDownloadOutcome,
   type ModelDownloadQueue,
   type ModelDownloadWaiter,
@@ -23,8 +23,7 @@ export interface OpenDownloadQuestion {
 }
 
 const questions = new Set<OpenDownloadQuestion>()
-let downloader: ModelDownloader | undefined
-const queue = createModelDownloadQueue({ downloader: () => downloader, onStart: closeCoveredQuestions })
+const queue = createModelDownloadQueue({ downloader: () => modelDownloader, onStart: closeCoveredQuestions })
 
 export function modelDownloads(): ModelDownloadQueue {
   return queue
@@ -34,11 +33,6 @@ export function modelDownloads(): ModelDownloadQueue {
 export function turnDownload(key: string): { percent: number; queued: boolean } | undefined {
   const wait = queue.snapshot(key)
   return wait && { percent: downloadPercent(wait.progress), queued: wait.status === 'queued' }
-}
-
-/** What runs the downloads from now on. */
-export function registerModelDownloader(next: ModelDownloader | undefined): void {
-  downloader = next
 }
 
 /** Answers what the asker calls when its question has ended, however it ended. */

@@ -5,17 +5,12 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { PermissionsPromptBody } from '../../../../common/types/permissions.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import type { FakeHostApi } from '../../../testing/hostApi.ts'
+import { standIn } from '../../../testing/standIns.ts'
 import { startAnswers } from '../../asks/answers.ts'
 import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
-import { modelDownloads, registerModelDownloader } from '../downloads/modelDownloads.ts'
-import {
-  answerDownloadKey,
-  registerRemoteTurnPort,
-  registerSessionLabeler,
-  registerSessionPromptPort,
-  type DownloadQuestionContext,
-} from './ports.ts'
+import { modelDownloads } from '../downloads/modelDownloads.ts'
+import { answerDownloadKey, type DownloadQuestionContext, type RemoteTurnPort, type SessionPrompts } from './ports.ts'
 
 const [X, Y] = ['x', 'y'].map((name): DownloadModelParam => ({
   repo_id: `own/${name}`,
@@ -33,19 +28,20 @@ beforeEach(() => {
   runs = []
   count = 0
   host = freshWindow({ 'permissions:respond': () => undefined })
+  standIn({ sessionPrompts: {}, homeAgent: {} })
   startAnswers()
-  registerModelDownloader({
-    download: (models) =>
-      new Promise((resolve, reject) => runs.push({ names: namesOf(models), finish: resolve, fail: reject })),
-    stop: async () => {},
+  standIn({
+    modelDownloader: {
+      download: (models) =>
+        new Promise((resolve, reject) => runs.push({ names: namesOf(models), finish: resolve, fail: reject })),
+      stop: async () => {},
+    },
   })
 })
 afterEach(async () => {
   modelDownloads()
     .downloads.map(({ id }) => id)
     .forEach(modelDownloads().cancel)
-  registerRemoteTurnPort(undefined)
-  registerSessionPromptPort(undefined)
   await flushPromises()
 })
 
@@ -93,14 +89,13 @@ function openSession({ inView = Promise.resolve() } = {}) {
     answer: [] as ((yes: boolean) => void)[],
   }
   const turnEnd = Promise.withResolvers<void>()
-  registerSessionLabeler((key) => `“${key}”`)
-  registerSessionPromptPort({
+  const sessionPrompts: SessionPrompts = {
     whenInView: () => inView,
     isAgentTurn: (key) => key.startsWith('agent'),
     whenTurnEnds: () => turnEnd.promise,
     answerOrigin: (key) => (key === 'agent-answered' ? { channel: 'telegram', replyTo: '7' } : undefined),
-  })
-  registerRemoteTurnPort({
+  }
+  const remoteTurnPort: RemoteTurnPort = {
     isActive: () => true,
     canAskChannelQuestion: () => true,
     downloadModels: async (models, options) => void channel.log.push([namesOf(models), options?.skipConfirmation]),
@@ -113,7 +108,8 @@ function openSession({ inView = Promise.resolve() } = {}) {
         retire: (outcome) => void channel.log.push(['retire', outcome]),
       }
     },
-  })
+  }
+  standIn({ agentTasks: { sessionLabel: (key) => `“${key}”` }, sessionPrompts, homeAgent: { remoteTurnPort } })
   return { ...channel, endTurn: turnEnd.resolve }
 }
 
@@ -325,12 +321,14 @@ test('a prompt that takes long says that it is still being worked on', async () 
 
 test('a turn is told why its download failed in the words of the dialog', async () => {
   const full = { errType: 'not_enough_disk_space', retryable: false, message: 'full' } as const
-  registerModelDownloader({
-    async download(_models, { onError }) {
-      onError?.({ ...full, requiresSpace: '5.00G', freeSpace: '1.00G' })
-      throw new Error('full')
+  standIn({
+    modelDownloader: {
+      async download(_models, { onError }) {
+        onError?.({ ...full, requiresSpace: '5.00G', freeSpace: '1.00G' })
+        throw new Error('full')
+      },
+      stop: async () => {},
     },
-    stop: async () => {},
   })
   const id = await download([X], 'chat')
   await confirm()

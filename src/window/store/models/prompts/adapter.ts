@@ -6,6 +6,7 @@ import { isRecord } from '../../../../common/lib/isRecord.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { PermissionsPromptPayload, VramWarningAnswer } from '../../../../common/types/permissions.ts'
 import { t } from '../../../lib/texts.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { downloadForPanel } from './panelDownload.ts'
@@ -14,8 +15,8 @@ import {
   isAgentSessionTurn,
   remoteTurnPort,
   sessionLabel,
+  whenPortsAreThere,
   whenSessionInView,
-  whenSessionTurnEnds,
 } from './ports.ts'
 import { downloadForTurn, type PromptProgress } from './turnDownload.ts'
 
@@ -23,6 +24,7 @@ type OpenPrompt = Exclude<PermissionsPromptPayload, { kind: 'drop' }>
 type Prompt<Kind> = Extract<PermissionsPromptPayload, { kind: Kind }>
 
 export async function answerPrompt(prompt: OpenPrompt, dropped: AbortController): Promise<unknown> {
+  await whenPortsAreThere()
   switch (prompt.kind) {
     case 'is-remote': {
       const key = prompt.conversationKey
@@ -39,7 +41,7 @@ export async function answerPrompt(prompt: OpenPrompt, dropped: AbortController)
 
 /** Whoever chats at the computer meanwhile is asked there. */
 function isOfRemoteTurn(key: string | undefined): boolean {
-  if (!remoteTurnPort().isActive() || isAgentSessionTurn(key)) return false
+  if (!remoteTurnPort()?.isActive() || isAgentSessionTurn(key)) return false
   const { conversationList, getThreadKind } = useConversations()
   return key === undefined || !Object.hasOwn(conversationList, key) || getThreadKind(key) === 'homeAgent'
 }
@@ -59,12 +61,11 @@ async function download(
     return downloadForTurn({ models, key, label: sessionLabel(answeredSession), skipConfirmation, ...progress })
   }
   if (isAgentSessionTurn(key)) {
-    void whenSessionTurnEnds(key).then(() => dropped.abort())
+    void laterStores.sessionPrompts?.whenTurnEnds(key).then(() => dropped.abort())
     return downloadForTurn({ models, key, label: sessionLabel(key), ...progress })
   }
-  if (isOfRemoteTurn(key)) {
-    return remoteTurnPort().downloadModels(models, { skipConfirmation, signal: progress.signal })
-  }
+  const remote = isOfRemoteTurn(key) ? remoteTurnPort() : undefined
+  if (remote) return remote.downloadModels(models, { skipConfirmation, signal: progress.signal })
   if (key) return downloadForTurn({ models, key, label: t('MODEL_DOWNLOAD_FOR_CHAT'), ...progress })
   return downloadForPanel({ models, requestId, ...progress })
 }

@@ -1,9 +1,8 @@
-/**
- * What the permission prompts need to know of agent sessions and of the Home Agent. Those stores register themselves
- * here, so that asking a question loads neither; without them every question is shown at once, on this computer only.
- */
+/** What the permission prompts need to know of agent sessions and of the Home Agent, whose parts come later. */
 import type { AgentAnswerOrigin } from '../../../../common/types/agent.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
+import { whenThere } from '../../../parts/loadParts.ts'
 
 /** Why a question in a channel ends without an answer there. */
 export type ChannelQuestionOutcome =
@@ -47,7 +46,7 @@ export interface RemoteTurnPort {
 }
 
 /** Of agent mode; each member takes a session's id. */
-export interface SessionPromptPort {
+export interface SessionPrompts {
   /** Settles when the session is on screen; rejects as a cancellation when its turn ends before. */
   whenInView(sessionId: string): Promise<void>
   /** A turn of the session runs. */
@@ -56,52 +55,25 @@ export interface SessionPromptPort {
   answerOrigin(sessionId: string): AgentAnswerOrigin | undefined
 }
 
-const idlePort: RemoteTurnPort = {
-  isActive: () => false,
-  downloadModels: () => Promise.reject(new Error('No remote turn is active for an in-channel download')),
-  canAskChannelQuestion: () => false,
-  askDownloadQuestion: () => ({ answer: never(), follow: () => {}, retire: () => {} }),
+/** To be called first: what isn't there yet would say no. Without them every question is shown here, at once. */
+export async function whenPortsAreThere(): Promise<void> {
+  await Promise.allSettled([whenThere('sessionPrompts'), whenThere('homeAgent')])
 }
 
-let remotePort: RemoteTurnPort | undefined
-let sessionPort: SessionPromptPort | undefined
-let labeler: ((key: string) => string) | undefined
-
-export function registerRemoteTurnPort(port: RemoteTurnPort | undefined): void {
-  remotePort = port
-}
-
-export function remoteTurnPort(): RemoteTurnPort {
-  return remotePort ?? idlePort
-}
-
-export function registerSessionPromptPort(port: SessionPromptPort | undefined): void {
-  sessionPort = port
-}
-
-/** How notifications name a session or the run of a saved agent. */
-export function registerSessionLabeler(nameOf: ((key: string) => string) | undefined): void {
-  labeler = nameOf
+export function remoteTurnPort(): RemoteTurnPort | undefined {
+  return laterStores.homeAgent?.remoteTurnPort
 }
 
 export function sessionLabel(key: string): string {
-  return labeler?.(key) ?? ''
+  return laterStores.agentTasks?.sessionLabel(key) ?? ''
 }
 
 export async function whenSessionInView(key: string | undefined): Promise<void> {
-  if (key) await sessionPort?.whenInView(key)
-}
-
-export function whenSessionTurnEnds(sessionId: string): Promise<void> {
-  return sessionPort?.whenTurnEnds(sessionId) ?? never()
+  if (key) await laterStores.sessionPrompts?.whenInView(key)
 }
 
 export function isAgentSessionTurn(key: string | undefined): key is string {
-  return Boolean(key && sessionPort?.isAgentTurn(key))
-}
-
-export function sessionAnswerOrigin(sessionId: string): AgentAnswerOrigin | undefined {
-  return sessionPort?.answerOrigin(sessionId)
+  return Boolean(key && laterStores.sessionPrompts?.isAgentTurn(key))
 }
 
 /* A spoken answer to a session whose turn doesn't run may need a speech model: it asks under a key of its own. */
@@ -115,8 +87,4 @@ export function answerDownloadKey(sessionId: string): string {
 /** The session's id; absent for any other key. */
 export function answerDownloadSession(key: string | undefined): string | undefined {
   return key?.startsWith(ANSWER_DOWNLOAD_PREFIX) ? key.slice(ANSWER_DOWNLOAD_PREFIX.length) : undefined
-}
-
-function never<Value>(): Promise<Value> {
-  return new Promise(() => {})
 }

@@ -5,16 +5,11 @@
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import { t } from '../../../lib/texts.ts'
+import { laterStores } from '../../../parts/laterStores.ts'
 import { holdOpenDownloadQuestion, modelDownloads, throwUnlessDone } from '../downloads/modelDownloads.ts'
 import { modelKey, type ModelDownloadOutcome, type ModelDownloadWaiter } from '../downloads/queue.ts'
 import { askOnDesktop } from './desktopQuestion.ts'
-import {
-  answerDownloadSession,
-  isAgentSessionTurn,
-  remoteTurnPort,
-  sessionAnswerOrigin,
-  type DownloadChannelQuestion,
-} from './ports.ts'
+import { answerDownloadSession, isAgentSessionTurn, remoteTurnPort, type DownloadChannelQuestion } from './ports.ts'
 
 export interface PromptProgress {
   /** Fires when nobody needs the answer any more. */
@@ -94,9 +89,10 @@ function askInChannel(
   label: string,
 ): DownloadChannelQuestion | undefined {
   const concernsSession = answerDownloadSession(key) !== undefined || isAgentSessionTurn(key)
-  if (!concernsSession || !remoteTurnPort().canAskChannelQuestion()) return undefined
-  const answer = sessionAnswerOrigin(key)
-  return remoteTurnPort().askDownloadQuestion(models, {
+  const port = remoteTurnPort()
+  if (!concernsSession || !port?.canAskChannelQuestion()) return undefined
+  const answer = laterStores.sessionPrompts?.answerOrigin(key)
+  return port.askDownloadQuestion(models, {
     label,
     conversationKey: key,
     ...(alreadyDownloading.length > 0 && { alreadyDownloading }),
