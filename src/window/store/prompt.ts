@@ -15,7 +15,8 @@ import { usePresetSwitching } from './presets/presetSwitching.ts'
 import { openSetup } from './setup/openSetup.ts'
 import { isSettingsLocked } from './sharedUse/lock.ts'
 
-type SubmitHandler = (text: string) => void
+/** Settles when the prompt is carried out, or was refused. */
+type SubmitHandler = (text: string) => unknown
 type CancelHandler = () => void
 
 export const usePromptStore = defineStore('prompt', () => {
@@ -24,6 +25,7 @@ export const usePromptStore = defineStore('prompt', () => {
   const currentMode = ref<ModeType>('chat')
   /** A send was accepted; the bar waits for its target to become busy. */
   const promptSubmitted = ref(false)
+  let sends = 0
   /** Takes the place of the typed text as soon as the prompt bar sees it. */
   const injectedPromptText = ref<string | null>(null)
   const submitHandlers = new Map<ModeType, SubmitHandler>()
@@ -100,11 +102,21 @@ export const usePromptStore = defineStore('prompt', () => {
     )
   }
 
-  function submitPrompt(text: string): void {
+  async function submitPrompt(text: string): Promise<void> {
     const submit = submitHandlers.get(currentMode.value)
-    if (!submit) return
+    if (submit) await whileSubmitted(() => submit(text))
+  }
+
+  /** However it ends, and also when nobody saw it busy, the prompt bar is usable then. */
+  async function whileSubmitted(work: () => unknown): Promise<void> {
+    const send = (sends += 1)
     promptSubmitted.value = true
-    submit(text)
+    try {
+      await work()
+    } finally {
+      // The bar may have sent another prompt elsewhere.
+      if (send === sends) promptSubmitted.value = false
+    }
   }
 
   function cancelProcessing(): void {
@@ -124,6 +136,7 @@ export const usePromptStore = defineStore('prompt', () => {
     alignModeToActivePreset,
     syncModeToActivePreset,
     submitPrompt,
+    whileSubmitted,
     cancelProcessing,
     injectPromptText: (text: string) => void (injectedPromptText.value = text),
     /** One handler a mode; a later one takes the place of the earlier. */

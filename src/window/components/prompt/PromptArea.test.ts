@@ -280,7 +280,10 @@ test('image modes keep their prompt, and share it with their panel', async () =>
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const { send, text, prompt, controls, field } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
   const sent: string[] = []
-  prompt.registerSubmitCallback('imageGen', (question) => void sent.push(question))
+  prompt.registerSubmitCallback('imageGen', (question) => {
+    sent.push(question)
+    return new Promise(() => {})
+  })
   await field.setValue('Hello')
   prompt.setModeOnly('imageGen')
   await flushPromises()

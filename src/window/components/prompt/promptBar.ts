@@ -78,7 +78,7 @@ export function usePromptBar(onSend: () => void) {
     else {
       onSend()
       if (attachments.isComing) void sendWithFiles()
-      else prompt.submitPrompt(text.value)
+      else void prompt.submitPrompt(text.value)
     }
   }
 
@@ -88,7 +88,7 @@ export function usePromptBar(onSend: () => void) {
     const isComplete = await attachments.allThere()
     if (waitingSend.value !== send) return
     waitingSend.value = null
-    if (isComplete) prompt.submitPrompt(text.value)
+    if (isComplete) await prompt.submitPrompt(text.value)
   }
 
   /** Whoever goes elsewhere takes the prompt along, unsent, and can use it there. */
@@ -105,8 +105,7 @@ export function usePromptBar(onSend: () => void) {
   function runSteps(): void {
     if (!canRunSteps.value) return
     onSend()
-    prompt.promptSubmitted = true
-    void laterStores.agentTasks?.runSteps(text.value)
+    void prompt.whileSubmitted(() => laterStores.agentTasks?.runSteps(text.value))
   }
 
   watch(isProcessing, (busy, wasBusy) => {

@@ -193,3 +193,19 @@ test("a prompt goes to the current mode's view, and without one nothing happens"
   prompt.submitPrompt('gone')
   expect([prompt.promptSubmitted, heard]).toEqual([false, ['hello', 'stop']])
 })
+
+test('the bar is free when its newest prompt is carried out or refused, not when an earlier one is', async () => {
+  const { prompt } = await open()
+  const works: PromiseWithResolvers<void>[] = []
+  prompt.registerSubmitCallback('chat', () => {
+    works.push(Promise.withResolvers())
+    return works.at(-1)!.promise
+  })
+  const [earlier, newest] = [prompt.submitPrompt('Why?'), prompt.submitPrompt('And how?')]
+  works[0]!.resolve()
+  await earlier
+  expect(prompt.promptSubmitted).toBe(true)
+  works[1]!.reject(new Error('Refused'))
+  await expect(newest).rejects.toThrow('Refused')
+  expect(prompt.promptSubmitted).toBe(false)
+})

@@ -16,11 +16,14 @@ import { useConfirmations } from '../../confirmations.ts'
 import { modelDownloads } from '../../models/downloads/modelDownloads.ts'
 import { useConversations } from '../conversations.ts'
 import { useTextInference } from '../textInference.ts'
-import type { ChatClient } from './chatClient.ts'
 import { createChatThread } from './chatThread.ts'
 import { createChunkObserver } from './chunkObserver.ts'
 import type { followMainTurns } from './mainTurns.ts'
+import type { ChatTurnExtras } from './request/turnExtras.ts'
 import { reportStreamFailure, streamFailureReason } from './turnFailures.ts'
+
+/** A new prompt, or the message whose answer is written anew. */
+export type TurnStart = { prompt: ZmbxUiMessage } | { messageId: string }
 
 export type OpenChat = ReturnType<typeof createOpenChat>
 
@@ -128,7 +131,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
   }
 
   /** Streams a turn, and answers whether the main process has taken it: only then is its prompt stored. */
-  async function converse(signal: AbortSignal, start: (client: ChatClient) => Promise<void>): Promise<boolean> {
+  async function converse(signal: AbortSignal, start: TurnStart, extras: ChatTurnExtras): Promise<boolean> {
     if (exchange && !exchange.signal.aborted) {
       fail(new Error('A chat turn is already running for this conversation'))
       return false
@@ -137,8 +140,16 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     const [client] = await abortable(Promise.all([thread.client(), mainTurns.ended(key)]), signal)
     isAccepted = false
     endsWithPrompt = false
-    await stream(signal, () => start(client))
+    await stream(signal, () => {
+      if ('messageId' in start) return client.regenerate({ ...start, body: extras })
+      endWait(start.prompt)
+      return client.sendMessage(start.prompt, { body: extras })
+    })
     return isAccepted
+  }
+
+  function endWait({ id }: ZmbxUiMessage): void {
+    if (waitingPrompt.value?.id === id) waitingPrompt.value = undefined
   }
 
   async function stream(signal: AbortSignal, start: () => Promise<void>): Promise<void> {
@@ -214,6 +225,7 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     turnError,
     preparationError,
     waitingPrompt,
+    endWait,
     promptUnderWay,
     unsentPrompt,
     operate,

@@ -17,10 +17,9 @@ import { usePresets } from '../../presets.ts'
 import { toast } from '../../toast.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
 import { useTextInference } from '../textInference.ts'
-import type { ChatClient } from './chatClient.ts'
-import type { OpenChat } from './openChat.ts'
+import type { OpenChat, TurnStart } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
-import { buildTurnExtras, type ChatTurnExtras } from './request/turnExtras.ts'
+import { buildTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
 import { mayCaptureScreenshot } from './request/turnTools.ts'
 import { refuseDuringWarmup, refuseImages, refuseWithoutBackend, reportPreparationFailure } from './turnFailures.ts'
@@ -31,7 +30,7 @@ interface Exchange {
   /** The thread as the model will read it. */
   messages: readonly ZmbxUiMessage[]
   surface: 'toast' | 'silent'
-  start(client: ChatClient, extras: ChatTurnExtras): Promise<void>
+  start: TurnStart
 }
 
 export function writePrompt(question: string, files: FileUIPart[]): ZmbxUiMessage {
@@ -54,10 +53,7 @@ export async function ask(
   isSideChannel: boolean,
 ): Promise<boolean> {
   chat.waitingPrompt.value = prompt
-  const endWait = () => {
-    if (chat.waitingPrompt.value === prompt) chat.waitingPrompt.value = undefined
-  }
-  return send(chat, signal, prompt, isSideChannel, endWait).finally(endWait)
+  return send(chat, signal, prompt, isSideChannel).finally(() => chat.endWait(prompt))
 }
 
 async function send(
@@ -65,7 +61,6 @@ async function send(
   signal: AbortSignal,
   asked: ZmbxUiMessage,
   isSideChannel: boolean,
-  onSent: () => void,
 ): Promise<boolean> {
   const { thread } = chat
   const surface = isSideChannel ? 'silent' : 'toast'
@@ -75,7 +70,7 @@ async function send(
     // There is no turn to wait for, and what it would attach isn't spoken.
     chat.change([...thread.messages, { ...asked, parts: asked.parts.filter(({ type }) => type === 'text') }])
     chat.promptUnderWay.value = undefined
-    onSent()
+    chat.endWait(asked)
     await (await whenThere('directSpeech')).answerAloud(chat, signal, promptText(asked))
     return true
   }
@@ -87,10 +82,7 @@ async function send(
     question: promptText(asked),
     messages: [...thread.messages, prompt],
     surface,
-    async start(client, extras) {
-      onSent()
-      await client.sendMessage(prompt, { body: extras })
-    },
+    start: { prompt },
   })
   if (isStored) chat.keepResult()
   else thread.messages = thread.messages.filter(({ id }) => id !== prompt.id)
@@ -124,7 +116,7 @@ export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, mess
     question: prompt ? promptText(prompt) : '',
     messages,
     surface: 'toast',
-    start: (client, extras) => client.regenerate({ messageId, body: extras }),
+    start: { messageId },
   })
   if (isStored) chat.keepResult()
   // An answer goes for a new one only: a turn that was refused, or stopped or failed before it said a word, gives it back.
@@ -179,7 +171,7 @@ async function exchange(
     // The main process takes them from their file, and the newest may not be there yet.
     if (turn.willUseRag) await abortable(settings.saveDocuments(), signal)
     const extras = await abortable(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
-    return await chat.converse(signal, (client) => start(client, extras))
+    return await chat.converse(signal, start, extras)
   } finally {
     settings.completeBackendPreparation(chat.key)
     chat.endRagActivity()
