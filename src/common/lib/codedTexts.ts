@@ -119,6 +119,17 @@ export const ENGLISH = {
 
   /* what is going on */
   'doing/load-model': 'Loading {model}…',
+  'doing/reload-model': 'Reloading chat model…',
+  'doing/load-voice': 'Loading voice model…',
+  'doing/speak': 'Generating audio file…',
+  'doing/transcribe': 'Transcribing audio…',
+  'doing/search-web': 'Searching the web…',
+  'doing/browse': 'Browsing the web…',
+  'doing/capture-page': 'Capturing web page...',
+  'doing/create-media': 'Creating media…',
+  'doing/generate-image': 'Generating image…',
+  'doing/edit-image': 'Editing image…',
+  'doing/run-tool': 'Running {tool}…',
   'doing/start-server': 'Starting {server}…',
   'doing/read-documents': 'Reading documents: {read} of {total} passages…',
   'doing/remember': 'Noting what to remember…',
@@ -161,8 +172,13 @@ export function told(code: TextCode, values?: CodedText['values']): { userMessag
   return { userMessage: inEnglish(coded), coded }
 }
 
-/** For what the application is doing. */
-export function labelled(code: TextCode, values?: CodedText['values']): { label: string; codedLabel: CodedText } {
+/** What the application is doing: in the log's words, and with the code that the window needs to say it. */
+export interface SaidLabel {
+  label: string
+  codedLabel: CodedText
+}
+
+export function labelled(code: TextCode, values?: CodedText['values']): SaidLabel {
   const { userMessage: label, coded: codedLabel } = told(code, values)
   return { label, codedLabel }
 }

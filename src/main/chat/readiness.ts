@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { LOCAL_LLM_SERVICES } from '../../common/lib/chat/localServices.ts'
-import { labelled } from '../../common/lib/codedTexts.ts'
+import { labelled, type SaidLabel } from '../../common/lib/codedTexts.ts'
 import type { ChatReadinessArgs } from '../../common/types/chat.ts'
 import type { KernelActivity } from '../../common/types/kernel.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
@@ -51,7 +51,7 @@ export interface ChatReadinessOptions {
   /** Only false keeps the load from being remembered. */
   remember?: boolean
   conversationKey?: string
-  activityLabel?: string
+  activityLabel?: SaidLabel
 }
 
 /** What a turn of a chat or of an agent runs on. */
@@ -90,12 +90,10 @@ export function createChatReadiness(deps: ChatReadinessDeps) {
     const { conversationKey, abortSignal } = options
     const service = getService(serviceName)
     if (!service) throw new Error(`Service ${serviceName} not found`)
-    const activity: KernelActivity = {
+    const activity: KernelActivity & SaidLabel = {
       id: `backend-load-${randomUUID()}`,
       category: 'backend',
-      ...(options.activityLabel
-        ? { label: options.activityLabel }
-        : labelled('doing/load-model', { model: llmModelName })),
+      ...(options.activityLabel ?? labelled('doing/load-model', { model: llmModelName })),
       state: 'active',
       scope: conversationKey === undefined ? { kind: 'global' } : { kind: 'chat', conversationKey },
     }
@@ -232,7 +230,7 @@ export function createChatReadiness(deps: ChatReadinessDeps) {
     const service = getService(args.serviceName)
     // A choice that was never loaded. Who hasn't asked for it needn't hear that it can't be had.
     if (service?.isSetUp === false || service?.hasModel?.(args.llmModelName) === false) return
-    await ensureChatBackendReady(args, { skipGpuAdmission: true, activityLabel: 'Reloading chat model…' })
+    await ensureChatBackendReady(args, { skipGpuAdmission: true, activityLabel: labelled('doing/reload-model') })
   }
 
   return {

@@ -1,6 +1,6 @@
 /** Work during an agent's turn that isn't the agent's own. Its user is told, who would else wonder what it waits for. */
 import { randomUUID } from 'node:crypto'
-import type { labelled } from '../../../common/lib/codedTexts.ts'
+import type { SaidLabel } from '../../../common/lib/codedTexts.ts'
 import type { EventBus } from '../../kernel/events/eventBus.ts'
 
 export interface ShownWorkDeps extends Pick<EventBus, 'emitActivity'> {}
@@ -8,7 +8,7 @@ export interface ShownWorkDeps extends Pick<EventBus, 'emitActivity'> {}
 export async function whileShown<Result>(
   { emitActivity }: ShownWorkDeps,
   conversationKey: string,
-  label: ReturnType<typeof labelled>,
+  label: SaidLabel,
   work: () => Promise<Result>,
 ): Promise<Result> {
   const activity = { id: randomUUID(), category: 'tools', ...label, scope: { kind: 'chat', conversationKey } } as const

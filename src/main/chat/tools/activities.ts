@@ -1,22 +1,20 @@
 /** What a running tool shows in the status line of its conversation. */
 import { randomUUID } from 'node:crypto'
-import type { CodedText } from '../../../common/lib/codedTexts.ts'
+import type { SaidLabel } from '../../../common/lib/codedTexts.ts'
 import type { ActivityCategory, KernelActivity } from '../../../common/types/kernel.ts'
 
-export interface ChatToolActivity {
+export interface ChatToolActivity extends SaidLabel {
   category: ActivityCategory
-  label: string
-  codedLabel?: CodedText
   detail?: string
   conversationKey?: string
 }
 
 export type ChatToolActivities = ReturnType<typeof createChatToolActivities>
 
-export type EmitActivity = (action: 'begin' | 'update' | 'end', activity: KernelActivity) => void
+export type EmitActivity = (action: 'begin' | 'update' | 'end', activity: KernelActivity & SaidLabel) => void
 
 export function createChatToolActivities(emitActivity: EmitActivity) {
-  const running = new Map<string, KernelActivity>()
+  const running = new Map<string, KernelActivity & SaidLabel>()
 
   /** Shows the activity for as long as the work lasts; its result or error passes on. */
   async function trackChatToolActivity<Result>(
@@ -39,10 +37,10 @@ export function createChatToolActivities(emitActivity: EmitActivity) {
     }
   }
 
-  function updateChatToolActivity(activityId: string, label: string) {
+  function updateChatToolActivity(activityId: string, label: SaidLabel) {
     const activity = running.get(activityId)
     if (!activity) return
-    running.set(activityId, { ...activity, label })
+    running.set(activityId, { ...activity, ...label })
     emitActivity('update', running.get(activityId)!)
   }
 

@@ -1,7 +1,8 @@
-/** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
+/** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
+import { labelled } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'
 import type { ChatToolActivities } from './activities.ts'
@@ -19,7 +20,7 @@ export function createMcpTool(servers: ChatMcpServers, { trackChatToolActivity }
     const ids = serverIds(servers)
     const { server, tool } = (await findChangedName(toolName, ids, servers)) ?? readToolName(toolName, ids)
     const args = isRecord(input) ? input : {}
-    return trackChatToolActivity({ category: 'tools', label: `Running ${tool}…`, conversationKey }, () =>
+    return trackChatToolActivity({ category: 'tools', ...labelled('doing/run-tool', { tool }), conversationKey }, () =>
       servers.invokeMcpServerTool(server, tool, args, { signal: abortSignal }),
     )
   }

@@ -1,11 +1,12 @@
-/**
- * The tools that make pictures, videos and 3D models, and the specialist that uses them on its own: a conversation then
- * needs one small tool in place of the whole catalogue of workflows.
- */
 import type { ModelMessage } from 'ai'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { findSourceImage, type GeneratedImageReader } from '../../../common/lib/chat/generatedImages.ts'
 import { condenseMediaAgentRun } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
+/**
+ * The tools that make pictures, videos and 3D models, and the specialist that uses them on its own: a conversation then
+ * needs one small tool in place of the whole catalogue of workflows.
+ */
+import { labelled, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ChatTurnRequest, MediaAgentRunRequest, MediaAgentRunResult } from '../../../common/types/chat.ts'
 import type { ArtifactRunOrigin, MediaAgentEvent } from '../../../common/types/kernel.ts'
@@ -154,12 +155,12 @@ export function createMediaTools(deps: MediaToolDeps) {
   }
 
   /** In a chat's own turn. */
-  function workflowTool(label: string): ChatToolBody {
+  function workflowTool(code: TextCode): ChatToolBody {
     return (input, call, { request, readMedia }) => {
       const { conversationKey } = request
       const source = findTurnSourceImage(call.messages, request.messages)
       const owner = { kind: 'tool', toolCallId: call.toolCallId } as const
-      return activities.trackChatToolActivity({ category: 'tools', label, conversationKey }, () =>
+      return activities.trackChatToolActivity({ category: 'tools', ...labelled(code), conversationKey }, () =>
         runWorkflow(input, call, source, { ...request, origin: 'renderer', owner, readMedia }),
       )
     }
@@ -171,7 +172,7 @@ export function createMediaTools(deps: MediaToolDeps) {
     const { toolCallId, messages, abortSignal } = call
     const wish = isRecord(input) && typeof input.request === 'string' ? input.request : ''
     return activities.trackChatToolActivity(
-      { category: 'tools', label: 'Creating media…', conversationKey },
+      { category: 'tools', ...labelled('doing/create-media'), conversationKey },
       async (): Promise<MediaToolOutput> => {
         const source = findTurnSourceImage(messages, request.messages)
         try {
@@ -195,7 +196,11 @@ export function createMediaTools(deps: MediaToolDeps) {
   }
 
   return {
-    byName: { comfyUI: workflowTool('Generating image…'), comfyUiImageEdit: workflowTool('Editing image…'), media },
+    byName: {
+      comfyUI: workflowTool('doing/generate-image'),
+      comfyUiImageEdit: workflowTool('doing/edit-image'),
+      media,
+    },
     runMediaAgentInMain,
     /** Also ends what the specialist has asked ComfyUI for. */
     cancelMediaAgentRun(runKey: string) {

@@ -21,7 +21,7 @@ function collaborators(answer: unknown) {
     },
     saveGeneratedAudioFile: async (_base64, name) => `/audio/${saved[saved.push(name) - 1]}`,
     trackChatToolActivity: ({ label }, work) => work(String(labels.push(label))),
-    updateChatToolActivity: (_id, label) => void labels.push(label),
+    updateChatToolActivity: (_id, { label }) => void labels.push(label),
   }
   return { deps, asked, labels, saved }
 }

@@ -1,6 +1,7 @@
-/** The tools that speak a text into a file and write down what is said in one. The engines are the window's. */
 import { z } from 'zod'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+/** The tools that speak a text into a file and write down what is said in one. The engines are the window's. */
+import { labelled } from '../../../common/lib/codedTexts.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
 import type { SpeechToolOutput, ZmbxTools, ZmbxUiMessage } from '../../../common/types/message.ts'
@@ -26,7 +27,7 @@ const SpeakInputSchema = z.object({
 })
 const ListenInputSchema = z.object({ fileName: z.string().optional() })
 
-const PHASES = { 'loading-model': 'Loading voice model…', generating: 'Generating audio file…' }
+const PHASES = { 'loading-model': labelled('doing/load-voice'), generating: labelled('doing/speak') }
 
 export function createSpeechTool({
   askRenderer,
@@ -39,7 +40,7 @@ export function createSpeechTool({
     const { conversationKey, conversationLabel = `chat_${conversationKey.slice(-8)}` } = request
     if (!text.trim()) return { ok: false, message: 'No text to speak.' }
     try {
-      const activity = { category: 'tools', label: PHASES['loading-model'], conversationKey } as const
+      const activity = { category: 'tools', ...PHASES['loading-model'], conversationKey } as const
       const clip = await trackChatToolActivity(activity, (id) =>
         askRenderer(
           { kind: 'speech-synthesize', text, voice },
@@ -70,7 +71,7 @@ export function createTranscriptionTool({
     if (!clip) return { ok: false, message: 'No audio found in conversation. Please attach an audio file first.' }
     try {
       const [mediaType, audioBase64] = takeApart(clip.url.startsWith('data:') ? clip.url : await readMedia(clip.url))
-      const activity = { category: 'tools', label: 'Transcribing audio…', conversationKey } as const
+      const activity = { category: 'tools', ...labelled('doing/transcribe'), conversationKey } as const
       const { text } = await trackChatToolActivity(activity, () =>
         askRenderer({ kind: 'speech-transcribe', audioBase64, mediaType }, { abortSignal, conversationKey }),
       )

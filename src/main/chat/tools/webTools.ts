@@ -1,5 +1,6 @@
 /** The tools with which a model looks things up: all of them work on one page, which the user may watch. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { labelled, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { WebBrowserInteraction, WebBrowserState } from '../../../common/types/webBrowser.ts'
 import type { WebBrowser } from '../../adapters/webBrowser/webBrowser.ts'
@@ -17,13 +18,13 @@ export interface ChatWebBrowser extends Pick<WebBrowser, 'search' | 'navigate' |
 export function createWebTools(browser: ChatWebBrowser, { trackChatToolActivity }: ChatToolActivities) {
   /** Shown while it runs, with what it is about. */
   function browsing(
-    label: string,
+    code: TextCode,
     detailOf: (input: Input) => string,
     work: (input: Input, signal: AbortSignal) => Promise<unknown>,
   ) {
     const body: ChatToolBody = (input, { abortSignal }, { request: { conversationKey } }) => {
       const read = isRecord(input) ? input : {}
-      const activity = { category: 'browsing', label, detail: detailOf(read), conversationKey } as const
+      const activity = { category: 'browsing', ...labelled(code), detail: detailOf(read), conversationKey } as const
       return trackChatToolActivity(activity, () => work(read, abortSignal))
     }
     return body
@@ -40,18 +41,18 @@ export function createWebTools(browser: ChatWebBrowser, { trackChatToolActivity 
   }
 
   return {
-    searchWeb: browsing('Searching the web…', textOf('query'), (input, signal) =>
+    searchWeb: browsing('doing/search-web', textOf('query'), (input, signal) =>
       browser.search(textOf('query')(input), numberIn(input, 'maxResults'), signal),
     ),
-    browseWeb: browsing('Browsing the web…', textOf('url'), (input, signal) =>
+    browseWeb: browsing('doing/browse', textOf('url'), (input, signal) =>
       browser.navigate(textOf('url')(input), signal),
     ),
     interactWithWebPage: browsing(
-      'Browsing the web…',
+      'doing/browse',
       () => browser.getState().currentUrl,
       (input, signal) => browser.interact(readInteraction(input), signal),
     ),
-    screenshotWebPage: browsing('Capturing the page…', () => browser.getState().currentUrl, screenshotWebPage),
+    screenshotWebPage: browsing('doing/capture-page', () => browser.getState().currentUrl, screenshotWebPage),
   }
 }
 

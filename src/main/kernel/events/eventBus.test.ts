@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { labelled } from '../../../common/lib/codedTexts.ts'
 import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
@@ -240,7 +241,7 @@ test('activities stay in the snapshot until they end; failures go to their conve
   const activity = {
     id: 'a',
     category: 'backend',
-    label: 'Loading model',
+    ...labelled('doing/reload-model'),
     state: 'active',
     scope: { kind: 'chat', conversationKey: 'c' },
   } as const

@@ -1,9 +1,10 @@
+import { createAppError, serializeAppError } from '../../../common/lib/appErrors.ts'
 /**
  * The one place through which the main process tells the window anything. Every notification becomes an event of one
  * numbered stream; beside it the bus keeps what a window that connects or reloads halfway needs to catch up, and hands
  * it out with the number it stands at. Everything here finishes synchronously, so no event falls between the two.
  */
-import { createAppError, serializeAppError } from '../../../common/lib/appErrors.ts'
+import type { SaidLabel } from '../../../common/lib/codedTexts.ts'
 import type { CreateAppErrorInput, SerializedAppError } from '../../../common/types/errors.ts'
 import type {
   KernelActivity,
@@ -60,7 +61,7 @@ export function emitQueueEvent(event: KernelQueueEvent) {
   emitKernelEvent({ type: 'queue-event', ...event }, conversationScope(event.conversationKey))
 }
 
-export function emitActivity(action: 'begin' | 'update' | 'end', activity: KernelActivity) {
+export function emitActivity(action: 'begin' | 'update' | 'end', activity: KernelActivity & SaidLabel) {
   if (action === 'end') activities.delete(activity.id)
   else activities.set(activity.id, activity)
   const { scope } = activity

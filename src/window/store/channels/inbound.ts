@@ -126,7 +126,7 @@ export function createInbound(options: InboundOptions) {
       if (spoken === null) return
       text = `${text} ${spoken}`.trim()
       if (!text) {
-        return void (await reply(place, "🎙️ I couldn't make out any speech in that audio. Please try again."))
+        return void (await reply(place, t('CHANNEL_VOICE_EMPTY')))
       }
     }
     if (documents.length > 0) {
