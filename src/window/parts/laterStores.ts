@@ -1,7 +1,8 @@
 /**
  * Stores that are there only when their part has been loaded, as others see them: of each the few members that they use, so
  * that a store can be handed in as it is. `laterStores.agentMode?.openSessionId` is followed by Vue, and nothing until then.
- * A part fills in its own with what its `start` returns.
+ * That does for what is drawn; whatever leaves the window awaits `whenThere` (loadParts.ts). A part fills in its own with
+ * what its `start` returns.
  */
 import { shallowReactive } from 'vue'
 import type { AgentSessionRecordWire, AgentToolExecuteRequest } from '../../common/types/agent.ts'
