@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { abortable } from '../../common/lib/abortable.ts'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { augmentSystemPrompt, formatRagSources } from '../../common/lib/chat/retrievedContext.ts'
-import { codedTextOf, inEnglish, told } from '../../common/lib/codedTexts.ts'
+import { codedTextOf, labelled, told, type SaidLabel } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { TurnSearch } from '../../common/types/chat.ts'
 import type { KernelActivity } from '../../common/types/kernel.ts'
@@ -64,15 +64,13 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
   /** A long document takes minutes without a graphics card, and whoever waits sees how far it is. */
   async function showingReading<Result>({ conversationKey }: TurnSearch, work: () => Promise<Result>): Promise<Result> {
     const id = randomUUID()
-    let activity: KernelActivity | undefined
+    let activity: (KernelActivity & SaidLabel) | undefined
     const stopListening = deps.onReading(({ read, total }) => {
-      const codedLabel = { code: 'doing/read-documents', values: { read, total } } as const
       const action = activity ? 'update' : 'begin'
       activity = {
         id,
         category: 'rag',
-        label: inEnglish(codedLabel),
-        codedLabel,
+        ...labelled('doing/read-documents', { read, total }),
         progress: read / total,
         scope: { kind: 'chat', conversationKey },
         state: 'active',
