@@ -47,6 +47,8 @@ export default defineConfig({
         },
       },
       { test: applicationTests('e2e', 60_000) },
+      // These need programs that `npm run test:real` fetches.
+      { test: applicationTests('real', 180_000) },
     ],
   },
 })

@@ -83,7 +83,7 @@ test('llama.cpp is downloaded with progress and serves a model', async () => {
   const { baseUrl } = (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'llamacpp-backend')!
   // It serves, but not whoever finds its port.
   const ask = (path: string, body?: string) => fetch(baseUrl + path, { method: body ? 'POST' : 'GET', body })
-  expect([(await ask('/v1/models')).status, (await ask('/v1/chat/completions', '{}')).status]).toEqual([200, 401])
+  expect([(await ask('/health')).status, (await ask('/v1/chat/completions', '{}')).status]).toEqual([200, 401])
 })
 
 /** Begins to load the slow model; gives its server and the answer to come. */

@@ -89,7 +89,8 @@ async function waitForFile(file, response) {
   const { existsSync } = await import('node:fs')
   while (!existsSync(file) && !response.destroyed) await wait(10)
 }
-const countTokens = (text) => pieces(text).length
+/** Each digit is one, and each letter of a script without spaces. */
+const countTokens = (text) => text.match(/\d|[\u3040-\u9fff]|[^\s\d\u3040-\u9fff]+/g)?.length ?? 0
 const received = []
 let loaded = false
 
@@ -187,7 +188,7 @@ async function answer(request, response, server) {
   }
   const { LLAMA_API_KEY: key, LLAMA_ARG_CORS_ORIGINS: origin = request.headers.origin } = process.env
   if (request.headers.origin) response.setHeader('access-control-allow-origin', origin)
-  const isOpen = ['/health', '/v1/health', '/models', '/v1/models', '/fake/requests'].includes(path)
+  const isOpen = ['/health', '/v1/health', '/fake/requests'].includes(path)
   if (key && !isOpen && request.headers.authorization !== `Bearer ${key}`) {
     const error = { code: 401, message: 'Invalid API Key', type: 'authentication_error' }
     return sendJson(response, 401, { error })
@@ -308,9 +309,14 @@ async function complete(body, response, server) {
     const message = `\n------------\nWhile executing CallExpression at line 4, column 32 in source:\n...\nError: Jinja Exception: ${complaint}`
     return sendJson(response, 400, { error: { code: 400, message, type: 'invalid_request_error' } })
   }
+  const unknown = (body.tools ?? []).flatMap((tool) => /\{"type":"any"\}/.exec(JSON.stringify(tool)) ?? [])
+  if (unknown.length > 0) {
+    const message = `Unable to generate parser for this template. Automatic parser generation failed: JSON schema conversion failed:\nUnrecognized schema: ${unknown[0]}`
+    return sendJson(response, 400, { error: { code: 400, message, type: 'invalid_request_error' } })
+  }
   const promptTokens = body.messages.reduce((sum, message) => sum + countTokens(textOf(message)), 0)
   if (promptTokens > server.contextSize) {
-    const message = 'the request exceeds the available context size, try increasing it'
+    const message = `request (${promptTokens} tokens) exceeds the available context size (${server.contextSize} tokens), try increasing it`
     const error = {
       code: 400,
       message,
@@ -349,7 +355,7 @@ async function complete(body, response, server) {
     predicted += 1
     if (delta.content) message.content += delta.content
     if (delta.reasoning_content) message.reasoning_content = (message.reasoning_content ?? '') + delta.reasoning_content
-    send(body.timings_per_token ? { ...choice(delta), timings: timings() } : choice(delta))
+    send(body.timings_per_token ? { ...choice(delta), timings: predicted === 1 ? atStart : timings() } : choice(delta))
     if (behaviour.pieceMs) await wait(behaviour.pieceMs)
   }
 
@@ -357,7 +363,7 @@ async function complete(body, response, server) {
   // The first figures of the real server, too, count one token that took no time.
   const atStart = { ...timings(), predicted_n: 1, predicted_ms: 0.001, predicted_per_second: 1_000_000 }
   const opening = choice({ role: 'assistant', content: null })
-  send(body.timings_per_token ? { ...opening, timings: atStart } : opening)
+  send(body.timings_per_token && script[0].call ? { ...opening, timings: atStart } : opening)
   let finish = 'stop'
   let isFull = false
   for (const action of script) {
@@ -400,7 +406,12 @@ async function complete(body, response, server) {
   }
 
   if (isFull) finish = 'length'
-  const usage = { prompt_tokens: promptTokens, completion_tokens: predicted, total_tokens: promptTokens + predicted }
+  const usage = {
+    prompt_tokens: promptTokens,
+    completion_tokens: predicted,
+    total_tokens: promptTokens + predicted,
+    prompt_tokens_details: { cached_tokens: 0 },
+  }
   if (!body.stream) {
     const choices = [{ index: 0, finish_reason: finish, message }]
     return sendJson(response, 200, { choices, ...head, object: 'chat.completion', usage, timings: timings() })

@@ -1,11 +1,11 @@
-/** Writes the head of a GGUF file without tensors: sample models for tests and tools. */
+/** Writes the head of a GGUF file, up to its tensors: sample models for tests and tools. */
 import { GGUF_MAGIC, GgufType } from './gguf.ts'
 
 export type EncodeValue =
-  | { type: 'u32' | 'u64' | 'i32'; value: number }
+  | { type: 'u32' | 'u64' | 'i32' | 'f32'; value: number }
   | { type: 'string'; value: string }
   | { type: 'bool'; value: boolean }
-  | { type: 'u32[]'; value: number[] }
+  | { type: 'u32[]' | 'i32[]' | 'f32[]'; value: number[] }
   | { type: 'bool[]'; value: boolean[] }
   | { type: 'string[]'; value: string[] }
 
@@ -30,12 +30,18 @@ function encode(value: EncodeValue): Uint8Array[] {
       return [u32(GgufType.Uint64), u64(value.value)]
     case 'i32':
       return [u32(GgufType.Int32), u32(value.value)]
+    case 'f32':
+      return [u32(GgufType.Float32), f32(value.value)]
     case 'string':
       return [u32(GgufType.String), string(value.value)]
     case 'bool':
       return [u32(GgufType.Bool), bool(value.value)]
     case 'u32[]':
       return list(GgufType.Uint32, value.value.map(u32))
+    case 'i32[]':
+      return list(GgufType.Int32, value.value.map(u32))
+    case 'f32[]':
+      return list(GgufType.Float32, value.value.map(f32))
     case 'bool[]':
       return list(GgufType.Bool, value.value.map(bool))
     case 'string[]':
@@ -57,6 +63,10 @@ function u64(value: number): Uint8Array {
   const bytes = new Uint8Array(8)
   new DataView(bytes.buffer).setBigUint64(0, BigInt(value), true)
   return bytes
+}
+
+function f32(value: number): Uint8Array {
+  return new Uint8Array(Float32Array.of(value).buffer)
 }
 
 function bool(value: boolean): Uint8Array {

@@ -168,7 +168,7 @@ describe('serving models', () => {
       '--host',
       '127.0.0.1',
     ])
-    expect((await fetch(`${baseUrl}/v1/models`)).status).toBe(200)
+    expect((await fetch(`${baseUrl}/health`)).status).toBe(200)
     expect(service.currentStatus).toBe('running')
 
     await service.ensureBackendReadiness(chatModel, embeddingModel, undefined, '--spec-default')
