@@ -34,7 +34,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
       return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
     }),
   ).toEqual({
-    all: 241,
+    all: 242,
     agentMode: 20,
     artifact: 4,
     cameraCapture: 4,
@@ -51,6 +51,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
     notifications: 2,
     permissions: 10,
     preferences: 3,
+    questions: 1,
     ragDocuments: 3,
     safeStorage: 2,
     screenshot: 4,
@@ -194,7 +195,7 @@ test('a page that crashes comes back', async () => {
   await app.printed('render-process-gone')
   const browser = await connectToBrowser(browserProfile(app.folders))
   const pages = () => browser.contexts()[0].pages()
-  await vi.waitUntil(() => pages().length > 0)
+  await expect.poll(() => pages().length).toBeGreaterThan(0)
   await promptField(pages()[0]).fill('Still here')
   await browser.close()
 })
