@@ -3,10 +3,11 @@
  * tools write stays in that folder, and its commands begin there; what a command does is up to the user's own rights.
  */
 import { constants } from 'node:fs'
-import { access, lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
+import { access, lstat, mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
+import { replaceContent } from '../../kernel/files/replaceContent.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
@@ -76,7 +77,7 @@ export function createHostWorkspace(
       await guarded(action, path, async () => {
         if (action === 'write') await mkdir(dirname(path), { recursive: true })
         await assertRegular(path)
-        await writeFile(path, bytes)
+        await replaceContent(path, Buffer.from(bytes), { keepShared: true })
       })
     },
     async makeFolder(path) {

@@ -4,8 +4,12 @@
  * else there is memory, and gone with the session. All of it lives on a thread of its own, so that no command holds up
  * the application.
  */
-import { posix } from 'node:path'
+import { realpath, stat } from 'node:fs/promises'
+import { join, posix } from 'node:path'
 import type { IFileSystem } from 'just-bash'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { pathInside } from '../../kernel/files/folderPaths.ts'
+import { replaceContent } from '../../kernel/files/replaceContent.ts'
 import type { ShellEmulator } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
 import type { Workspace } from './fileTools.ts'
@@ -36,6 +40,8 @@ interface CommandResult {
   /** It had more seconds than it was given. */
   timedOut: boolean
 }
+
+type WriteOptions = Parameters<IFileSystem['writeFile']>[2]
 
 const HOME = '/home/agent'
 /** Bytes; pictures and recordings are larger than the emulator's own limit. */
@@ -130,8 +136,21 @@ export function createSandboxFiles(
     override readFile = this.#ifFile(super.readFile)
     override readFileBytes = this.#ifFile(super.readFileBytes)
     override readFileBuffer = this.#ifFile(super.readFileBuffer)
-    override writeFile = this.#ifFile(super.writeFile)
+    override writeFile = this.#ifFile(this.#replace)
     override appendFile = this.#ifFile(super.appendFile)
+
+    /** The emulator would empty the file first, and leave it so when the disk is full. */
+    async #replace(path: string, content: string | Uint8Array, options?: WriteOptions) {
+      const file = await realpath(join(workspaceDir, path)).catch(() => undefined)
+      if (!file || !pathInside(workspaceDir, file) || !(await stat(file)).isFile()) {
+        return super.writeFile(path, content, options)
+      }
+      const encoding = typeof options === 'string' ? options : options?.encoding
+      const bytes = typeof content === 'string' ? Buffer.from(content, encoding ?? 'utf8') : content
+      await replaceContent(file, bytes, { keepShared: false }).catch((error) => {
+        throw new Error(extractMessage(error).replaceAll(workspaceDir, SANDBOX_WORKDIR), { cause: error })
+      })
+    }
 
     #ifFile<Rest extends unknown[], Result>(work: (path: string, ...rest: Rest) => Promise<Result>) {
       return async (path: string, ...rest: Rest) => {

@@ -1,6 +1,17 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import sharp from 'sharp'
@@ -134,6 +145,32 @@ test('documents and letters of older encodings are read as text, and of other fi
   for (const bytes of [Buffer.from([0, 200, 1, 255]), Buffer.from('ff0000000f010000', 'hex')]) {
     expect(await read('data.bin', bytes)).toBe(`[data.bin holds no text: ${bytes.length} bytes of another kind.]`)
   }
+})
+
+test.runIf(process.platform !== 'win32').each([
+  ['in the sandbox', false],
+  ['on the real computer', true],
+])('a change keeps rights and links, and leaves nothing beside it: %s', async (_, unsandboxed) => {
+  const file = join(workspace, 'a.txt')
+  chmodSync(file, 0o750)
+  symlinkSync('a.txt', join(workspace, 'alias.txt'))
+  linkSync(file, join(outside, 'shared.txt'))
+  const { use } = await tools({ unsandboxed })
+  await use('edit', { path: 'alias.txt', edits: [{ oldText: 'hello', newText: 'hi' }] })
+  expect({
+    edited: readFileSync(file, 'utf8'),
+    rights: statSync(file).mode & 0o777,
+    link: readlinkSync(join(workspace, 'alias.txt')),
+    // What another folder shares can't be changed from the sandbox.
+    shared: readFileSync(join(outside, 'shared.txt'), 'utf8'),
+    names: readdirSync(workspace).sort(),
+  }).toEqual({
+    edited: 'hi',
+    rights: 0o750,
+    link: 'a.txt',
+    shared: unsandboxed ? 'hi' : 'hello',
+    names: ['a.txt', 'alias.txt'],
+  })
 })
 
 test.runIf(process.platform !== 'win32').each([

@@ -3,8 +3,8 @@
  * flushed before it takes the file's name, and the folder after it. A crash leaves the old file or the new one, never a
  * part. Two writes of one file must not overlap, so each file has one write chain that all of its writes go through.
  */
-import { closeSync, open as openCallback, readFileSync } from 'node:fs'
-import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { closeSync, open as openCallback, readFileSync, type Stats } from 'node:fs'
+import { copyFile, mkdir, open, readdir, rename, rm, stat, type FileHandle } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
@@ -59,11 +59,16 @@ function* jsonParts(document: object): Generator<string> {
   yield '}\n'
 }
 
-export async function atomicWrite(file: string, content: string | Uint8Array | Iterable<string>): Promise<void> {
+/** `former`: the file whose rights and owner the new one takes over. */
+export async function atomicWrite(
+  file: string,
+  content: string | Uint8Array | Iterable<string>,
+  former?: Stats,
+): Promise<void> {
   const temporary = `${file}.${process.pid}.${Date.now()}.tmp`
   await makeFolder(dirname(file))
   try {
-    await writeAndFlush(temporary, content)
+    await writeAndFlush(temporary, content, former)
     await withPatience(() => rename(temporary, file))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
@@ -193,14 +198,26 @@ async function readText(file: string): Promise<string> {
   }
 }
 
-async function writeAndFlush(file: string, content: string | Uint8Array | Iterable<string>): Promise<void> {
-  const handle = await open(file, 'w')
+async function writeAndFlush(
+  file: string,
+  content: string | Uint8Array | Iterable<string>,
+  former?: Stats,
+): Promise<void> {
+  const handle = await open(file, 'w', former && former.mode & 0o700)
   try {
+    if (former) await takeOverRights(handle, former)
     await handle.writeFile(content)
     await handle.datasync()
   } finally {
     await handle.close()
   }
+}
+
+/** Also where the system would refuse a change that isn't one. The owner comes first: a new one takes special rights away. */
+async function takeOverRights(handle: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  const made = await handle.stat()
+  if (made.uid !== uid || made.gid !== gid) await handle.chown(uid, gid)
+  if (made.mode !== mode) await handle.chmod(mode & 0o7777)
 }
 
 /** A new folder lasts only once the folder that lists it is flushed. */
