@@ -13,10 +13,19 @@ import { readableText, type ReadDocumentText } from './readableText.ts'
 import type { TextSearch } from './search.ts'
 
 export interface CommandOptions {
-  onData(data: Buffer): void
+  /** Hears the end of what a running command has written so far. */
+  onOutput(text: string): void
   signal?: AbortSignal
   /** In seconds. */
-  timeout?: number
+  timeout: number
+}
+
+export interface CommandResult {
+  /** Shortened, when it is long. */
+  output: string
+  exitCode: number | null
+  /** It had more seconds than it was given. */
+  timedOut: boolean
 }
 
 /** Every path is absolute, as the runtime has resolved it. */
@@ -33,16 +42,22 @@ export interface Workspace {
   assertEditable(path: string): Promise<void>
   write(path: string, bytes: string | Buffer, action: 'write' | 'edit'): Promise<void>
   makeFolder(path: string): Promise<void>
-  runCommand(command: string, cwd: string, options: CommandOptions): Promise<{ exitCode: number | null }>
+  /** Commands begin in the workspace. */
+  runCommand(command: string, options: CommandOptions): Promise<CommandResult>
+  /** In seconds, for a command that names no limit of its own: everybody else waits for it. */
+  commandLimit: number
   /** Gives absolute paths. */
   find(pattern: string, folder: string, options: { ignore: string[]; limit: number }): Promise<string[]>
   /** The folder on disk that a search may read, and the place in it. Fails for a place outside. */
   placeOf(path: string | undefined): Pick<TextSearch, 'root' | 'path'>
+  dispose?(): void
 }
 
 export const FILE_TOOL_NAMES = ['read', 'write', 'edit', 'bash', 'grep', 'find', 'ls'] as const
 
 const SEARCH_LIMIT = 100
+/** A day. */
+const LONGEST_COMMAND = 86_400
 
 export function createFileTools(
   runtime: AgentRuntime,
@@ -81,15 +96,7 @@ export function createFileTools(
       execute: (_id: string, { path, edits }: { path: string; edits: Edit[] }, signal?: AbortSignal) =>
         editFile(runtime, workspace, { path, edits }, signal),
     },
-    plain(
-      runtime.createBashToolDefinition(cwd, {
-        // The environment that comes along is this process's own, with everything that is secret in it.
-        operations: {
-          exec: (command, folder, { onData, signal, timeout }) =>
-            workspace.runCommand(command, folder, { onData, signal, timeout }),
-        },
-      }),
-    ),
+    commandTool(workspace),
     searchTool(workspace, heavy),
     plain(runtime.createFindToolDefinition(cwd, { operations: { exists: workspace.exists, glob: workspace.find } })),
     plain(
@@ -128,6 +135,41 @@ async function editFile(
     await workspace.write(file, bytes, 'edit')
     return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, changes)
   })
+}
+
+/** In place of the runtime's, which keeps whatever a command writes in a file that grows without an end and stays. */
+function commandTool(workspace: Workspace) {
+  return {
+    name: 'bash',
+    label: 'bash',
+    description:
+      'Execute a bash command in the current working directory. Returns stdout and stderr. Of a long output only the end is returned, and the name of a file with the rest.',
+    promptSnippet: 'Execute bash commands (ls, grep, find, etc.)',
+    parameters: {
+      type: 'object',
+      required: ['command'],
+      properties: {
+        command: { type: 'string', description: 'Bash command to execute' },
+        timeout: { type: 'number', description: `Timeout in seconds (optional, default ${workspace.commandLimit})` },
+      },
+    },
+    async execute(
+      _id: string,
+      { command, timeout = 0 }: { command: string; timeout?: number },
+      signal?: AbortSignal,
+      onUpdate?: (partial: AgentToolResult) => void,
+    ): Promise<AgentToolResult> {
+      const limit = timeout > 0 ? Math.min(timeout, LONGEST_COMMAND) : workspace.commandLimit
+      const { output, exitCode, timedOut } = await workspace.runCommand(command, {
+        onOutput: (text) => onUpdate?.(textResult(text)),
+        signal,
+        timeout: limit,
+      })
+      const failure = timedOut ? `Command timed out after ${limit} seconds` : `Command exited with code ${exitCode}`
+      if (timedOut || exitCode) throw new Error(output ? `${output}\n\n${failure}` : failure)
+      return textResult(output || '(no output)')
+    },
+  }
 }
 
 /** As the runtime resolves the paths of its other tools: models copy them out of prompts, with "@" and odd blanks. */

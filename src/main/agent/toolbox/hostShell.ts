@@ -2,13 +2,16 @@
  * The workspace of an agent that works on the real computer, for developers who trust it with one folder. What its file
  * tools write stays in that folder, and its commands begin there; what a command does is up to the user's own rights.
  */
-import { constants } from 'node:fs'
+import { constants, mkdtempSync, rmSync } from 'node:fs'
 import { access, lstat, mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
+import { createCommandOutput } from './commandOutput.ts'
 import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { assertWritableFile, notRegular, reportingHostDenials } from './refusals.ts'
@@ -25,6 +28,13 @@ export function createHostWorkspace(
   heavy: HeavyWork,
 ): Workspace {
   const shell = createLocalBashOperations()
+  let outputFolder: string | undefined
+  let outputs = 0
+
+  function nextOutputFile(): string {
+    outputFolder ??= mkdtempSync(join(tmpdir(), 'zembrix-output-'))
+    return join(outputFolder, `output-${(outputs += 1)}.txt`)
+  }
 
   function assertInside(path: string, action: string): string {
     const below = relative(workspaceDir, resolve(path))
@@ -85,8 +95,20 @@ export function createHostWorkspace(
       await assertLeadsInside(path, 'create a directory')
       await guarded('create a directory at', path, () => mkdir(path, { recursive: true }))
     },
-    runCommand: (command, _cwd, options) =>
-      shell.exec(command, workspaceDir, { ...options, env: commandEnvironment() }),
+    // An installation or a build may take its time.
+    commandLimit: 600,
+    async runCommand(command, { onOutput, signal, timeout }) {
+      const output = createCommandOutput(nextOutputFile, onOutput)
+      const options = { onData: output.add, signal, timeout, env: commandEnvironment() }
+      try {
+        const { exitCode } = await shell.exec(command, workspaceDir, options)
+        return { output: output.end(), exitCode, timedOut: false }
+      } catch (error) {
+        const written = output.end()
+        if (!extractMessage(error).startsWith('timeout:')) throw error
+        return { output: written, exitCode: null, timedOut: true }
+      }
+    },
     async find(pattern, folder, options) {
       const found = await heavy.run('findFiles', { root: folder, path: '', pattern, ...options })
       return found.map((path) => join(folder, path))
@@ -96,6 +118,9 @@ export function createHostWorkspace(
       const below = relative(workspaceDir, place)
       const isInside = below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === place
       return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
+    },
+    dispose() {
+      if (outputFolder) rmSync(outputFolder, { recursive: true, force: true })
     },
   }
 }

@@ -5,14 +5,15 @@
  * the application.
  */
 import { realpath, stat } from 'node:fs/promises'
-import { join, posix } from 'node:path'
+import { dirname, join, posix } from 'node:path'
 import type { IFileSystem } from 'just-bash'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
 import type { ShellEmulator } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
-import type { Workspace } from './fileTools.ts'
+import { endOfOutput, shortened } from './commandOutput.ts'
+import type { CommandResult, Workspace } from './fileTools.ts'
 import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { assertWritableFile, notRegular, reportingHostDenials, staysInside } from './refusals.ts'
@@ -31,15 +32,8 @@ export interface SandboxOptions {
 export type SandboxCall =
   | { to: 'exists' | 'isFolder' | 'list' | 'read' | 'assertReadable' | 'makeFolder'; path: string }
   | { to: 'write'; path: string; bytes: string | Uint8Array; action: 'write' | 'edit' }
-  | { to: 'run'; command: string; cwd: string; timeout?: number }
+  | { to: 'run'; command: string; timeout: number }
   | { to: 'find'; folder: string; pattern: string; limit: number }
-
-interface CommandResult {
-  output: string
-  exitCode: number
-  /** It had more seconds than it was given. */
-  timedOut: boolean
-}
 
 type WriteOptions = Parameters<IFileSystem['writeFile']>[2]
 
@@ -49,9 +43,6 @@ const LARGEST_FILE = 512 * 1024 * 1024
 /** A command that does more is a loop without an end. */
 const MOST_COMMANDS = 100_000
 const GRACE_MS = 500
-/** What the runtime passes on of a command's output; the rest is kept in a file that the agent can read. */
-const SHOWN_LINES = 1500
-const SHOWN_BYTES = 40_000
 
 /** The application's side: it refuses what lies outside and asks the thread for the rest. */
 export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, heavy: HeavyWork): Workspace {
@@ -92,18 +83,16 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
     async makeFolder(path) {
       await ask({ to: 'makeFolder', path: inWorkspace(path, 'create a directory').path })
     },
-    async runCommand(command, cwd, { onData, signal, timeout }) {
-      const call = { to: 'run', command, cwd: toSandboxPath(cwd), timeout } as const
+    commandLimit: 120,
+    async runCommand(command, { signal, timeout }) {
+      const call = { to: 'run', command, timeout } as const
       // The thread keeps the time itself, unless a loop doesn't let it look at the clock.
-      const late = timeout ? AbortSignal.timeout(timeout * 1000 + GRACE_MS) : undefined
-      const ended = [signal, late].filter((one) => one !== undefined)
-      const { output, exitCode, timedOut } = (await ask(call, AbortSignal.any(ended)).catch((error) => {
-        if (signal?.aborted) throw new Error('aborted')
-        throw late?.aborted ? new Error(`timeout:${timeout}`) : error
-      })) as CommandResult
-      if (output) onData(Buffer.from(output))
-      if (timedOut) throw new Error(`timeout:${timeout}`)
-      return { exitCode }
+      const late = AbortSignal.timeout(timeout * 1000 + GRACE_MS)
+      const ended = signal ? AbortSignal.any([signal, late]) : late
+      return ask(call, ended).catch((error) => {
+        if (signal?.aborted || !late.aborted) throw error
+        return { output: '', exitCode: null, timedOut: true }
+      }) as Promise<CommandResult>
     },
     async find(pattern, folder, options) {
       const inside = toSandboxPath(folder)
@@ -138,6 +127,14 @@ export function createSandboxFiles(
     override readFileBuffer = this.#ifFile(super.readFileBuffer)
     override writeFile = this.#ifFile(this.#replace)
     override appendFile = this.#ifFile(super.appendFile)
+
+    /**
+     * Several of the emulator's commands follow every link on their way down, and would never come back. One that leads
+     * back to a folder above it passes for an empty one: at a failure some of them would leave out all the rest.
+     */
+    override async readdirWithFileTypes(path: string) {
+      return (await leadsBack(workspaceDir, path)) ? [] : super.readdirWithFileTypes(path)
+    }
 
     /** The emulator would empty the file first, and leave it so when the disk is full. */
     async #replace(path: string, content: string | Uint8Array, options?: WriteOptions) {
@@ -214,25 +211,33 @@ export function createSandboxFiles(
   }
 
   async function run(
-    { command, cwd, timeout }: Extract<SandboxCall, { to: 'run' }>,
+    { command, timeout }: Extract<SandboxCall, { to: 'run' }>,
     stopped: AbortSignal,
   ): Promise<CommandResult> {
-    const late = timeout ? AbortSignal.timeout(timeout * 1000) : undefined
-    const signal = late ? AbortSignal.any([stopped, late]) : stopped
-    const { stdout, stderr, exitCode } = await shell.exec(command, { cwd, signal })
-    return { output: await shorten(stdout + stderr), exitCode, timedOut: late?.aborted === true }
+    const late = AbortSignal.timeout(timeout * 1000)
+    const signal = AbortSignal.any([stopped, late])
+    const { stdout, stderr, exitCode } = await shell.exec(command, { cwd: SANDBOX_WORKDIR, signal })
+    return { output: await shorten(stdout + stderr), exitCode, timedOut: late.aborted }
   }
 
-  /** The runtime would put the whole of it into a file outside the sandbox. */
   async function shorten(output: string): Promise<string> {
-    const lines = output.split('\n')
-    if (lines.length <= SHOWN_LINES && output.length <= SHOWN_BYTES) return output
+    if (output === endOfOutput(output)) return output
     const file = `/tmp/output-${(outputs += 1)}.txt`
     await files.mkdir('/tmp', { recursive: true })
     await files.writeFile(file, output)
-    const end = lines.slice(-SHOWN_LINES).join('\n').slice(-SHOWN_BYTES)
-    return `[The beginning is left out; the whole output is in ${file}]\n${end}`
+    return shortened(output, `the whole output is in ${file}`)
   }
+}
+
+/** Whether a folder is, by way of links, one of those that its own path names before it. */
+async function leadsBack(root: string, path: string): Promise<boolean> {
+  const place = join(root, path)
+  const real = await realpath(place).catch(() => place)
+  if (real === place) return false
+  for (let above = dirname(place); pathInside(dirname(root), above); above = dirname(above)) {
+    if ((await realpath(above).catch(() => above)) === real) return true
+  }
+  return false
 }
 
 /** Outside the workspace there are only the skills and what commands have left. */

@@ -57,6 +57,9 @@ export function createAgentToolAccess(
     definitions,
     cwd: workspace.cwd,
     skillsRoot: unsandboxed ? skillsDir : SANDBOX_SKILLS_DIR,
-    dispose: heavy.dispose,
+    dispose() {
+      heavy.dispose()
+      workspace.dispose?.()
+    },
   }
 }

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
+  existsSync,
   linkSync,
   mkdirSync,
   readdirSync,
@@ -18,6 +19,9 @@ import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
+import { createFileTools } from './fileTools.ts'
+import type { HeavyWork } from './heavyWork.ts'
+import { createHostWorkspace } from './hostShell.ts'
 import { createAgentToolAccess, type AgentToolAccess, type AgentToolAccessOptions } from './toolAccess.ts'
 
 let runtime: AgentRuntime
@@ -238,12 +242,49 @@ test.each([
   expect(await told(use('bash', { command, timeout: 0.2 }))).toMatch(/timed out|exceeded|too many/i)
 })
 
-test('long output is shortened, and whole in a file that the agent can read', async () => {
+test('a command that names no limit of its own has one', async () => {
+  const heavy = {} as HeavyWork
+  const workspace = createHostWorkspace(runtime, { workspaceDir: outside }, heavy)
+  const definitions = createFileTools(runtime, { ...workspace, commandLimit: 0.3 }, heavy, readDocumentText)
+  const bash = definitions.find(({ name }) => name === 'bash')!
+  const running = bash.execute('call', { command: 'echo begun; sleep 100' } as never, undefined, undefined, {} as never)
+  await expect(running).rejects.toThrow('begun\n\n\nCommand timed out after 0.3 seconds')
+})
+
+test('links that lead back to where they lie are not followed in circles', async () => {
+  mkdirSync(join(workspace, 'sub'))
+  writeFileSync(join(workspace, 'sub/b.txt'), 'hello')
+  for (const link of ['self', 'again']) symlinkSync('.', join(workspace, link))
+  symlinkSync('..', join(workspace, 'sub/up'))
+  symlinkSync('sub', join(workspace, 'alias'))
   const { use } = await tools()
+  const command = 'grep -r hello .; tree; tar -cf /tmp/all.tar . && tar -tf /tmp/all.tar | grep txt'
+  const output = await use('bash', { command, timeout: 10 })
+  expect(output).toContain('a.txt:hello\nalias/b.txt:hello\nsub/b.txt:hello\n')
+  expect(output).toContain('6 directories, 3 files')
+  expect(output.match(/^\.\/.*txt$/gm)).toEqual(['./a.txt', './alias/b.txt', './sub/b.txt'])
+})
+
+test.each([
+  ['in the sandbox', false],
+  ['on the real computer', true],
+])('long output is shortened, and whole in a file that goes with the session: %s', async (_, unsandboxed) => {
+  const { use } = await tools({ unsandboxed })
   const output = await use('bash', { command: 'seq 1 9000' })
   expect(output).toContain('\n9000')
+  expect(output.length).toBeLessThan(41_000)
   const [, file = ''] = /whole output is in (\S+)]/.exec(output) ?? []
-  expect(await use('bash', { command: `head -1 ${file}` })).toBe('1\n')
+  expect(await use('bash', { command: `head -1 ${file}; wc -l < ${file}` })).toMatch(/^1\n\s*9000\n$/)
+  open.pop()?.dispose()
+  expect(existsSync(file)).toBe(false)
+})
+
+test('a command that writes for as long as it runs fills no disk', async () => {
+  const { use } = await tools({ unsandboxed: true })
+  const output = await told(use('bash', { command: 'yes', timeout: 1 }))
+  expect(output).toContain('timed out after 1 seconds')
+  const [, size = '', file = ''] = /its first (\d+) MB are in (\S+)]/.exec(output) ?? []
+  expect(statSync(file).size).toBe(Number(size) * 1024 * 1024)
 })
 
 test('a session with one deliverable writes nothing else', async () => {
