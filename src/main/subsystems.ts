@@ -366,7 +366,14 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       // It would hear the owner's token.
       if (settings.huggingfaceEndpoint !== huggingfaceEndpoint) backends.restartHubServices()
     },
-    waysOut: { openExternal, openFileWithSystem, revealFileInFolder, showSaveDialog },
+    waysOut: {
+      openExternal,
+      openFileWithSystem,
+      openDirectory,
+      revealFileInFolder,
+      showOpenDialog,
+      showSaveDialog,
+    },
   })
 
   return {
@@ -439,7 +446,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
   const { services } = backends
   const { answer, heard } = subsystems.questions
   const { waysOut } = sharedUse
-  const dialogs = { showOpenDialog, showSaveDialog: waysOut.showSaveDialog, showMessageBox }
+  const dialogs = { ...waysOut, showMessageBox }
   const updateSettings = machineSettings.update.bind(machineSettings)
   const assets = {
     getMediaDir,
@@ -538,7 +545,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
           drag: startFileDrag,
           saveCopy: (_window, path) => saveFileCopy(path, waysOut.showSaveDialog),
         }),
-        openWorkspaceFolder: openDirectory,
+        openWorkspaceFolder: waysOut.openDirectory,
         warn: log.warn.bind(log),
       }),
       ...buildAgentStoresRegistry({ ...userData.agentSessions, ...userData.agentWorkspace, ...userData.agentTasks }),
@@ -552,7 +559,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         settings,
         detectOem: hardware.detectOem,
         openFileWithSystem: waysOut.openFileWithSystem,
-        openDirectory,
+        openDirectory: waysOut.openDirectory,
         noteVisitorFile: userData.noteVisitorFile,
       }),
       ...buildWebBrowserRegistry(subsystems.webBrowser),

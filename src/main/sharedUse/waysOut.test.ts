@@ -8,7 +8,9 @@ test('a kiosk opens nothing outside its window, and says so at each try', async 
     {
       openExternal: (url) => void happened.push(url),
       openFileWithSystem: async (path) => (happened.push(path), 'no program'),
+      openDirectory: async (path) => void happened.push(path),
       revealFileInFolder: (path) => void happened.push(path),
+      showOpenDialog: async () => ({ canceled: false, filePaths: ['/b.png'] }),
       showSaveDialog: async () => ({ canceled: false, filePath: '/a.png' }),
     },
     () => isKiosk,
@@ -17,13 +19,21 @@ test('a kiosk opens nothing outside its window, and says so at each try', async 
   const tryAll = async () => {
     ways.openExternal('https://example.org')
     ways.revealFileInFolder('/folder')
-    const answers = [await ways.openFileWithSystem('/file'), await ways.showSaveDialog({})]
+    await ways.openDirectory('/games')
+    const answers = [
+      await ways.openFileWithSystem('/file'),
+      await ways.showSaveDialog({}),
+      await ways.showOpenDialog({}),
+    ]
     return [answers, happened.splice(0)]
   }
   expect(await tryAll()).toEqual([
-    ['no program', { canceled: false, filePath: '/a.png' }],
-    ['https://example.org', '/folder', '/file'],
+    ['no program', { canceled: false, filePath: '/a.png' }, { canceled: false, filePaths: ['/b.png'] }],
+    ['https://example.org', '/folder', '/games', '/file'],
   ])
   isKiosk = true
-  expect(await tryAll()).toEqual([['', { canceled: true }], Array(4).fill('explained')])
+  expect(await tryAll()).toEqual([
+    ['', { canceled: true }, { canceled: true, filePaths: [] }],
+    Array(6).fill('explained'),
+  ])
 })

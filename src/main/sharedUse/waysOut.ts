@@ -1,14 +1,21 @@
 /**
  * What leads out of the window: links, files and folders open in the programs of the computer's owner, and a dialog that
- * asks where to save is half a file manager. In a kiosk they all stay shut.
+ * asks for a file or a place is half a file manager. In a kiosk they all stay shut.
  */
-import type { SaveDialogOptions, SaveDialogResult } from '../../common/types/rows.ts'
+import type {
+  OpenDialogOptions,
+  OpenDialogResult,
+  SaveDialogOptions,
+  SaveDialogResult,
+} from '../../common/types/rows.ts'
 
 export interface WaysOut {
   openExternal(url: string): void
   /** Answers the failure's text, empty when the file opened. */
   openFileWithSystem(path: string): Promise<string>
+  openDirectory(path: string): Promise<void>
   revealFileInFolder(path: string): void
+  showOpenDialog(options: OpenDialogOptions): Promise<OpenDialogResult>
   showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogResult>
 }
 
@@ -24,7 +31,9 @@ export function closeInKiosk(ways: WaysOut, isKiosk: () => boolean, explain: () 
   return {
     openExternal: guard(ways.openExternal, undefined),
     openFileWithSystem: guard(ways.openFileWithSystem, Promise.resolve('')),
+    openDirectory: guard(ways.openDirectory, Promise.resolve()),
     revealFileInFolder: guard(ways.revealFileInFolder, undefined),
+    showOpenDialog: guard(ways.showOpenDialog, Promise.resolve({ canceled: true, filePaths: [] })),
     showSaveDialog: guard(ways.showSaveDialog, Promise.resolve({ canceled: true })),
   }
 }
