@@ -9,6 +9,7 @@ import type { IpcMutationResult } from '../../common/types/rows.ts'
 import { createVerboseSwitch, LOG_SOURCE } from './agentLog.ts'
 import type { AgentState, AgentTurn } from './agentState.ts'
 import { createCapabilityRegistry, type CapabilityRegistryDeps } from './capabilities/registry.ts'
+import type { Preview } from './games/preview.ts'
 import { agentFolder } from './runtime/loadRuntime.ts'
 import { createSessionPointers } from './sessions/pointers.ts'
 import { createSessions, type SessionsDeps } from './sessions/sessions.ts'
@@ -17,6 +18,7 @@ import { createTurns, type TurnsDeps } from './turns/turns.ts'
 export interface AgentModeDeps
   extends Omit<SessionsDeps, 'resolveCapabilities'>, Omit<TurnsDeps, 'verboseLogging'>, CapabilityRegistryDeps {
   isPackaged: boolean
+  preview: Pick<Preview, 'closeServer' | 'closeBrowser'>
   /** The session's file is gone; what else knows of it shall follow. */
   forgetDeletedSessions(agentDir: string): Promise<void>
 }

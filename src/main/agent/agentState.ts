@@ -36,8 +36,6 @@ export interface ActiveSession {
   sampling?: SamplingBag
   /** Of every model call of the conversation, also of those that were compacted away. */
   usage: UsageTotals
-  /** The preview server's address that the agent was told. */
-  instructedBaseUrl?: string
   /** What ends the thinking, for users who want it only for the plan. */
   planningEnd?: PlanningEnd
   planHandoff?: string

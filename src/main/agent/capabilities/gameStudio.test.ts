@@ -31,7 +31,7 @@ beforeEach(() => {
 })
 
 const resolve = (...ids: string[]) => {
-  const preview = { runBrowserAction: deps.runBrowserAction, resolvePreviewUrl: (url?: string) => url && `base/${url}` }
+  const preview = { runBrowserAction: deps.runBrowserAction }
   const builtIn = createCatalog({ ...deps, ...media, preview, log, webBrowser: {} } as unknown as CatalogDeps)
   const mcpCapability = (id: string) => ({ id, label: id, summary: id })
   return createCapabilityRegistry({ builtIn, mcpCapability, log }).resolveCapabilities(host, ids)
@@ -110,7 +110,7 @@ test("the browser's pictures are shown to the user, and the model gets their pat
   writeFileSync(join(host.workspaceDir, 'shot.png'), 'picture')
   deps.runBrowserAction.mockResolvedValue({ text: 'Saved', screenshotPath: 'shot.png' })
   expect(await use('web-debug', 'browser', { action: 'screenshot', url: 'index.html' })).toBe('Saved')
-  const input = { action: 'screenshot', url: 'base/index.html' }
+  const input = { action: 'screenshot', url: 'index.html' }
   expect(deps.runBrowserAction).toHaveBeenCalledWith('s', host.workspaceDir, input, undefined)
   const picture = `data:image/png;base64,${btoa('picture')}`
   expect(deps.showToolImage).toHaveBeenCalledWith('s', 'call', picture, 'shot.png')

@@ -9,7 +9,7 @@ import type { SkillSource } from '../tools/skills.ts'
 import type { AgentCapability, CapabilityHost } from './capability.ts'
 
 export interface WebDebugDeps {
-  preview: Pick<Preview, 'runBrowserAction' | 'resolvePreviewUrl'>
+  preview: Pick<Preview, 'runBrowserAction'>
   /** Under the card of the tool, for the user. */
   showToolImage(sessionId: string, toolCallId: string, dataUri: string, label: string): void
   log: Log
@@ -74,13 +74,13 @@ function browserTool({ sessionId, workspaceDir }: CapabilityHost, deps: WebDebug
     name: 'browser',
     label: 'browser',
     description:
-      'Drive a headless browser (the engine built into the app) to preview and debug web pages you created in the workspace. Open pages via the workspace HTTP preview URL (from your instructions), never file:// paths.',
+      'Drive a headless browser (the engine built into the app) to preview and debug web pages you created in the workspace. Open pages by their file name, never by file:// paths.',
     parameters: PARAMETERS,
-    async execute(toolCallId, { url, ...input }: Partial<BrowserToolInput>, signal) {
+    async execute(toolCallId, input: Partial<BrowserToolInput>, signal) {
       const { text, screenshotPath } = await preview.runBrowserAction(
         sessionId,
         workspaceDir,
-        { action: '', ...input, url: preview.resolvePreviewUrl(url) },
+        { action: '', ...input },
         signal,
       )
       if (screenshotPath) {

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { commonFolder } from '../../../../tests/fakes/tree.ts'
 import { openBrowserPage } from '../../../shell/browser/browserPage.ts'
 import { createPreview, type Preview } from './preview.ts'
+import { pathOnPreviewServer, startPreviewServer, type PreviewServer } from './previewServer.ts'
 import { formatProbeReport, injectProbe, probeReportSchema } from './probe.ts'
 import { PROBE_PATH } from './probeScript.ts'
 import { writeScaffold } from './scaffold.ts'
@@ -13,23 +14,24 @@ const TAG = `<script src="${PROBE_PATH}"></script>`
 const log = { info() {}, warn() {}, error() {} }
 const folder = commonFolder()
 let preview: Preview
-let base: string
+let server: PreviewServer
 
 beforeAll(async () => {
   preview = createPreview({ log, limits: { load: 2000, script: 2000, alive: 1000 } })
-  base = (await preview.urlOf('s', folder)) ?? ''
+  server = await startPreviewServer(folder, log.warn)
 })
 afterAll(async () => {
+  server.close()
   await preview.closeServer()
   await preview.closeBrowser()
 })
 const put = (name: string, content: string) => writeFileSync(join(folder, name), content)
 
 /** As it is: `fetch` would tidy the path. */
-const ask = (path: string, method = 'GET', headers = {}) =>
+const ask = (path: string, method = 'GET', headers = {}, address = server.baseUrl) =>
   new Promise<{ status?: number; body: string; headers: NodeJS.Dict<string | string[]> }>((resolve, reject) => {
-    const { hostname, port } = new URL(base)
-    request({ hostname, port, path, method, headers }, (response) => {
+    const { host, port } = new URL(address)
+    request({ host: '127.0.0.1', port, path, method, headers: { host, ...headers } }, (response) => {
       let body = ''
       response.setEncoding('utf8').on('data', (part) => (body += part))
       response.on('end', () => resolve({ status: response.statusCode, body, headers: response.headers }))
@@ -66,27 +68,38 @@ describe('the server', () => {
       'no-store',
     ])
     expect((await ask('/', 'POST')).status).toBe(405)
-    // A site whose name leads here.
-    expect((await ask('/', 'GET', { Host: 'games.example' })).status).toBe(403)
   })
 
-  test('keeps its address for one session, and closes for the next', async () => {
-    const other = createPreview({ log })
-    const first = await other.urlOf('a', folder)
-    expect([await other.urlOf('a', folder), other.resolvePreviewUrl('/sub/a b.html')]).toEqual([
-      first,
-      `${first}sub/a%20b.html`,
-    ])
-    for (const url of ['https://a.test/', 'data:text/html,x', '', undefined]) {
-      expect(other.resolvePreviewUrl(url)).toBe(url)
-    }
-    expect(await other.urlOf('b', folder)).not.toBe(first)
-    await expect(fetch(first ?? '')).rejects.toThrow()
-    await other.closeServer()
-    expect(other.resolvePreviewUrl('index.html')).toBe('index.html')
-    expect(await other.urlOf('a', join(folder, 'gone'))).toBeUndefined()
-    await other.closeServer()
-  })
+  test.each(['games.example', '127.0.0.1', 'localhost', 'preview-00000000000000000000000000000000.localhost'])(
+    'answers nobody who does not know its name: %s',
+    async (host) => expect((await ask('/', 'GET', { host })).status).toBe(403),
+  )
+
+  test.each([
+    ['index.html', './index.html'],
+    ['/sub/a b.html', './sub/a b.html'],
+    [`http://preview-${'0a'.repeat(16)}.localhost:81/game/?v=1`, './game/?v=1'],
+    ['https://a.test/', undefined],
+    ['http://localhost:3000/', undefined],
+    ['data:text/html,x', undefined],
+  ])('finds what an agent means by %s', (url, path) => expect(pathOnPreviewServer(url)).toBe(path))
+})
+
+test('a folder is served once one of its pages is opened, and no longer when another session opens one', async () => {
+  put('index.html', '<title>Mine</title>')
+  const served: string[] = []
+  const other = createPreview({ log: { ...log, info: (line: string) => void served.push(line) } })
+  await other.runBrowserAction('a', folder, { action: 'open', url: 'data:text/html,x' })
+  expect(served).toEqual([])
+  const { text } = await other.runBrowserAction('a', folder, { action: 'open', url: 'index.html' })
+  const [address = ''] = /http:\S+/.exec(text) ?? []
+  expect(text).toContain('title: Mine')
+  expect((await ask('/', 'GET', {}, address)).status).toBe(200)
+  const again = await other.runBrowserAction('b', folder, { action: 'open', url: address })
+  expect(again.text).toContain('title: Mine')
+  expect(again.text).not.toContain(address)
+  await expect(ask('/', 'GET', {}, address)).rejects.toThrow()
+  await other.closeServer()
 })
 
 test.each([
@@ -139,14 +152,12 @@ describe('the browser', () => {
   }
   const open = async (page: string) => {
     put('page.html', page)
-    return act('open', { url: preview.resolvePreviewUrl('page.html') })
+    return act('open', { url: 'page.html' })
   }
 
   test('plays the starting game as a person would see it', async () => {
     writeScaffold(join(folder, 'game'))
-    expect(await act('open', { url: preview.resolvePreviewUrl('game/') })).toBe(
-      `Opened ${base}game/ (title: New game).`,
-    )
+    expect(await act('open', { url: 'game/' })).toMatch(/^Opened http:\S+\/game\/ \(title: New game\)\.$/)
     const report = await act('probe')
     expect(report).toMatch(/^Errors: none\nAnimation: [2-9]\d frames.*\nCanvas: 1280x800, 0\.\d% of pixels drawn on/)
     expect(report).toMatch(
@@ -160,9 +171,8 @@ describe('the browser', () => {
     expect(await open('<script>console.log("hi", { a: 1 }); move(-1)</script>')).toContain('. 1 console error already')
     expect(await act('console')).toContain('[error] ReferenceError: move is not defined')
     expect(await act('probe')).toContain('Verdict: the page is throwing.')
-    const missing = preview.resolvePreviewUrl('none.html')
-    expect(await act('open', { url: missing })).toBe(
-      `Failed to open ${missing}: HTTP 404 Not Found. The server said: Not Found`,
+    expect(await act('open', { url: 'none.html' })).toMatch(
+      /^Failed to open \S+\/none.html: HTTP 404 Not Found. The server said: Not Found$/,
     )
   })
 

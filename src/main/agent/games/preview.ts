@@ -1,15 +1,18 @@
 /**
- * Shows agents the pages of their workspace. There is one server at a time, for the session whose turn ran last; with it
- * goes that session's browser. A server that can't start leaves the agent without an address, and no turn fails for it.
+ * Shows agents the pages of their workspace. Nobody serves a folder before one of its pages is opened, and there is one
+ * server at a time, for the session that opened a page last; with it goes that session's browser. A server that can't
+ * start leaves the agent without its pages, and no turn fails for it.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import type { WorkspacePreview } from '../sessions/sessions.ts'
 import { createPreviewBrowser, type PreviewBrowser, type PreviewBrowserOptions } from './previewBrowser.ts'
-import { startPreviewServer, type PreviewServer } from './previewServer.ts'
+import { pathOnPreviewServer, startPreviewServer, type PreviewServer } from './previewServer.ts'
 
-export interface Preview extends WorkspacePreview, Pick<PreviewBrowser, 'runBrowserAction'> {
-  /** An address for the name of a file in the workspace; whatever is an address already stays as it is. */
-  resolvePreviewUrl(url: string | undefined): string | undefined
+export interface Preview {
+  /** An address may also be the name of a file in the workspace. */
+  runBrowserAction: PreviewBrowser['runBrowserAction']
+  closeServer(): Promise<void>
+  /** Without a session, the browsers of all. */
+  closeBrowser(sessionId?: string): Promise<void>
 }
 
 interface Runtime {
@@ -17,7 +20,6 @@ interface Runtime {
   workspaceDir: string
   /** Nothing when it didn't start. */
   server: Promise<PreviewServer | undefined>
-  baseUrl?: string
 }
 
 const SOURCE = 'piWorkspaceRuntime'
@@ -46,24 +48,22 @@ export function createPreview(options: PreviewBrowserOptions): Preview {
     ;(await closing.server)?.close()
   }
 
+  async function serverOf(sessionId: string, workspaceDir: string): Promise<PreviewServer | undefined> {
+    if (current?.sessionId === sessionId && current.workspaceDir === workspaceDir) return current.server
+    const closed = closeServer()
+    const { server } = (current = { sessionId, workspaceDir, server: start(workspaceDir) })
+    await closed
+    return server
+  }
+
   return {
-    async urlOf(sessionId, workspaceDir) {
-      if (current?.sessionId !== sessionId || current.workspaceDir !== workspaceDir) {
-        const closed = closeServer()
-        current = { sessionId, workspaceDir, server: start(workspaceDir) }
-        await closed
-      }
-      const runtime = current
-      runtime.baseUrl = (await runtime.server)?.baseUrl
-      return runtime.baseUrl
-    },
     closeServer,
     closeBrowser: (sessionId) => (sessionId === undefined ? closeAllBrowserSessions() : closeBrowserSession(sessionId)),
-    resolvePreviewUrl(url) {
-      const base = current?.baseUrl
-      if (!url || !base || /^[a-z][a-z0-9+.-]*:/i.test(url)) return url
-      return URL.parse(url.replace(/^\/+/, ''), base)?.href ?? url
+    async runBrowserAction(sessionId, workspaceDir, { url, ...input }, signal) {
+      const path = url ? pathOnPreviewServer(url) : undefined
+      const server = path === undefined ? undefined : await serverOf(sessionId, workspaceDir)
+      const address = server && path ? URL.parse(path, server.baseUrl)?.href : url
+      return runBrowserAction(sessionId, workspaceDir, { ...input, url: address }, signal)
     },
-    runBrowserAction,
   }
 }

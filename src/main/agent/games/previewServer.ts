@@ -2,7 +2,11 @@
  * Serves the pages of one folder on this machine, so that an agent can open what it has built under an address. Each page
  * gets the play-test probe on its way out; the file stays as it was written. What lies elsewhere isn't served, whatever a
  * path says and wherever a link leads. Nothing is kept: a reload always shows the newest version.
+ *
+ * Whoever uses this computer can reach the port, also those who may not read the folder. So the server has a secret name,
+ * and answers to no other. It also keeps out sites that give their own name this computer's address.
  */
+import { randomBytes } from 'node:crypto'
 import { open, readFile, realpath, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -20,7 +24,8 @@ export interface PreviewServer {
   close(): void
 }
 
-const LOCAL_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/i
+/** Browsers and others find whatever ends in "localhost" on this computer. */
+const ADDRESS = /^http:\/\/preview-[0-9a-f]{32}\.localhost(?::\d+)?(?=\/|$)/i
 const TEXT = 'text/plain; charset=utf-8'
 const SCRIPT = 'text/javascript; charset=utf-8'
 const CONTENT_TYPES: Record<string, string | undefined> = {
@@ -44,11 +49,21 @@ const CONTENT_TYPES: Record<string, string | undefined> = {
   '.glb': 'model/gltf-binary',
 }
 
+/**
+ * For the name of a file, and for an address of this server or an earlier one, which an agent may have kept in mind.
+ * Nothing for addresses elsewhere.
+ */
+export function pathOnPreviewServer(url: string): string | undefined {
+  const path = url.replace(ADDRESS, '')
+  return /^[a-z][a-z0-9+.-]*:/i.test(path) ? undefined : `./${path.replace(/^\/+/, '')}`
+}
+
 /** Rejects when it can't listen. `warn` hears of files that can't be read. */
 export async function startPreviewServer(folder: string, warn: (message: string) => void): Promise<PreviewServer> {
   const root = await realpath(folder)
   // An import at the top would load Node's whole HTTP client, which takes 30 ms of every start.
   const { createServer } = process.getBuiltinModule('node:http')
+  const name = `preview-${randomBytes(16).toString('hex')}.localhost`
   const server = createServer((request, response) => {
     answer(request, response).catch(() => {
       if (response.headersSent) response.destroy()
@@ -58,8 +73,7 @@ export async function startPreviewServer(folder: string, warn: (message: string)
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, url = '/', headers } = request
-    // A site can give its own name this computer's address, and would then read the folder as its own pages.
-    if (!LOCAL_HOST.test(headers.host ?? '')) return refuse(response, 403, 'Forbidden')
+    if (headers.host?.replace(/:\d+$/, '') !== name) return refuse(response, 403, 'Forbidden')
     if (method !== 'GET' && method !== 'HEAD') return refuse(response, 405, 'Method Not Allowed')
     const path = decodeURIComponent(url.replace(/[?#].*$/s, ''))
     if (path === PROBE_PATH) return send(response, SCRIPT, PROBE_SCRIPT)
@@ -92,7 +106,7 @@ export async function startPreviewServer(folder: string, warn: (message: string)
   server.on('error', (error) => warn(`preview server: ${error}`))
   const { port } = server.address() as AddressInfo
   return {
-    baseUrl: `http://127.0.0.1:${port}/`,
+    baseUrl: `http://${name}:${port}/`,
     close() {
       server.close()
       server.closeAllConnections()

@@ -44,20 +44,10 @@ export interface SessionsDeps {
   createModelFetch(model: ChatModelConfig, options: { onFailure(code: TextCode): void }): SendModelRequest
   isDraftModelLoaded(): boolean
   tracing?: AgentTracing
-  preview: WorkspacePreview
   resolveCapabilities(host: CapabilityHost, enabled: string[], signal?: AbortSignal): Promise<CapabilityResolution>
   /** Tools of the session that wait for the window get an answer now. */
   rejectPendingToolCalls(reason: string, sessionId: string): void
   log: AgentLog
-}
-
-/** Shows the pages of the workspace: a server for the folder, and a hidden browser for each session. */
-export interface WorkspacePreview {
-  /** The server's address, the same as long as session and folder stay; nothing when it doesn't start. */
-  urlOf(sessionId: string, workspaceDir: string): Promise<string | undefined>
-  closeServer(): Promise<void>
-  /** Without a session, the browsers of all. */
-  closeBrowser(sessionId?: string): Promise<void>
 }
 
 export type Sessions = ReturnType<typeof createSessions>
@@ -78,7 +68,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const configKey = configKeyOf(config)
     const { active } = state
     if (active?.configKey === configKey) {
-      await reapplySession(active, config)
+      reapplySession(active, config)
       return active
     }
     // The turn that waits for its user still runs on it, and ends it when it is over itself.
@@ -128,7 +118,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       { ...deps, runtime },
     )
     try {
-      const baseUrl = await deps.preview.urlOf(sessionId, workspaceDir)
       const settingsManager = runtime.SettingsManager.inMemory({
         compaction: compactionSettings(contextWindowOf(modelConfig)),
         retry: RETRY,
@@ -140,12 +129,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         settingsManager,
         ...noDiscovery,
         ...promptOf(config, capabilities, [
-          buildWorkspaceInstructions({
-            cwd: access.cwd,
-            workspaceDir,
-            baseUrl,
-            unsandboxed: config.unsandboxed === true,
-          }),
+          buildWorkspaceInstructions({ cwd: access.cwd, workspaceDir, unsandboxed: config.unsandboxed === true }),
           buildSkillsPromptSection(announced, access.skillsRoot),
         ]),
         agentsFilesOverride: ({ agentsFiles }) => ({
@@ -186,7 +170,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         usage: usageSoFar(session),
         planPending: capabilities.planHandoff !== undefined && stored === undefined,
         ...(sampling && { sampling }),
-        ...(baseUrl && { instructedBaseUrl: baseUrl }),
         ...(config.planningThinkingOnly && capabilities.planningEnd && { planningEnd: capabilities.planningEnd }),
         ...(capabilities.planHandoff && { planHandoff: capabilities.planHandoff }),
         dispose: () => dispose(live, access, close),
@@ -307,23 +290,10 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     pointers.save({ sessionId, workspaceDir, sessionFilePath: session.sessionFile ?? '', updatedAt: Date.now() })
   }
 
-  /** What belongs to the turn and not to the session: its key, its media specialist, and where its pages are shown. */
-  async function reapplySession(live: ActiveSession, config: AgentModeTurnConfig) {
+  /** What belongs to the turn and not to the session: its key and its media specialist. */
+  function reapplySession(live: ActiveSession, config: AgentModeTurnConfig) {
     connect(live.line, config)
     Object.assign(live.host, mediaOf(config))
-    const baseUrl = await deps.preview.urlOf(live.sessionId, live.workspaceDir)
-    if (baseUrl === live.instructedBaseUrl) return
-    live.instructedBaseUrl = baseUrl
-    if (!baseUrl) return
-    const content = `The workspace preview server now runs at ${baseUrl}. Use this base URL (or just a bare file name) from now on; earlier URLs in this conversation are dead.`
-    try {
-      await live.session.sendCustomMessage(
-        { customType: 'workspace-preview', content, display: false },
-        { deliverAs: 'nextTurn' },
-      )
-    } catch (error) {
-      log.warn(`failed to re-assert preview URL: ${extractMessage(error)}`, LOG_SOURCE)
-    }
   }
 
   /** Called when a turn has ended: nobody else ends a session that was kept only for it. */

@@ -1,15 +1,13 @@
-/** Tells an agent where it is: which folder it works in, what its shell can do, and where its pages are served. */
+/** Tells an agent where it is: which folder it works in, what its shell can do, and how it looks at its pages. */
 
 export interface WorkspaceInstructions {
   /** As the agent's tools see the folder. */
   cwd: string
   workspaceDir: string
-  /** Of the server that shows the workspace's pages, while there is one; ends with a slash. */
-  baseUrl?: string
   unsandboxed: boolean
 }
 
-export function buildWorkspaceInstructions({ cwd, workspaceDir, baseUrl, unsandboxed }: WorkspaceInstructions): string {
+export function buildWorkspaceInstructions({ cwd, workspaceDir, unsandboxed }: WorkspaceInstructions): string {
   return [
     'You are working inside a project workspace.',
     unsandboxed
@@ -17,7 +15,7 @@ export function buildWorkspaceInstructions({ cwd, workspaceDir, baseUrl, unsandb
       : `- Your working directory is ${cwd}; it maps to ${workspaceDir} on the host, which is where the user sees the files.`,
     '- Your file tools (read, edit, write, ls, grep, find, bash) operate RELATIVE to this workspace. Prefer workspace-relative paths like "index.html" or "src/app.js"; writes outside the workspace are rejected.',
     ...(unsandboxed ? HOST_SHELL : EMULATED_SHELL),
-    ...(baseUrl ? previewLines(baseUrl) : []),
+    ...PREVIEW,
   ].join('\n')
 }
 
@@ -26,14 +24,11 @@ const HOST_SHELL = [
 ]
 
 const EMULATED_SHELL = [
-  '- Your bash tool is an emulated shell with the usual file/text utilities only. It has no script interpreter (no python3, node or js-exec), no network and no npm, so you cannot run scripts or install packages — do the work with the file tools. You never need to start a web server — one is already running (see below).',
+  '- Your bash tool is an emulated shell with the usual file/text utilities only. It has no script interpreter (no python3, node or js-exec), no network and no npm, so you cannot run scripts or install packages — do the work with the file tools. You never need to start a web server — the browser tool has one (see below).',
   '- Nothing in that shell reaches the internet: there is no curl or wget. Read web pages with the browser tool instead.',
 ]
 
-function previewLines(baseUrl: string): string[] {
-  return [
-    `- A local static web server already serves this workspace at: ${baseUrl}`,
-    `- To view or debug a web page you created, open it with the browser tool — pass just the file name ("index.html") and it resolves against that server, or the full URL ${baseUrl}index.html — NOT a file:// path (file:// URLs hit cross-origin/loading restrictions). After editing a file, reload the same page; the server sends no-cache headers so you always see the latest version.`,
-    '- Typical web debug loop: open the page with the browser tool, read the console messages to find the error, edit the workspace file to fix it, reload the same URL, and re-check the console until it is clean.',
-  ]
-}
+const PREVIEW = [
+  '- To view or debug a web page you created, open it with the browser tool — pass just the file name ("index.html"), which it finds on a local web server of its own — NOT a file:// path (file:// URLs hit cross-origin/loading restrictions). After editing a file, reload the same page; the server sends no-cache headers so you always see the latest version.',
+  '- Typical web debug loop: open the page with the browser tool, read the console messages to find the error, edit the workspace file to fix it, open the same page again, and re-check the console until it is clean.',
+]

@@ -51,7 +51,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     isDeveloperMode: () => false,
     createModelFetch: () => (request) => fetch(`${server()}/v1/chat/completions`, request),
     isDraftModelLoaded: () => false,
-    preview: { urlOf: async () => undefined, closeServer: async () => {}, closeBrowser: async () => {} },
+    preview: { closeServer: async () => {}, closeBrowser: async () => {} },
     builtIn: [],
     mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: serverId, summary: serverId }),
     queue: orchestrator,

@@ -125,7 +125,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
         tell('running')
         if (!turn.live) return
         await readiness.makeTurnReady(model, signal)
-        await sessions.reapplySession(turn.live, config)
+        sessions.reapplySession(turn.live, config)
       },
     }
     const needsGpu = isLocal && config.readiness !== undefined
