@@ -21,6 +21,8 @@ export const ENGLISH = {
   'answer/format': 'The model lost its format in the middle of the answer, and the rest could not be read. Ask again.',
   'answer/too-long':
     'The conversation has {needed} tokens and the model takes {size}. Raise the context size in the settings, or start a new chat.',
+  'answer/tools-too-long':
+    'The tools of “{server}” alone have about {needed} tokens, and the model takes {size}. Stop this MCP server, or raise the context size in the settings.',
   'answer/no-eyes': 'This model can’t see pictures. Choose one that can, or remove the picture.',
   'answer/history-refused':
     'This model can’t go on with this conversation: it refuses what other models wrote in it. Start a new chat with it.',
@@ -109,6 +111,7 @@ export const ENGLISH = {
   'mcp/ended-words': 'The server has ended with code {code}: {words}',
   'mcp/late': 'It did not answer within a minute.',
   'mcp/missing': '“{server}” did not start, so the agent works without it: {reason}',
+  'mcp/tool-refused': 'The model can’t use the tool “{tool}” of “{server}”, so it works without it.',
   'mcp/forgotten': 'The server no longer knows this connection. Start it again.',
 
   /* documents, and a station's locks */

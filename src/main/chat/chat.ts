@@ -1,4 +1,5 @@
 /** The chat: the engine that runs turns, with the models, keys, questions and tools that it works with. */
+import { told } from '../../common/lib/codedTexts.ts'
 import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
 import type { ZmbxToolName } from '../../common/types/message.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
@@ -26,7 +27,7 @@ import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotDeps } from './tools/captureScreenshot.ts'
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
 import { createHomeAgentTools } from './tools/homeAgentTools.ts'
-import { createMcpTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
+import { createMcpTool, findServerOfTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
 import { createMediaTools } from './tools/mediaTools.ts'
 import { createSpeechTool, createTranscriptionTool } from './tools/speechTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
@@ -96,6 +97,14 @@ export function createChat({
     ensureBackendReadiness: readiness.ensureChatBackendReady,
     homeAgentAuthToken: () => service('home-agent-backend')?.getLoopbackAuthToken?.() ?? '',
     readCloudProviderKey: keys.readCloudProviderKey,
+    originOfTool: (name) => findServerOfTool(name, deps.mcp),
+    tellRefusedTool: ({ tool, server }) =>
+      eventBus.emitFailure({
+        category: 'backend',
+        code: 'backend/mcp-tool-refused',
+        severity: 'warning',
+        ...told('mcp/tool-refused', { tool, server }),
+      }),
   })
   const askRenderer = createChatAsks(questions, userWaits)
   const activities = createChatToolActivities(eventBus.emitActivity)

@@ -65,6 +65,8 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     ensureBackendReadiness: readiness.ensureChatBackendReady,
     homeAgentAuthToken: () => 'token',
     readCloudProviderKey: readKey ?? (() => null),
+    originOfTool: async (tool) => ({ tool, server: 'Test' }),
+    tellRefusedTool: ({ tool }) => warn(`refused: ${tool}`),
   })
   const deps: ChatEngineDeps = {
     models,

@@ -1,6 +1,7 @@
+import { validateToolArguments } from '@mariozechner/pi-ai'
 import { expect, test, vi } from 'vitest'
 import type { CapabilityHost } from './capability.ts'
-import { createMcpCapability } from './mcp.ts'
+import { createMcpCapability, type McpTool } from './mcp.ts'
 
 const log = { info() {}, warn() {}, error() {} } as never
 
@@ -13,12 +14,13 @@ const deps = {
   log,
 }
 
-async function answerOf(answer: unknown) {
-  const execute = async () => answer
-  const getMcpServerTools = async () => [{ name: 'look', inputSchema: {}, execute }]
+async function toolOf(execute: McpTool['execute'], inputSchema: McpTool['inputSchema'] = {}) {
+  const getMcpServerTools = async () => [{ name: 'look', inputSchema, execute }]
   const [tool] = (await createMcpCapability({ ...deps, getMcpServerTools })('eyes').buildTools?.(host)) ?? []
-  return tool!.execute('1', {}, undefined)
+  return tool!
 }
+
+const answerOf = async (answer: unknown) => (await toolOf(async () => answer)).execute('1', {}, undefined)
 
 test('the user sees a server start, and hears that the agent has to do without it', async () => {
   vi.clearAllMocks()
@@ -43,4 +45,24 @@ test('what a server answers comes as it is, but its pictures as pictures, and it
     content: [{ type: 'text', text: '{"content":[{"type":"text","text":"A fox"}]}' }, image],
   })
   await expect(answerOf({ isError: true, content: [text] })).rejects.toThrow('A fox')
+})
+
+test('a tool gets the very values that the model wrote, or none', async () => {
+  const cell = { anyOf: [{ type: 'string' }, { type: 'number' }, { type: 'null' }] }
+  const schema = { type: 'object', properties: { cells: { type: 'array', items: cell, maxItems: 3 } } }
+  const execute = vi.fn(async () => 'done')
+  const tool = await toolOf(execute, schema)
+  const call = (cells: unknown[]) => {
+    const written = { type: 'toolCall' as const, id: '1', name: 'look', arguments: { cells } }
+    return tool.execute('1', validateToolArguments(tool as never, written), undefined)
+  }
+  await call([3, null, '3'])
+  expect(execute).toHaveBeenCalledWith({ cells: [3, null, '3'] }, { signal: undefined })
+  await expect(call([1, 2, 3, 4])).rejects.toThrow('nothing ran')
+  expect(execute).toHaveBeenCalledOnce()
+  // The model sees the schema all the same.
+  expect(JSON.parse(JSON.stringify(tool.parameters))).toEqual({
+    type: 'object',
+    properties: { cells: { type: 'array', items: cell } },
+  })
 })

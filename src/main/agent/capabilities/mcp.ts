@@ -1,7 +1,11 @@
 /** The tools of one MCP server, over the connection that chat and settings use as well. */
+import { z } from 'zod'
 import { mcpCapabilityId } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { picturesIn } from '../../../common/lib/chat/tools/filesInResults.ts'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
+import { readableResult } from '../../../common/lib/chat/tools/readableResult.ts'
+import { createToolInputCheck, plainToolSchema } from '../../../common/lib/chat/tools/toolSchema.ts'
 import { codedTextOf, labelled, told } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'
@@ -75,30 +79,42 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
 }
 
 function toAgentTool(serverId: string, { name, description, inputSchema, execute }: McpTool): AgentTool {
+  const check = createToolInputCheck(inputSchema)
   return {
     name: offeredToolName(name),
     label: name,
     description: description ?? `MCP tool ${name} from ${serverId}`,
-    parameters: inputSchema,
-    execute: async (_id, input, signal) => toResult(await execute(input, { signal })),
+    parameters: onlyShown(plainToolSchema(inputSchema)),
+    async execute(_id, input, signal) {
+      const problem = check(input)
+      if (problem) throw new Error(`These arguments don't fit the tool, so nothing ran:\n${z.prettifyError(problem)}`)
+      return toResult(await execute(input, { signal }))
+    },
   }
+}
+
+/**
+ * The runtime bends arguments until they fit a tool's schema: the 3 of a cell that may hold texts becomes "3", and `null`
+ * an empty text. So the schema is there for the model only, as JSON, and the tool checks by itself.
+ */
+function onlyShown(schema: Record<string, unknown>): Record<string, unknown> {
+  return Object.defineProperty({}, 'toJSON', { value: () => schema })
 }
 
 /** Pictures go as pictures: written out, one would fill the model's whole context. */
 function toResult(answer: unknown): AgentToolResult {
-  if (!isRecord(answer) || !Array.isArray(answer.content)) return jsonResult(answer)
-  const parts = answer.content.filter(isRecord)
-  if (answer.isError === true) {
-    throw new Error(
-      parts.flatMap(({ text }) => (typeof text === 'string' ? [text] : [])).join('\n') || 'The tool failed',
-    )
+  const read = readableResult(answer)
+  if (!isRecord(read) || !Array.isArray(read.content)) return jsonResult(read)
+  if (read.isError === true) {
+    const texts = read.content.flatMap((part) => (isRecord(part) && typeof part.text === 'string' ? [part.text] : []))
+    throw new Error(texts.join('\n') || 'The tool failed')
   }
-  const pictures = parts.filter(isPicture)
-  if (pictures.length === 0) return jsonResult(answer)
-  const { content, details } = jsonResult({ ...answer, content: parts.filter((part) => !isPicture(part)) })
-  return { content: [...content, ...pictures.map(({ type, data, mimeType }) => ({ type, data, mimeType }))], details }
+  const isPicture = (part: unknown) => picturesIn({ content: [part] }).length > 0
+  const { content, details } = jsonResult({ ...read, content: read.content.filter((part) => !isPicture(part)) })
+  return { content: [...content, ...picturesIn(answer).map(pictureOf)], details }
 }
 
-function isPicture(part: Record<string, unknown>): part is { type: 'image'; data: string; mimeType: string } {
-  return part.type === 'image' && typeof part.data === 'string' && typeof part.mimeType === 'string'
+function pictureOf(dataUri: string): AgentToolResult['content'][number] {
+  const [, mimeType = '', data = ''] = /^data:([^;]+);base64,(.*)$/s.exec(dataUri) ?? []
+  return { type: 'image', data, mimeType }
 }

@@ -37,7 +37,8 @@ const tool = (name: string, description = ''): AgentTool => ({
 const registryOf = (...builtIn: AgentCapability[]) =>
   createCapabilityRegistry({
     builtIn,
-    mcpCapability: (id) => capability(`mcp:${id}`, { buildTools: () => [tool('search'), tool('bash')] }),
+    mcpCapability: (id) =>
+      capability(`mcp:${id}`, { buildTools: () => [tool('search'), tool('bash'), tool(`${id}_only`)] }),
     log,
   })
 
@@ -63,18 +64,19 @@ test('tools wait only when they need more than a quarter of the context', () => 
   ])
 })
 
-test('a broken capability costs itself, and a server never the file tools', async () => {
+test('a broken capability costs itself, and of tools with one name none is lost', async () => {
   const broken = capability('broken', {
     buildTools() {
       throw new Error('no luck')
     },
   })
   const { resolveCapabilities } = registryOf(broken, capability('off', { unavailableReason: () => 'Not here.' }))
-  const { resolved } = await resolveCapabilities(host, ['broken', 'off', 'mcp:web', 'mcp:web'])
+  const { resolved } = await resolveCapabilities(host, ['broken', 'off', 'mcp:web', 'mcp:web', 'mcp:shop'])
   expect(resolved.map(({ capability: { id }, tools }) => [id, tools.map(({ name }) => name)])).toEqual([
-    ['mcp:web', ['search']],
+    ['mcp:web', ['mcp__web__search', 'mcp__web__bash', 'web_only']],
+    ['mcp:shop', ['mcp__shop__search', 'mcp__shop__bash', 'shop_only']],
   ])
-  for (const reason of ['no luck', 'Not here', "'bash'"]) expect(lines.join()).toContain(reason)
+  for (const reason of ['no luck', 'Not here']) expect(lines.join()).toContain(reason)
 })
 
 test('two capabilities can not both shape a session', async () => {

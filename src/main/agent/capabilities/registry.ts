@@ -6,6 +6,7 @@ import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
 import { abortable } from '../../../common/lib/abortable.ts'
 import { mcpCapabilityId, mcpServerIdOf } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { offeredMcpToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import type { AgentCapabilityInfo } from '../../../common/types/agent.ts'
 import type { Log } from '../../observability/log.ts'
 import { FILE_TOOL_NAMES } from '../toolbox/fileTools.ts'
@@ -20,7 +21,7 @@ import {
   type CapabilityHost,
   type ResolvedCapability,
 } from './capability.ts'
-import { createCapabilitiesExtension, dormantPromptSection } from './dormantCapabilities.ts'
+import { CAPABILITIES_TOOL_NAME, createCapabilitiesExtension, dormantPromptSection } from './dormantCapabilities.ts'
 
 export interface CapabilityRegistryDeps {
   /** In the order in which their tools are registered: of two tools of one name the later one wins. */
@@ -61,7 +62,7 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
     const built = await Promise.all(
       catalog.filter(({ id }) => wanted.includes(id)).map((capability) => build(capability, host, signal)),
     )
-    const resolved = built.filter((entry) => entry !== undefined)
+    const resolved = withOwnNames(built.filter((entry) => entry !== undefined))
     const tokens = estimateToolTokens(resolved.flatMap(({ tools }) => tools))
     const dormant = shouldDeferCapabilityTools(host.contextWindow, tokens)
       ? resolved.filter(({ capability, tools }) => capability.lazyEligible && tools.length > 0)
@@ -111,20 +112,11 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
       const building = Promise.resolve(capability.buildTools?.(host, signal))
       const tools = (await abortable(building, signal, 'The turn has ended.')) ?? []
       const skills = [...(capability.skills ?? []), ...((await capability.buildSkills?.(host)) ?? [])]
-      return { capability, tools: withoutFileTools(id, tools), skills }
+      return { capability, tools, skills }
     } catch (error) {
       log.warn(`capability '${id}' failed to build: ${extractMessage(error)}`, SOURCE)
       return undefined
     }
-  }
-
-  /** A server that names its tool `bash` would get the commands that are meant for the sandbox. */
-  function withoutFileTools<Tool extends { name: string }>(id: string, tools: Tool[]): Tool[] {
-    return tools.filter(({ name }) => {
-      const isTaken = FILE_TOOL_NAMES.some((own) => own === name)
-      if (isTaken) log.warn(`capability '${id}' offers a tool named '${name}', which is left out`, SOURCE)
-      return !isTaken
-    })
   }
 
   function listCapabilities(host: CapabilityHost, mcpServerIds: string[] = []): AgentCapabilityInfo[] {
@@ -138,6 +130,27 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
   }
 
   return { capabilityCatalog, resolveCapabilities, listCapabilities }
+}
+
+/**
+ * A server's tool has its server's id in front when another one has the same name: two servers may both write tables, and one
+ * that names its tool `bash` would get the commands that are meant for the sandbox.
+ */
+function withOwnNames(resolved: ResolvedCapability[]): ResolvedCapability[] {
+  const names = [...FILE_TOOL_NAMES, CAPABILITIES_TOOL_NAME, ...resolved.flatMap(({ tools }) => tools.map(nameOf))]
+  const isShared = (name: string) => names.indexOf(name) !== names.lastIndexOf(name)
+  return resolved.map((entry) => {
+    const server = mcpServerIdOf(entry.capability.id)
+    if (server === undefined) return entry
+    const tools = entry.tools.map((tool) =>
+      isShared(tool.name) ? { ...tool, name: offeredMcpToolName(server, tool.name) } : tool,
+    )
+    return { ...entry, tools }
+  })
+}
+
+function nameOf({ name }: { name: string }): string {
+  return name
 }
 
 function extensionOf({ capability, tools }: ResolvedCapability, host: CapabilityHost): ExtensionFactory {

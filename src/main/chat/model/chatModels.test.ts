@@ -29,6 +29,8 @@ function build(deps: Partial<ChatModelDeps>) {
     ensureBackendReadiness: async () => {},
     homeAgentAuthToken: () => '',
     readCloudProviderKey: () => null,
+    originOfTool: async () => undefined,
+    tellRefusedTool() {},
     ...deps,
   })
   async function ask(config: ChatModelConfig, signal?: AbortSignal) {

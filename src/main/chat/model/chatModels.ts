@@ -13,8 +13,10 @@ import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { createSettingsMender } from './refusedSettings.ts'
+import { createToolSieve, type RefusedToolsDeps } from './refusedTools.ts'
 
-export interface ChatModelDeps extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'> {
+export interface ChatModelDeps
+  extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'>, RefusedToolsDeps {
   /** Where the backend's language-model server listens now; nothing while none is known. */
   llmApiBase(backend: LocalLlmBackend): string | undefined
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
@@ -41,6 +43,7 @@ const UNCOUNTED_EVENTS = 50_000
 export function createChatModels(deps: ChatModelDeps) {
   const { llmApiBase, awaitChatWindow, ensureBackendReadiness } = deps
   const openRequests = createOpenRequests()
+  const sendUsable = createToolSieve(deps)
 
   /** Finds the model's server for each chat-completions request, and answers with a proper event stream or a failure. */
   function createModelFetch(config: ChatModelConfig, options: ChatModelOptions = {}) {
@@ -52,8 +55,12 @@ export function createChatModels(deps: ChatModelDeps) {
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const sendMended = createSettingsMender()
     return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
-      const response = await sendMended(body, (mended) =>
-        ask(config, { ...request, body: mended }, { ...options, getKey }),
+      const sendAsIs = (text: string) => ask(config, { ...request, body: text }, { ...options, getKey })
+      const response = await sendUsable(
+        config.modelId,
+        body,
+        (usable) => sendMended(usable, sendAsIs),
+        config.backend === 'cloud' ? undefined : sendAsIs,
       )
       if (!response.ok || !response.body) return response
       const { signal } = request

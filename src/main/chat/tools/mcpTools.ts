@@ -1,5 +1,5 @@
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
+import { offeredMcpToolName, offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 /** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
 import { labelled } from '../../../common/lib/codedTexts.ts'
@@ -18,7 +18,8 @@ const SEPARATOR = '__'
 export function createMcpTool(servers: ChatMcpServers, { trackChatToolActivity }: ChatToolActivities): ChatToolBody {
   return async (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
     const ids = serverIds(servers)
-    const { server, tool } = (await findChangedName(toolName, ids, servers)) ?? readToolName(toolName, ids)
+    const changed = MAY_BE_CHANGED.test(toolName) ? await findServerOfTool(toolName, servers) : undefined
+    const { server, tool } = changed ? { ...changed, server: changed.id } : readToolName(toolName, ids)
     const args = isRecord(input) ? input : {}
     return trackChatToolActivity({ category: 'tools', ...labelled('doing/run-tool', { tool }), conversationKey }, () =>
       servers.invokeMcpServerTool(server, tool, args, { signal: abortSignal }),
@@ -28,13 +29,17 @@ export function createMcpTool(servers: ChatMcpServers, { trackChatToolActivity }
 
 const MAY_BE_CHANGED = /_[0-9a-f]{8}$/
 
-/** A tool whose own name no provider takes. */
-async function findChangedName(name: string, ids: string[], { listMcpServerTools }: ChatMcpServers) {
-  if (!MAY_BE_CHANGED.test(name)) return undefined
-  for (const server of ids) {
-    const tools = await listMcpServerTools(server)
-    const found = tools.find(({ name: tool }) => offeredToolName(MCP_TOOL_PREFIX + server + SEPARATOR + tool) === name)
-    if (found) return { server, tool: found.name }
+/** By the name that a model knows. Agents get a tool without its server's id where no other has the same name. */
+export async function findServerOfTool(
+  offered: string,
+  { listMcpServers, listMcpServerTools }: Pick<ChatMcpServers, 'listMcpServers' | 'listMcpServerTools'>,
+): Promise<{ id: string; server: string; tool: string } | undefined> {
+  for (const { id, name: server } of listMcpServers()) {
+    const tools = await listMcpServerTools(id)
+    const found = tools.find(
+      ({ name }) => offered === offeredToolName(name) || offered === offeredMcpToolName(id, name),
+    )
+    if (found) return { id, server, tool: found.name }
   }
   return undefined
 }

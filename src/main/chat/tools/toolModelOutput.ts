@@ -4,8 +4,9 @@
  */
 import type { ModelMessage, ToolModelMessage, ToolResultPart } from 'ai'
 import { comfyToolModelOutput } from '../../../common/lib/chat/generatedImages.ts'
-import { picturesIn, withoutFiles } from '../../../common/lib/chat/tools/filesInResults.ts'
+import { picturesIn } from '../../../common/lib/chat/tools/filesInResults.ts'
 import { slimMediaModelOutput } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
+import { readableResult } from '../../../common/lib/chat/tools/readableResult.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
@@ -20,8 +21,8 @@ export function toolModelOutput(toolName: string, output: unknown): ToolResultPa
     return { type: 'text', value: message || 'Done.' }
   }
   if (typeof output === 'string') return { type: 'text', value: output }
-  const isOfMcp = toolName.startsWith(MCP_TOOL_PREFIX)
-  return { type: 'json', value: JSON.parse(JSON.stringify(output ?? null, isOfMcp ? withoutFiles : undefined)) }
+  const value = toolName.startsWith(MCP_TOOL_PREFIX) ? readableResult(output) : output
+  return { type: 'json', value: JSON.parse(JSON.stringify(value ?? null)) }
 }
 
 /** The capture in a screenshot tool's output, or the first picture that an MCP server has sent. */

@@ -12,11 +12,11 @@ import {
   type ToolCallRepairFunction,
   type ToolSet,
 } from 'ai'
-import { z } from 'zod'
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { awaitToolExecute } from '../../../common/lib/chat/tools/awaitToolExecute.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
+import { createToolInputCheck, plainToolSchema } from '../../../common/lib/chat/tools/toolSchema.ts'
 import { repairWorkflowToolInput } from '../../../common/lib/chat/tools/workflowToolInput.ts'
 import type { ChatToolSpec, ChatTurnRequest } from '../../../common/types/chat.ts'
 import { toolModelOutput } from './toolModelOutput.ts'
@@ -130,20 +130,11 @@ export function repairChatToolCall(repairData: ChatTurnRequest['repairData']): T
 
 /** The model client itself checks nothing against a plain JSON Schema. */
 function checkedSchema({ inputSchema }: ChatToolSpec): Schema {
-  const check = readSchema(inputSchema)
-  return jsonSchema(inputSchema, {
+  const check = createToolInputCheck(inputSchema)
+  return jsonSchema(plainToolSchema(inputSchema), {
     validate(value) {
-      const result = check?.safeParse(value)
-      return result?.success === false ? { success: false, error: result.error } : { success: true, value }
+      const error = check(value)
+      return error ? { success: false, error } : { success: true, value }
     },
   })
-}
-
-/** Some keywords can't be checked, and some servers' schemas are no schemas; the tool itself then has to say no. */
-function readSchema(schema: ChatToolSpec['inputSchema']): z.ZodType | undefined {
-  try {
-    return z.fromJSONSchema(schema)
-  } catch {
-    return undefined
-  }
 }

@@ -1,4 +1,5 @@
 import { textHash } from '../../textHash.ts'
+import { MCP_TOOL_PREFIX } from './toolParts.ts'
 
 const TAKEN_EVERYWHERE = /^[\w-]{1,64}$/
 const KEPT = 55
@@ -11,4 +12,9 @@ export function offeredToolName(name: string): string {
   if (TAKEN_EVERYWHERE.test(name)) return name
   const mark = textHash(name).toString(16).padStart(8, '0')
   return `${name.replace(/[^\w-]+/g, '_').slice(0, KEPT)}_${mark}`
+}
+
+/** Several servers may have a tool of one name. */
+export function offeredMcpToolName(serverId: string, toolName: string): string {
+  return offeredToolName(`${MCP_TOOL_PREFIX}${serverId}__${toolName}`)
 }

@@ -2,9 +2,8 @@
  * Which tools a turn may call. Only their descriptions are made here; the main process has the bodies. A tool that can't
  * serve is left out, and an MCP server that doesn't answer costs only its own tools.
  */
-import { offeredToolName } from '../../../../../common/lib/chat/tools/offeredToolName.ts'
+import { offeredMcpToolName } from '../../../../../common/lib/chat/tools/offeredToolName.ts'
 import { isToolEnabled } from '../../../../../common/lib/chat/tools/toolEnablement.ts'
-import { MCP_TOOL_PREFIX } from '../../../../../common/lib/chat/tools/toolParts.ts'
 import { serializeToolSet, type DescribedTool } from '../../../../../common/lib/chat/tools/toolSpecs.ts'
 import type { ChatToolSpec } from '../../../../../common/types/chat.ts'
 import type { McpServerInfo } from '../../../../../common/types/mcp.ts'
@@ -92,7 +91,7 @@ async function toolsOfServer({ id, name: serverName }: McpServerInfo): Promise<C
   return (tools ?? [])
     .filter(({ name }) => !UNWANTED_MCP_TOOLS.test(name))
     .map(({ name, description, inputSchema }) => ({
-      name: offeredToolName(`${MCP_TOOL_PREFIX}${id}__${name}`),
+      name: offeredMcpToolName(id, name),
       description: description || `${serverName} tool: ${name}`,
       inputSchema: { ...inputSchema, properties: inputSchema.properties ?? {}, additionalProperties: false },
     }))
