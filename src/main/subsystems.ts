@@ -28,7 +28,7 @@ import { classifyDetectedDevices, detectGpuHardwareDevices } from './adapters/ha
 import { computeAttributes, computeMetadata } from './adapters/hardware/metrics/traceFigures.ts'
 import { codeHost } from './adapters/install/outsideAddresses.ts'
 import { createPresetUpdates } from './adapters/install/presetUpdates.ts'
-import { uvPath } from './adapters/install/python/uv.ts'
+import { pythonsFolder, uvPath } from './adapters/install/python/uv.ts'
 import { openVersionCatalog } from './adapters/install/versionCatalog.ts'
 import { detectAndRegisterAutoMcpServers, isAutoDetectId } from './adapters/mcp/autoDetection.ts'
 import { createMcpConfigFile } from './adapters/mcp/configFile.ts'
@@ -55,6 +55,7 @@ import * as eventBus from './kernel/events/eventBus.ts'
 import { createHeldFailures } from './kernel/events/heldFailures.ts'
 import { onServiceStatus } from './kernel/events/serviceStatus.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
+import { documentsFolder } from './kernel/files/documentsFolder.ts'
 import { visitorsCopy } from './kernel/files/visitorsCopy.ts'
 import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { createCloseAsk } from './kernel/lifecycle/closeAsk.ts'
@@ -228,7 +229,11 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   const mcpConfig = createMcpConfigFile({ getMcpConfigPath: mcpConfigPlace.path, log })
   const mcp = createMcp({
     config: mcpConfig,
-    uvPath: () => uvPath({ tools: packagedResourcesRoot() }),
+    uvPlaces: () => ({
+      uv: uvPath({ tools: packagedResourcesRoot() }),
+      pythons: pythonsFolder({ root: packagedResourcesRoot() }),
+    }),
+    documentsFolder,
     onStatusChanged: (serverId, status) => tellWindow('mcp:statusChanged', { serverId, status }),
     log,
   })

@@ -5,6 +5,8 @@ export type McpConnectionState = 'stopped' | 'starting' | 'running' | 'error'
 
 export interface McpStatus {
   state: McpConnectionState
+  /** What is being downloaded for a server that starts. */
+  fetching?: string
   /** Only with the state "error". */
   lastError?: string
   /** The same as the window says it. */

@@ -4,7 +4,7 @@
  * --silent never answers anything; --crash ends at once with a last word; --pages=N lists one tool a page, N times or,
  * with 0, for ever; --tools=N lists that many; --late=MS answers every list late; --stubborn doesn't end with its input.
  * Its tools: `echo` answers its arguments, `flood` answers millions of letters, `exit` ends the server in the middle of the call, `hang` never answers,
- * `add_tool` offers one more tool and says so.
+ * `add_tool` offers one more tool and says so, `where` answers the folder it runs in.
  */
 import { createServer } from 'node:http'
 import { createInterface } from 'node:readline'
@@ -29,6 +29,7 @@ const tools = [
   'exit',
   'hang',
   'add_tool',
+  'where',
   ...Array.from({ length: Number(options.tools) }, (_, i) => `tool_${i}`),
 ].map((name) => ({ name, description: `The tool ${name}`, inputSchema: schema }))
 
@@ -57,6 +58,7 @@ const methods = {
   'tools/call': ({ name, arguments: args }, notify) => {
     if (name === 'exit') process.exit(1)
     if (name === 'flood') return { content: [{ type: 'text', text: 'x'.repeat(2_000_000) }] }
+    if (name === 'where') return { content: [{ type: 'text', text: process.cwd() }] }
     if (name === 'hang') return new Promise(() => {})
     if (name === 'add_tool') {
       tools.push({ name: 'added', inputSchema: schema })

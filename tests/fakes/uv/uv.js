@@ -5,7 +5,7 @@
  *
  * Beside it lie `calls.jsonl`, which it writes (arguments and uv's variables), and `behaviour.json`, which a test may
  * write: `fail` maps a piece of a command line to the error text that such a run ends with, `once` does so for one run;
- * `python` names, by project, a program that stands in for Python in its environment.
+ * `python` names, by project, a program that stands in for Python in its environment. `tool run` runs a script of Node.js.
  */
 main()
 
@@ -30,6 +30,13 @@ async function main() {
     }
     process.stderr.write(text + '\n')
     process.exit(2)
+  }
+
+  if (args[0] === 'tool') {
+    const [script, ...rest] = args.slice(args.findIndex((arg) => arg.endsWith('.mjs')))
+    process.argv = [process.argv[0], script, ...rest]
+    await import(script)
+    return
   }
 
   const value = (flag) => args[args.indexOf(flag) + 1]

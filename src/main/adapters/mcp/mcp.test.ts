@@ -4,11 +4,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { commonFolder, temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
 import type { McpServerConfig, McpStatus } from '../../../common/types/mcp.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { createMcp } from './mcp.ts'
-import { resolveStdioCommand } from './serverProcess.ts'
 import { collectMcpToolPages, type ReadToolPage } from './toolPages.ts'
+import { resolveStdioCommand } from './uvStart.ts'
 
 const root = join(import.meta.dirname, '..', '..', '..', '..')
 const misbehaving = join(root, 'tests', 'fakes', 'mcp', 'server.mjs')
@@ -23,13 +25,18 @@ const servers: Record<string, McpServerConfig> = {
   late: program(misbehaving, '--late=300'),
   crashing: program(misbehaving, '--crash'),
   silent: program(misbehaving, '--silent', '--stubborn'),
+  python: { command: 'uvx', args: [misbehaving] },
   mistyped: { command: 'nodee' },
   nothing: { displayName: 'Nothing' } as McpServerConfig,
 }
+const tools = commonFolder()
+const uv = installFakeUv(tools)
+const documents = commonFolder()
 const told: [id: string, status: McpStatus][] = []
 const mcp = createMcp({
   config: { loadMcpServers: () => servers },
-  uvPath: () => 'uv',
+  uvPlaces: () => ({ uv: join(tools, 'uv.exe'), pythons: '' }),
+  documentsFolder: () => documents,
   onStatusChanged: (id, status) => void told.push([id, status]),
   log,
 })
@@ -100,10 +107,10 @@ test('a server that never answers holds up neither a session nor a stop', async 
 
 test('a known list is answered at once, and follows what the server changes', async () => {
   await mcp.startMcpServer('late')
-  expect(await mcp.listMcpServerTools('late')).toHaveLength(5)
+  expect(await mcp.listMcpServerTools('late')).toHaveLength(6)
   await mcp.invokeMcpServerTool('late', 'add_tool', {})
-  expect(await mcp.listMcpServerTools('late')).toHaveLength(5)
-  await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(6), { timeout: 2000 })
+  expect(await mcp.listMcpServerTools('late')).toHaveLength(6)
+  await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(7), { timeout: 2000 })
 })
 
 test('a server over HTTP that has gone is reported, not kept', async () => {
@@ -129,13 +136,80 @@ test('an address that leads to no server says what answered there', async () => 
   expect((await mcp.startMcpServer('elsewhere')).lastError).toBe('The server answered with HTTP 404.')
 })
 
+const FETCH = 'error: Request failed\n  Caused by: Failed to fetch: `https://index.example/a/`'
+
+test.each<[string, behaviour: Parameters<typeof uv.behave>[0], more: object, status: object]>([
+  ['without a network', { once: { tool: FETCH } }, { env: { UV_OFFLINE: '1' } }, { state: 'running' }],
+  [
+    'written for the first version of the protocol',
+    { once: { tool: "AttributeError: 'Server' object has no attribute 'list_tools'" } },
+    { args: ['tool', 'run', '--with', 'mcp<2', misbehaving] },
+    { state: 'running' },
+  ],
+  [
+    'that was never fetched',
+    { once: { tool: FETCH }, fail: { tool: 'No solution found when resolving tool dependencies' } },
+    {},
+    { state: 'error', lastError: expect.stringContaining('index.example') },
+  ],
+])('a server of uvx %s is started once more', async (_case, behaviour, more, status) => {
+  uv.behave(behaviour)
+  const before = uv.calls().length
+  expect(await mcp.startMcpServer('python')).toMatchObject(status)
+  expect(uv.calls().slice(before)).toMatchObject([{ args: ['tool', 'run', misbehaving] }, more])
+})
+
+test('servers of uvx write where their user looks for files', async () => {
+  uv.behave({})
+  const folder = temporaryFolder()
+  const answer = (text: string) => ({ content: [{ type: 'text', text }] })
+  await mcp.startMcpServer('python')
+  expect(await mcp.invokeMcpServerTool('python', 'where', {})).toMatchObject({ structuredContent: answer(documents) })
+  const whereOf = async (id: string) =>
+    (await mcp.getMcpServerTools(id, { folder })).find(({ name }) => name === 'where')!.execute({})
+  expect(await Promise.all([whereOf('python'), whereOf('python')])).toEqual([answer(folder), answer(folder)])
+  // An agent's folder may hold programs that others would run.
+  expect(await whereOf('odd')).toEqual(answer(documents))
+})
+
+test('a server over HTTP that was started anew is used on', async () => {
+  const port = await freePort()
+  const start = async () => {
+    const server = spawn(process.execPath, [everything, 'streamableHttp'], {
+      env: { ...process.env, PORT: String(port) },
+      stdio: ['ignore', 'ignore', 'pipe'],
+    })
+    await once(server.stderr, 'data')
+    return server
+  }
+  const first = await start()
+  servers.anew = { type: 'http', url: `http://127.0.0.1:${port}/mcp` }
+  const echo = (await mcp.getMcpServerTools('anew')).find(({ name }) => name === 'echo')!
+  first.kill('SIGKILL')
+  await once(first, 'exit')
+  const second = await start()
+  onTestFinished(() => void second.kill('SIGKILL'))
+  expect(await echo.execute({ message: 'again' })).toMatchObject({
+    content: [{ text: expect.stringContaining('again') }],
+  })
+  expect(mcp.getMcpServerStatus('anew')).toEqual({ state: 'running' })
+})
+
 test.each([
   ['uvx', { command: '/app/uv', args: ['tool', 'run', 'a'] }],
   ['/usr/bin/UV.exe', { command: '/app/uv', args: ['a'] }],
   ['/opt/uvx-like', { command: '/opt/uvx-like', args: ['a'] }],
 ])('%s runs the right program', (command, resolved) => {
-  expect(resolveStdioCommand(command, ['a'], '/app/uv')).toEqual(resolved)
+  expect(resolveStdioCommand(command, ['a'], '/app/uv')).toMatchObject(resolved)
 })
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
 
 const page = (tools: number, nextCursor?: string) => ({
   tools: Array.from({ length: tools }, (_, index) => ({ name: `t${index}`, inputSchema: { type: 'object' } })),

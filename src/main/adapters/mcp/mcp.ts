@@ -17,11 +17,13 @@ import type { Log } from '../../observability/log.ts'
 import { hasServer, type McpConfigFile } from './configFile.ts'
 import type { ConnectOptions, McpConnection } from './connection.ts'
 import { listClientTools } from './toolPages.ts'
+import { mayStandAnywhere, type UvPlaces } from './uvStart.ts'
 
 export interface McpDeps {
   config: Pick<McpConfigFile, 'loadMcpServers'>
-  /** The application's own uv. */
-  uvPath(): string
+  uvPlaces(): UvPlaces
+  /** Where servers write files that they are given by name alone, unless an agent has a folder for them. */
+  documentsFolder(): string
   log: Log
   onStatusChanged?(serverId: string, status: McpStatus): void
   connect?: ConnectMcpServer
@@ -37,14 +39,23 @@ export interface McpServerTool extends McpToolInfo {
 
 export type Mcp = ReturnType<typeof createMcp>
 
+interface ToolCallOptions {
+  signal?: AbortSignal
+  folder?: string
+}
+
 interface Server {
   status: McpStatus
   open?: OpenServer
   starting?: { settled: Promise<McpStatus>; cancel: AbortController }
+  moving?: Promise<void>
 }
 
 interface OpenServer {
   connection: McpConnection
+  /** In which it runs. */
+  folder: string
+  openCalls: number
   /** As last heard. */
   tools?: McpToolInfo[]
   listing?: Promise<McpToolInfo[]>
@@ -56,7 +67,14 @@ const LONGEST_WAIT_OF_A_SESSION_MS = 60_000
 /** Its library is large, and most starts of the application need no server. */
 const connectLater: ConnectMcpServer = async (...call) => (await import('./connection.ts')).connectMcpServer(...call)
 
-export function createMcp({ config, uvPath, log, onStatusChanged, connect = connectLater }: McpDeps) {
+export function createMcp({
+  config,
+  uvPlaces,
+  documentsFolder,
+  log,
+  onStatusChanged,
+  connect = connectLater,
+}: McpDeps) {
   const servers = new Map<string, Server>()
 
   function serverOf(id: string): Server {
@@ -81,12 +99,12 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
   }
 
   /** Never rejects; the status tells how it went. */
-  function startMcpServer(id: string): Promise<McpStatus> {
+  function startMcpServer(id: string, folder = documentsFolder()): Promise<McpStatus> {
     const server = serverOf(id)
     if (server.status.state === 'running') return Promise.resolve(server.status)
     if (server.starting) return server.starting.settled
     const cancel = new AbortController()
-    const starting = { cancel, settled: begin(id, server, cancel.signal) }
+    const starting = { cancel, settled: begin(id, server, folder, cancel.signal) }
     server.starting = starting
     void starting.settled.then(() => {
       if (server.starting === starting) server.starting = undefined
@@ -94,7 +112,7 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
     return starting.settled
   }
 
-  async function begin(id: string, server: Server, signal: AbortSignal): Promise<McpStatus> {
+  async function begin(id: string, server: Server, folder: string, signal: AbortSignal): Promise<McpStatus> {
     const stale = server.open
     server.open = undefined
     try {
@@ -104,10 +122,25 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
       // One whose list couldn't be read still has its connection.
       if (stale) await close(id, stale)
       const onToolsChanged = () => {
-        if (server.open) refreshTools(id, server.open).catch(() => {})
+        if (!server.open) return
+        // Whoever shows the server counts its tools anew.
+        refreshTools(id, server.open).then(
+          () => onStatusChanged?.(id, server.status),
+          () => {},
+        )
       }
-      const connection = await connect(id, all[id], { signal, uv: uvPath(), log, onToolsChanged })
-      const open: OpenServer = { connection }
+      const onFetching = (fetching: string | undefined) => {
+        if (!signal.aborted) setStatus(id, { state: 'starting', ...(fetching && { fetching }) })
+      }
+      const connection = await connect(id, all[id], {
+        ...uvPlaces(),
+        signal,
+        folder,
+        log,
+        onToolsChanged,
+        onFetching,
+      })
+      const open: OpenServer = { connection, folder, openCalls: 0 }
       if (signal.aborted) {
         await close(id, open)
         return { state: 'stopped' }
@@ -180,6 +213,48 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
     return open.tools ?? refreshed
   }
 
+  /** A server writes where its user looks for files: it starts anew in another folder once nobody is calling it. */
+  function standIn(id: string, folder: string): Promise<void> {
+    const server = serverOf(id)
+    const open = usable(id)
+    if (server.moving || !open || open.folder === folder || open.openCalls > 0 || !mayMove(id)) {
+      return server.moving ?? Promise.resolve()
+    }
+    server.moving = stopMcpServer(id)
+      .then(() => startMcpServer(id, folder))
+      .then(() => (server.moving = undefined))
+    return server.moving
+  }
+
+  function mayMove(id: string): boolean {
+    const all = config.loadMcpServers()
+    return hasServer(all, id) && mayStandAnywhere(all[id])
+  }
+
+  /** A server that was started anew in the meantime has done nothing with the call, so it can be made again. */
+  async function callTool(
+    id: string,
+    tool: string,
+    args: Record<string, unknown>,
+    { folder = documentsFolder(), ...options }: ToolCallOptions,
+    isAgain = false,
+  ): Promise<unknown> {
+    await abortable(standIn(id, folder), options.signal)
+    const open = usable(id)
+    if (!open) throw new Error(`MCP server ${id} is not running`)
+    open.openCalls += 1
+    try {
+      return await open.connection.callTool(tool, args, options)
+    } catch (error) {
+      if (isAgain || codedTextOf(error)?.code !== 'mcp/forgotten') throw error
+      lose(id, open, error as Error)
+    } finally {
+      open.openCalls -= 1
+    }
+    await abortable(startMcpServer(id, folder), options.signal)
+    return callTool(id, tool, args, { folder, ...options }, true)
+  }
+
   /** Never rejects: the model reads what went wrong. */
   async function invokeMcpServerTool(
     id: string,
@@ -194,18 +269,22 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
       if (!isOffered(open.tools) && !isOffered(await refreshTools(id, open))) {
         return refusal(`MCP tool not found: ${tool}`)
       }
-      return { isError: false, structuredContent: await open.connection.callTool(tool, args, options) }
+      return { isError: false, structuredContent: await callTool(id, tool, args, options) }
     } catch (error) {
       log.error(`Failed to call MCP tool ${tool} on ${id}: ${extractMessage(error)}`, 'mcp')
       return refusal(`Failed to call MCP tool ${tool}: ${extractMessage(error)}`)
     }
   }
 
-  /** Starts the server when needed. */
-  async function getMcpServerTools(id: string, options: { signal?: AbortSignal } = {}): Promise<McpServerTool[]> {
+  /** Starts the server when needed. `folder`: where the tools' user looks for files. */
+  async function getMcpServerTools(id: string, options: ToolCallOptions = {}): Promise<McpServerTool[]> {
+    const folder = options.folder !== undefined && mayMove(id) ? options.folder : documentsFolder()
     const limit = AbortSignal.timeout(LONGEST_WAIT_OF_A_SESSION_MS)
     const signal = options.signal ? AbortSignal.any([limit, options.signal]) : limit
-    const { state, lastError, coded } = await inTime(startMcpServer(id), signal)
+    const { state, lastError, coded } = await inTime(
+      standIn(id, folder).then(() => startMcpServer(id, folder)),
+      signal,
+    )
     if (state !== 'running') {
       throw coded ? new CodedError(coded) : new Error(lastError ?? `MCP server ${id} failed to start`)
     }
@@ -216,10 +295,8 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
       ...tool,
       async execute(args, call = {}) {
         // One that has ended by itself is needed again; one that the user has stopped stays as it is.
-        if (serverOf(id).status.state === 'error') await abortable(startMcpServer(id), call.signal)
-        const current = usable(id)
-        if (!current) throw new Error(`MCP server ${id} is not running`)
-        return current.connection.callTool(tool.name, args, call)
+        if (serverOf(id).status.state === 'error') await abortable(startMcpServer(id, folder), call.signal)
+        return callTool(id, tool.name, args, { ...call, folder })
       },
     }))
   }
@@ -242,6 +319,8 @@ export function createMcp({ config, uvPath, log, onStatusChanged, connect = conn
       const active = [...servers].filter(([, { open, starting }]) => open ?? starting)
       await Promise.all(active.map(([id]) => stopMcpServer(id)))
     },
+    /** What a running server says about its own use. */
+    instructionsOf: (id: string) => usable(id)?.connection.instructions,
     listMcpServerTools,
     invokeMcpServerTool,
     getMcpServerTools,

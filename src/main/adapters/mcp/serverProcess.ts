@@ -3,7 +3,6 @@
  * protocol's own package could start it as well, but wouldn't end what the server itself has started, as `uvx` does.
  */
 import type { ChildProcess } from 'node:child_process'
-import { basename, win32 } from 'node:path'
 import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
 import parseCommand from 'cross-spawn/lib/parse.js'
 import { failure } from '../../../common/lib/codedTexts.ts'
@@ -11,38 +10,41 @@ import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { Log } from '../../observability/log.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import { outputRead, terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import { createFetchWatch, reasonIn } from './lastWords.ts'
 
 export interface ServerCommand {
   command: string
   args: string[]
   env: Record<string, string>
+  /** Where it writes files that it is given by name alone. */
+  cwd: string
+}
+
+export interface ServerProcessOptions {
+  log: Log
+  /** What uv fetches for it; nothing once all is there. */
+  onFetching(fetching: string | undefined): void
 }
 
 export interface ServerProcess extends Transport {
   /** Why it ended, in the server's own last words when it left any. */
   readonly ending: Error | undefined
+  /** What it has written beside its messages. */
+  readonly output: string
 }
 
 /** A result may hold pictures. */
 const LONGEST_MESSAGE = 64 * 1024 * 1024
-const KEPT_ERRORS = 2000
-const SHOWN_ERROR_LINES = 3
+const KEPT_ERRORS = 20_000
 /** A server may still want to write something down once its input ends. */
 const GRACE_MS = 500
 
-/** `uv` and `uvx` are the application's own: the user needs neither. */
-export function resolveStdioCommand(
-  command: string,
-  args: string[],
-  uv: string,
-): Pick<ServerCommand, 'command' | 'args'> {
-  const program = (process.platform === 'win32' ? win32.basename(command) : basename(command)).toLowerCase()
-  if (program === 'uv' || program === 'uv.exe') return { command: uv, args }
-  if (program === 'uvx' || program === 'uvx.exe') return { command: uv, args: ['tool', 'run', ...args] }
-  return { command, args }
-}
-
-export function createServerProcess(id: string, { command, args, env }: ServerCommand, log: Log): ServerProcess {
+export function createServerProcess(
+  id: string,
+  { command, args, env, cwd }: ServerCommand,
+  { log, onFetching }: ServerProcessOptions,
+): ServerProcess {
+  const watchFetches = createFetchWatch(onFetching)
   const received = new ReadBuffer({ maxBufferSize: LONGEST_MESSAGE })
   let child: ChildProcess | undefined
   let errors = ''
@@ -72,10 +74,14 @@ export function createServerProcess(id: string, { command, args, env }: ServerCo
     get ending() {
       return ending
     },
+    get output() {
+      return errors
+    },
     async start() {
       const parsed = parseCommand(command, args, { env })
       const started = spawnBackend(parsed.command, parsed.args, {
         env: parsed.options.env,
+        cwd,
         windowsVerbatimArguments: parsed.options.windowsVerbatimArguments,
         owner: `mcp:${id}`,
         stdio: 'pipe',
@@ -83,6 +89,7 @@ export function createServerProcess(id: string, { command, args, env }: ServerCo
       child = started
       started.stderr!.setEncoding('utf8').on('data', (text: string) => {
         errors = (errors + text).slice(-KEPT_ERRORS)
+        watchFetches(text)
       })
       started.stdout!.on('data', (chunk: Buffer) => receive(this, chunk))
       for (const stream of [started.stdin!, started.stdout!, started.stderr!]) stream.on('error', () => {})
@@ -114,7 +121,7 @@ export function createServerProcess(id: string, { command, args, env }: ServerCo
 }
 
 function describeEnd(exitCode: number | null, signal: string | null, errors: string): Error {
-  const words = errors.trim().split(/\r?\n/).slice(-SHOWN_ERROR_LINES).join('\n')
+  const words = reasonIn(errors)
   const code = signal ?? String(exitCode)
   return words ? failure('mcp/ended-words', { code, words }) : failure('mcp/ended', { code })
 }

@@ -12,7 +12,7 @@ import type { Mcp } from '../../adapters/mcp/mcp.ts'
 import type { EventBus } from '../../kernel/events/eventBus.ts'
 import type { Log } from '../../observability/log.ts'
 import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
-import type { AgentCapability } from './capability.ts'
+import type { AgentCapability, CapabilityHost } from './capability.ts'
 import { whileShown, type ShownWorkDeps } from './shownWork.ts'
 
 export interface McpTool {
@@ -36,10 +36,14 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
   const { log } = deps
 
   /** A server that can't be reached costs its tools, never the turn. */
-  async function buildTools(serverId: string, sessionId: string, signal?: AbortSignal): Promise<AgentTool[]> {
+  async function buildTools(
+    serverId: string,
+    { sessionId, workspaceDir }: CapabilityHost,
+    signal?: AbortSignal,
+  ): Promise<AgentTool[]> {
     const server = nameOf(serverId)
     try {
-      const start = () => deps.getMcpServerTools(serverId, { signal })
+      const start = () => deps.getMcpServerTools(serverId, { signal, folder: workspaceDir })
       const isRunning = deps.getMcpServerStatus(serverId).state === 'running'
       // A start may take a minute.
       const starting = labelled('doing/start-server', { server })
@@ -74,7 +78,7 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     label: `MCP: ${serverId}`,
     summary: `Tools from the '${serverId}' MCP server.`,
     lazyEligible: true,
-    buildTools: ({ sessionId }, signal) => buildTools(serverId, sessionId, signal),
+    buildTools: (host, signal) => buildTools(serverId, host, signal),
   })
 }
 

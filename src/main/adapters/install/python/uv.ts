@@ -30,6 +30,11 @@ export function uvPath(uv: Pick<UvTools, 'tools'>): string {
   return join(uv.tools, 'uv.exe')
 }
 
+/** uv keeps the interpreters here that it has fetched for the application. */
+export function pythonsFolder(uv: Pick<UvTools, 'root'>): string {
+  return join(uv.root, 'python-interpreter')
+}
+
 export function venvFolder(uv: Pick<UvTools, 'root'>, project: string): string {
   return join(uv.root, project, '.venv')
 }
@@ -50,7 +55,7 @@ export function uvEnvironment(uv: UvTools, extra: NodeJS.ProcessEnv = {}): NodeJ
     ...inherited,
     UV_NO_ENV_FILE: '1',
     UV_NO_CONFIG: '1',
-    UV_PYTHON_INSTALL_DIR: join(uv.root, 'python-interpreter'),
+    UV_PYTHON_INSTALL_DIR: pythonsFolder(uv),
     ...NO_PIP_CONFIG,
     ...extra,
     // A file that uv links from its cache keeps the cache's access list, which shuts out the other accounts.
