@@ -33,7 +33,9 @@ def halves_or_floats(device: str, halves: Any) -> Any:
     """Older cards and processors are slow or wrong with half precision."""
     import torch
 
-    is_new = device.startswith('xpu') or (
-        device.startswith('cuda') and torch.cuda.get_device_capability(device)[0] >= 8
-    )
+    if device == 'cpu':
+        # Half the memory, and up to twice as fast.
+        has_halves = getattr(torch.cpu, '_is_avx512_bf16_supported', lambda: False)
+        return torch.bfloat16 if has_halves() else torch.float32
+    is_new = device.startswith('xpu') or torch.cuda.get_device_capability(device)[0] >= 8
     return halves if is_new else torch.float32

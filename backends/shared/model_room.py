@@ -8,9 +8,9 @@ import logging
 import os
 import sys
 from collections.abc import Callable, Iterator
-from contextlib import contextmanager
+from contextlib import contextmanager, suppress
 from importlib import import_module
-from threading import Lock, Timer
+from threading import Lock, Thread, Timer
 from types import ModuleType
 from typing import Generic, TypeVar
 
@@ -44,6 +44,8 @@ class ModelRoom(Generic[Model]):
                 self._drop()
                 self._model = self._load(name)
                 self.loaded = name
+                # What stays needn't be looked through after every run.
+                gc.freeze()
             yield self._model
         finally:
             free_memory()
@@ -63,11 +65,22 @@ class ModelRoom(Generic[Model]):
         if self.loaded:
             logging.info('Unloading %s', self.loaded)
         self.loaded = self._model = None
+        gc.unfreeze()
         free_memory()
 
 
+def import_early(module: str) -> None:
+    """Imports of engines take seconds, in which the user may speak. A failure is told to who asks for the engine."""
+
+    def work() -> None:
+        with suppress(ImportError):
+            import_module(module)
+
+    Thread(target=work, daemon=True).start()
+
+
 def import_engine(module: str, feature: str) -> ModuleType:
-    """The module that uses the engine. Its import takes seconds, so it waits for the first request."""
+    """The module that uses the engine."""
     try:
         return import_module(module)
     except ImportError as error:

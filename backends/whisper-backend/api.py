@@ -8,16 +8,23 @@ from pathlib import Path
 from types import ModuleType
 
 from loopback import Answer, Call, Refused
-from model_room import ModelRoom, import_engine
+from model_room import ModelRoom, import_early, import_engine
+from progress import ADDRESS as PROGRESS
+from progress import Progress
 
+ENGINE = 'listening'
 MODEL = re.compile(r'[\w-][\w.-]*/[\w-][\w.-]*')
 
 
 class Api:
     def __init__(self) -> None:
         self._room = ModelRoom(lambda name: _engine().Listener(_model_folder(name)))
+        self._progress = Progress()
+        import_early(ENGINE)
 
     def answer(self, call: Call) -> Answer:
+        if call.address.startswith(PROGRESS):
+            return self._progress.answer(call.address)
         if call.address != 'POST /v1/audio/transcriptions':
             raise Refused('No such address', 404)
         form = read_form(call.content_type, call.body)
@@ -26,14 +33,13 @@ class Api:
         model = form.get('model', b'').decode(errors='replace')
         _model_folder(model)
         sound = _engine().read_sound(form['file'])
-        if _engine().is_silent(sound):
-            return {'text': ''}
-        with self._room.use(model, call.is_abandoned) as listener:
-            return {'text': listener.write_down(sound, call.is_abandoned)}
+        with self._progress.follow(form.get('run', b'').decode(errors='replace'), call) as tell:
+            with self._room.use(model, call.is_abandoned) as listener:
+                return {'text': listener.write_down(sound, tell)}
 
 
 def _engine() -> ModuleType:
-    return import_engine('listening', 'Speech To Text')
+    return import_engine(ENGINE, 'Speech To Text')
 
 
 def _model_folder(name: str) -> str:

@@ -10,17 +10,13 @@ import soundfile
 import soxr
 import torch
 from devices import chosen_device, halves_or_floats
-from loopback import Abandoned, Refused
+from loopback import Refused
+from progress import Tell
+from spoken import RATE, Sound, spoken_pieces
 from transformers import WhisperForConditionalGeneration, WhisperProcessor
 
-RATE = 16_000
-"""Samples a second, as the models want them."""
-ONE_LOOK = 30 * RATE
-"""What a model hears at once."""
-QUIETEST_SPEECH = 0.003
-
-Sound = Any
-"""An array of numpy's: mono, floats from -1 to 1."""
+AT_ONCE = 4
+"""Pieces that are written down together, which takes hardly longer than one."""
 
 
 def read_sound(file: bytes) -> Sound:
@@ -32,13 +28,6 @@ def read_sound(file: bytes) -> Sound:
     return mono if rate == RATE or not mono.size else soxr.resample(mono, rate, RATE)
 
 
-def is_silent(sound: Sound) -> bool:
-    """The models hear "Thank you." in silence, so they don't get to hear any."""
-    window = RATE // 10
-    whole = sound[: len(sound) // window * window].reshape(-1, window)
-    return not whole.size or float((whole**2).mean(axis=1).max()) ** 0.5 < QUIETEST_SPEECH
-
-
 class Listener:
     def __init__(self, folder: str) -> None:
         self._device = chosen_device('WHISPER_DEVICE')
@@ -48,18 +37,24 @@ class Listener:
         self._model = WhisperForConditionalGeneration.from_pretrained(
             folder, dtype=self._precision, attn_implementation='sdpa'
         ).to(self._device)
+        _encode_once(self._model.get_encoder())
 
-    def write_down(self, sound: Sound, is_abandoned: Callable[[], bool]) -> str:
-        def go_on(*_: object, **__: object) -> bool:
-            """Asked after every word."""
-            if is_abandoned():
-                raise Abandoned
+    def write_down(self, sound: Sound, tell: Tell) -> str:
+        pieces = spoken_pieces(sound, lambda _: tell(0))
+        texts: list[str] = []
+        while len(texts) < len(pieces):
+            some = pieces[len(texts) : len(texts) + AT_ONCE]
+            texts += self._write_pieces(some, lambda: tell(len(texts) / len(pieces)))
+        return ' '.join(filter(None, texts))
+
+    def _write_pieces(self, pieces: list[Sound], go_on: Callable[[], None]) -> list[str]:
+        """Each in its own language."""
+
+        def after_word(*_: object, **__: object) -> bool:
+            go_on()
             return False
 
-        how = {'truncation': False, 'padding': 'longest'} if len(sound) > ONE_LOOK else {}
-        heard = self._processor(
-            sound, sampling_rate=RATE, return_tensors='pt', return_attention_mask=True, **how
-        )
+        heard = self._processor(pieces, sampling_rate=RATE, return_tensors='pt', return_attention_mask=True)
         words = self._model.generate(
             heard.input_features.to(self._device, self._precision),
             attention_mask=heard.attention_mask.to(self._device),
@@ -69,7 +64,19 @@ class Listener:
             no_speech_threshold=0.6,
             compression_ratio_threshold=1.35,
             condition_on_prev_tokens=False,
-            stopping_criteria=[go_on],
+            stopping_criteria=[after_word],
         )
-        return str(self._processor.batch_decode(words, skip_special_tokens=True)[0]).strip()
+        return [text.strip() for text in self._processor.batch_decode(words, skip_special_tokens=True)]
 
+
+def _encode_once(encoder: Any) -> None:
+    """The library encodes the same sound for its language, for its silence, and for each try."""
+    encode = encoder.forward
+    last: list[Any] = [None, None]
+
+    def forward(input_features: Any, **how: Any) -> Any:
+        if last[0] is None or not torch.equal(last[0], input_features):
+            last[:] = [input_features, encode(input_features, **how)]
+        return last[1]
+
+    encoder.forward = forward

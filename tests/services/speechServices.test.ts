@@ -75,11 +75,13 @@ async function transcribe(
   audio: Uint8Array<ArrayBuffer>,
   model = 'openai/whisper-base',
   init?: RequestInit,
+  run = '',
 ) {
   const form = new FormData()
   form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
   form.append('model', model)
   form.append('response_format', 'json')
+  form.append('run', run)
   const response = await fetch(`${service.baseUrl}/v1/audio/transcriptions`, {
     method: 'POST',
     headers: { Authorization: `Bearer ${loopbackToken}` },
@@ -228,18 +230,28 @@ speechTest('who gives up frees the engine for the next, and an idle model leaves
   await expect.poll(() => residentModels(service)).toEqual([])
 })
 
-speechTest('writes down what it hears, and nothing for silence', async () => {
+speechTest('writes down what is said, in pieces that end with a pause, and nothing for silence', async () => {
   const service = await start('whisper-backend', { FAKE_TRANSCRIPT: 'Where do I start?', FAKE_GPUS: 'Big' })
+  const sound = (seconds: number, pitch?: number) => hum({ seconds, pitch }).subarray(44)
+  const interrupted = Buffer.concat([hum({ seconds: 40 }).subarray(0, 44), sound(10), sound(20, 0), sound(10)])
   expect([
     await transcribe(service, hum({ seconds: 2, rate: 48_000, channels: 2 })),
+    await transcribe(service, new Uint8Array(interrupted)),
     await transcribe(service, hum({ seconds: 40 })),
     await transcribe(service, hum({ seconds: 3, pitch: 0 })),
     await transcribe(service, hum({ seconds: 0 })),
-  ]).toMatchObject([{ text: 'Where do I start?' }, { text: 'Where do I start?' }, { text: '' }, { text: '' }])
+  ]).toMatchObject([
+    { text: 'Where do I start?' },
+    { text: 'Where do I start?' },
+    { text: 'Where do I start? Where do I start?' },
+    { text: '' },
+    { text: '' },
+  ])
   expect(service.engineCalls()).toEqual([
     { load: 'openai---whisper-base', dtype: 'float16' },
-    { heard: 2, rate: 16_000, whole: false },
-    { heard: 40, rate: 16_000, whole: true },
+    { heard: [2], rate: 16_000 },
+    { heard: [20.5], rate: 16_000 },
+    { heard: [28, 12], rate: 16_000 },
   ])
 })
 
@@ -250,6 +262,16 @@ speechTest.each([
 ])('a transcription by %s is refused with a reason', async (model, audio, reason) => {
   const answer = await transcribe(await start('whisper-backend'), audio, model)
   expect(answer).toMatchObject({ error: expect.stringContaining(reason), text: undefined })
+})
+
+speechTest('whoever waits for a transcription can ask how far it is', async () => {
+  const service = await start('whisper-backend', { FAKE_RUN_SECONDS: '1', FAKE_TRANSCRIPT: 'One two three' })
+  const done = async () =>
+    ((await (await service.call('/api/progress/mine')).json()) as { data: { done: number } }).data.done
+  const transcription = transcribe(service, hum({ seconds: 28 * 8 }), undefined, undefined, 'mine')
+  await expect.poll(done).toBe(0.5)
+  await transcription
+  expect(await done()).toBe(0)
 })
 
 speechTest('a transcription that nobody waits for ends at its next word', async () => {

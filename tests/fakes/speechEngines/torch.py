@@ -11,6 +11,22 @@ def manual_seed(value: int) -> None:
     seed = value
 
 
+def get_num_threads() -> int:
+    return 1
+
+
+def set_num_threads(count: int) -> None:
+    pass
+
+
+def from_numpy(array):
+    return array
+
+
+class cpu:
+    _is_avx512_bf16_supported = staticmethod(lambda: False)
+
+
 class cuda:
     _names = [name for name in os.environ.get('FAKE_GPUS', '').split(',') if name]
     is_available = staticmethod(lambda: bool(cuda._names))

@@ -28,12 +28,12 @@ class WhisperProcessor:
             raise OSError(f'{folder} is not a local folder')
         return cls()
 
-    def __call__(self, audio, *, sampling_rate, return_tensors, return_attention_mask, truncation=True, padding=None):
-        note(heard=round(len(audio) / sampling_rate, 1), rate=sampling_rate, whole=not truncation)
+    def __call__(self, audio, *, sampling_rate, return_tensors, return_attention_mask):
+        note(heard=[round(len(piece) / sampling_rate, 1) for piece in audio], rate=sampling_rate)
         return SimpleNamespace(input_features=_Tensor(audio), attention_mask=_Tensor(audio))
 
-    def batch_decode(self, words, *, skip_special_tokens):
-        return [' ' + ' '.join(words)]
+    def batch_decode(self, texts, *, skip_special_tokens):
+        return [' ' + ' '.join(words) for words in texts]
 
 
 class WhisperForConditionalGeneration:
@@ -45,10 +45,13 @@ class WhisperForConditionalGeneration:
     def to(self, device):
         return self
 
+    def get_encoder(self):
+        return SimpleNamespace(forward=None)
+
     def generate(self, features, *, attention_mask, return_timestamps, stopping_criteria=(), **settings):
         words = (os.environ.get('FAKE_TRANSCRIPT') or 'What can you see from the lighthouse?').split()
         for word in words:
             time.sleep(float(os.environ.get('FAKE_RUN_SECONDS') or 0) / len(words))
             for criterion in stopping_criteria:
                 criterion([word], None)
-        return words
+        return [words for _ in features.content]
