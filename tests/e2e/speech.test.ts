@@ -104,22 +104,22 @@ const audible = () =>
   })
 
 /** Speaks for long enough to be heard, and waits for the prompt. */
-async function dictate(): Promise<void> {
+async function dictate(prompt = 'What can you see from the lighthouse?'): Promise<void> {
   await button('Speak your prompt').click()
   await button('Stop recording').waitFor()
   expect(await openDevices()).toEqual(['audio'])
   await expect.poll(() => watchedNow('recorded')).toBeGreaterThan(2)
   await button('Stop recording').click()
-  await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+  await expect.poll(() => field().inputValue()).toBe(prompt)
 }
 
 speechTest(
   'a spoken question becomes the prompt, its answer is read aloud, and falls silent when told to',
   async () => {
     await field().fill('Dear Anna,')
-    await dictate()
+    await dictate('Dear Anna, what can you see from the lighthouse?')
     expect(await openDevices()).toEqual([])
-    // What was typed before can be had back.
+    // One step back takes it away again.
     await page.keyboard.press('Control+Z')
     expect(await field().inputValue()).toBe('Dear Anna,')
     await page.keyboard.press('Control+Shift+Z')
@@ -127,7 +127,7 @@ speechTest(
     await page.keyboard.press('Enter')
     await button('Speak').click()
     await expect.poll(audible).toBe(1)
-    expect(server.requests.at(-1)?.fields.input).toContain('You said: What can you see from the lighthouse?')
+    expect(server.requests.at(-1)?.fields.input).toContain('You said: Dear Anna, what can you see from the lighthouse?')
     const isSilentAtOnce = await page.evaluate(() => {
       const { watched } = globalThis as unknown as { watched: Watched }
       const stop = [...document.querySelectorAll('article button')].find(

@@ -11,33 +11,53 @@ export interface TranscriptionEndpoint {
   baseURL: string
   model: string
   apiKey: string
+  /** The application's own service, which says how far it is. */
+  tellsProgress?: boolean
+}
+
+export interface Waiting {
+  /** Without one nobody can give up, and a server that says nothing has five minutes. */
+  signal?: AbortSignal
+  /** Takes the part that is done, from 0 to 1. */
+  onProgress?(done: number): void
 }
 
 const LONGEST_WAIT_MS = 300_000
+const ASKED_EVERY_MS = 1000
 const EXCERPT = 300
 
 /** WAV goes out as it is, anything else is converted first. */
-export async function transcribeAudio(audio: Blob, endpoint: TranscriptionEndpoint): Promise<string> {
+export async function transcribeAudio(
+  audio: Blob,
+  endpoint: TranscriptionEndpoint,
+  waiting: Waiting = {},
+): Promise<string> {
   const bytes = await audio.arrayBuffer()
-  return transcribeAudioBuffer(isWav(bytes) ? bytes : await (await convertToWav(audio)).arrayBuffer(), endpoint)
+  const wav = isWav(bytes) ? bytes : await (await convertToWav(audio)).arrayBuffer()
+  return transcribeAudioBuffer(wav, endpoint, waiting)
 }
 
 export async function transcribeAudioBuffer(
   audio: ArrayBuffer,
-  { baseURL, model, apiKey }: TranscriptionEndpoint,
+  endpoint: TranscriptionEndpoint,
+  { signal, onProgress }: Waiting = {},
 ): Promise<string> {
+  const { baseURL, model, apiKey, tellsProgress } = endpoint
   const form = new FormData()
   form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
   form.append('model', model)
   form.append('response_format', 'json')
+  const run = crypto.randomUUID()
+  if (tellsProgress) form.append('run', run)
   const request = fetch(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
     method: 'POST',
     // Without a header of our own the browser needn't ask first, which many local servers don't answer.
     ...(apiKey && { headers: { Authorization: `Bearer ${apiKey}` } }),
     body: form,
-    signal: AbortSignal.timeout(LONGEST_WAIT_MS),
+    signal: signal ?? (tellsProgress ? undefined : AbortSignal.timeout(LONGEST_WAIT_MS)),
   })
-  const response = await reach(baseURL, request)
+  const stopAsking = tellsProgress && onProgress ? askForProgress(endpoint, run, onProgress) : undefined
+  const response = await reach(baseURL, request).finally(stopAsking)
   const body = await response.text()
   if (!response.ok)
     throw new Error(`Transcription failed (${response.status}): ${messageOf(body) || response.statusText}`)
@@ -48,6 +68,25 @@ export async function transcribeAudioBuffer(
   }
   if (response.headers.get('content-type')?.startsWith('text/plain')) return body.trim()
   throw new Error(`Transcription response was not JSON: ${excerpt(body)}`)
+}
+
+function askForProgress(
+  { baseURL, apiKey }: TranscriptionEndpoint,
+  run: string,
+  onProgress: (done: number) => void,
+): () => void {
+  const address = new URL(`/api/progress/${run}`, baseURL)
+  let isOver = false
+  const timer = setInterval(async () => {
+    const answer = await fetch(address, { headers: { Authorization: `Bearer ${apiKey}` } })
+      .then((response) => response.json() as Promise<{ data?: { done?: number } }>)
+      .catch(() => undefined)
+    if (!isOver && answer?.data?.done) onProgress(answer.data.done)
+  }, ASKED_EVERY_MS)
+  return () => {
+    isOver = true
+    clearInterval(timer)
+  }
 }
 
 function messageOf(body: string): string {

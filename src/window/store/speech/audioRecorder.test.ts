@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { useAudioRecorder } from './audioRecorder.ts'
 import { useSpeechIO } from './speechIO.ts'
+import { useTranscription } from './transcription.ts'
 
 /** Of every clip, whether its microphone is still open. */
 let open: boolean[]
@@ -80,7 +81,7 @@ function setUp(transcript: string | Error = 'Hello') {
   const recorder = useAudioRecorder()
   const heard: string[] = []
   recorder.registerTranscriptionCallback((text) => heard.push(text))
-  const transcribe = vi.fn(async () => {
+  const transcribe = vi.fn<ReturnType<typeof useSpeechIO>['transcribe']>(async () => {
     if (transcript instanceof Error) throw transcript
     return { text: transcript }
   })
@@ -124,6 +125,42 @@ test('one microphone is asked for, once, and a clip must be handled before the n
   await vi.advanceTimersByTimeAsync(0)
   await recorder.startRecording()
   expect(open).toEqual([false, true])
+})
+
+test('what could not be written down is kept, and comes before what is said next', async () => {
+  const { recorder, heard, transcribe } = setUp()
+  const speak = async () => {
+    await recorder.startRecording()
+    await vi.advanceTimersByTimeAsync(500)
+    recorder.stopRecording()
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  transcribe.mockRejectedValueOnce(new Error('No server'))
+  await speak()
+  expect([recorder.error, recorder.unwritten.length, heard]).toEqual(['No server', 1, []])
+  transcribe.mockResolvedValueOnce({ text: 'First' })
+  await speak()
+  expect([recorder.error, recorder.unwritten.length, heard]).toEqual([null, 0, ['First', 'Hello']])
+  transcribe.mockRejectedValueOnce(new Error('No server'))
+  await speak()
+  await recorder.retryTranscription()
+  expect([recorder.error, recorder.unwritten.length, heard]).toEqual([null, 0, ['First', 'Hello', 'Hello']])
+})
+
+test('a transcription that takes too long can be cancelled', async () => {
+  const { recorder, heard, transcribe } = setUp()
+  transcribe.mockImplementationOnce(
+    (_?: Blob, { signal }: { signal?: AbortSignal } = {}) =>
+      new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+  )
+  await recorder.startRecording()
+  await vi.advanceTimersByTimeAsync(500)
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(recorder.isTranscribing).toBe(true)
+  useTranscription().cancel()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([recorder.isTranscribing, recorder.error, recorder.unwritten, heard]).toEqual([false, null, [], []])
 })
 
 test('without the button that would stop it, a clip ends with all that was said, and none begins', async () => {

@@ -9,6 +9,7 @@ import { convertToWav } from '../../lib/speech/wav.ts'
 import { t } from '../../lib/texts.ts'
 import { followLevel, levelOf, type LevelMeter } from './levelMeter.ts'
 import { useSpeechIO } from './speechIO.ts'
+import { useTranscription } from './transcription.ts'
 
 const SLICE_MS = 250
 const SHORTEST_MS = 400
@@ -30,8 +31,8 @@ interface Clip {
 }
 
 export const useAudioRecorder = defineStore('audioRecorder', () => {
-  const speech = useSpeechIO()
-  const { isRecording } = storeToRefs(speech)
+  const transcription = useTranscription()
+  const { isRecording } = storeToRefs(useSpeechIO())
   /** Seconds. */
   const recordingTime = ref(0)
   const isTranscribing = ref(false)
@@ -39,6 +40,8 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
   const audioLevel = ref(0)
   /** The last failure, for whoever shows it; the next clip clears it. */
   const error = ref<string | null>(null)
+  /** What was said and isn't written down yet, because that failed. */
+  const unwritten = shallowRef<Blob[]>([])
   const audioDevices = shallowRef<MediaDeviceInfo[]>([])
   const selectedDeviceId = ref<string | null>(null)
   const config = ref({
@@ -178,7 +181,10 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
       const wav = await convertToWav(recorded)
       error.value = null
       if (clip.manualStopOnly && takeClip) await takeClip(wav)
-      else await writeDown(wav)
+      else {
+        unwritten.value = [...unwritten.value, wav]
+        await writeDown()
+      }
     } catch (failure) {
       console.error('Recording onstop failed:', failure)
       error.value = messageOf(failure, t('SPEECH_RECORD_FAILED'))
@@ -188,10 +194,36 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     }
   }
 
-  async function writeDown(wav: Blob): Promise<void> {
-    const text = (await speech.transcribe(wav)).text.trim()
-    if (MEANINGLESS.test(text)) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
-    else takeText?.(text)
+  /** All that waits for it, in the order in which it was said. One that fails again doesn't keep back the others. */
+  async function writeDown(): Promise<void> {
+    let failed: { failure: unknown } | undefined
+    for (const wav of unwritten.value) {
+      try {
+        const text = await transcription.writeDown(wav)
+        unwritten.value = unwritten.value.filter((clip) => clip !== wav)
+        if (text === undefined) continue
+        if (MEANINGLESS.test(text)) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
+        else takeText?.(text)
+      } catch (failure) {
+        failed = { failure }
+      }
+    }
+    if (failed) throw failed.failure
+  }
+
+  /** After a failure, when the user asks for it. */
+  async function retryTranscription(): Promise<void> {
+    if (current.value || isTranscribing.value || unwritten.value.length === 0) return
+    isTranscribing.value = true
+    error.value = null
+    try {
+      await writeDown()
+    } catch (failure) {
+      console.error('Transcription failed again:', failure)
+      error.value = messageOf(failure, t('SPEECH_RECORD_FAILED'))
+    } finally {
+      isTranscribing.value = false
+    }
   }
 
   function release(clip: Clip): void {
@@ -235,6 +267,8 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     startRecording,
     stopRecording,
     leaveRecording,
+    unwritten,
+    retryTranscription,
     loadAudioDevices,
     /** One receiver each; a later one takes the place of the earlier. */
     registerTranscriptionCallback: (take: (text: string) => void) => void (takeText = take),

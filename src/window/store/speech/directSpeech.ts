@@ -2,6 +2,7 @@
  * Turns without a language model: a text is spoken, or a recording written down. The window puts both messages into the
  * conversation itself.
  */
+import { watch } from 'vue'
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage, isAppError } from '../../../common/lib/appErrors.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
@@ -18,6 +19,7 @@ import type { OpenChat } from '../chat/turns/openChat.ts'
 import { useErrors } from '../errors.ts'
 import { toast } from '../toast.ts'
 import { useSpeechIO } from './speechIO.ts'
+import { useTranscription } from './transcription.ts'
 
 const ENGINE_LABELS = { qwen3: 'Qwen TTS', kokoro: 'Kokoro', external: 'External TTS' }
 
@@ -108,19 +110,33 @@ function outputOf(told: SpeechToolOutput, clip?: SpeechClipPayload): SpeechToolO
 /** Into the conversation for which it was recorded, wherever the user is by now. */
 export async function transcribeDirect(audio: Blob, label: string, conversationKey: string): Promise<void> {
   const speech = useSpeechIO()
-  const activity = { category: 'tools', label: t('SPEECH_TRANSCRIBING_AUDIO') } as const
+  const activities = useActivities()
+  const transcription = useTranscription()
+  const id = crypto.randomUUID()
+  const activity = { id, category: 'tools', label: t('SPEECH_TRANSCRIBING_AUDIO') } as const
+  const unfollow = watch(
+    () => transcription.done,
+    (done) => activities.update(id, { progress: done || undefined }),
+  )
   try {
-    await useActivities().track({ ...activity, scope: { kind: 'chat', conversationKey } }, async () => {
+    await activities.track({ ...activity, scope: { kind: 'chat', conversationKey } }, async () => {
       await speech.readyTranscriptionForInput()
-      const { text } = await speech.transcribe(audio)
-      appendTranscriptTurn(conversationKey, text, label)
+      const text = await transcription.writeDown(audio)
+      if (text !== undefined) appendTranscriptTurn(conversationKey, text, label)
     })
   } catch (failure) {
+    const message = t('SPEECH_STT_FAILED', { error: explain(failure) })
     useErrors().report(failure, {
       category: 'inference',
       code: 'inference/stt-failed',
-      userMessage: t('SPEECH_STT_FAILED', { error: explain(failure) }),
+      userMessage: message,
+      surface: 'silent',
     })
+    // What was said can't be said again.
+    const action = { label: t('COM_RETRY'), run: () => void transcribeDirect(audio, label, conversationKey) }
+    toast.error(message, { action, settings: { duration: 0 } })
+  } finally {
+    unfollow()
   }
 }
 

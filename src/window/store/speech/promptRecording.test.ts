@@ -1,5 +1,5 @@
 import { flushPromises } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { CLASSROOM_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import type { ChatPreset } from '../../../common/types/preset.ts'
 import { chatPreset } from '../../testing/presets.ts'
@@ -8,6 +8,7 @@ import { openChatWindow } from '../chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { useErrors } from '../errors.ts'
 import { usePromptStore } from '../prompt.ts'
+import { useDraft } from '../prompt/draft.ts'
 import { useAudioRecorder } from './audioRecorder.ts'
 import { followRecorder, toggleRecording } from './promptRecording.ts'
 import { useSpeechIO } from './speechIO.ts'
@@ -48,6 +49,18 @@ test('what is said becomes the prompt, whose answer may be read aloud', async ()
     'Hello',
     true,
   ])
+})
+
+test('what was typed stays: a recording is written where the caret is', async () => {
+  const { prompt, receivers } = await openWindow()
+  useDraft().text = 'I think that would be better.'
+  const field = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => field.remove())
+  field.id = 'prompt-input'
+  field.value = useDraft().text
+  field.setSelectionRange(13, 13)
+  receivers.text('The blue ship.')
+  expect(prompt.injectedPromptText).toBe('I think that the blue ship would be better.')
 })
 
 test('whoever has gone to another mode finds what was said on the way back', async () => {

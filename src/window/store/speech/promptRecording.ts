@@ -1,16 +1,19 @@
 /**
- * The microphone as the prompt uses it: in a chat, what is said becomes the prompt; with the preset that writes down speech,
+ * The microphone as the prompt uses it: in a chat, what is said is written into the prompt; with the preset that writes down speech,
  * it becomes an exchange of its own.
  */
 import { watch } from 'vue'
 import { explain } from '../../lib/codedTexts.ts'
 import { isElsewhere } from '../../lib/page/keepFocus.ts'
+import { typeIn } from '../../lib/page/typeOver.ts'
+import { fitIn } from '../../lib/speech/fitIn.ts'
 import { t } from '../../lib/texts.ts'
 import { whenever } from '../../lib/whenever.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
+import { useDraft } from '../prompt/draft.ts'
 import { useDemoMode } from '../sharedUse/demoMode.ts'
 import { isPromptLocked } from '../sharedUse/lock.ts'
 import { toast } from '../toast.ts'
@@ -62,7 +65,7 @@ export function followRecorder(): void {
       () => prompt.currentMode === 'chat' && !isTranscriptionPreset(),
       () => {
         if (isAtMicrophone() || !isElsewhere()) document.getElementById('prompt-input')?.focus()
-        prompt.injectPromptText(text)
+        insertSaid(text)
         useSpeechIO().pendingVoiceTurn = true
       },
     )
@@ -71,16 +74,31 @@ export function followRecorder(): void {
   watch(
     () => recorder.error,
     (message) => {
-      if (message) {
-        useErrors().report(new Error(message), {
-          category: 'inference',
-          code: 'inference/audio-record-failed',
-          userMessage: message,
-        })
-      }
+      if (!message) return
+      const canRetry = recorder.unwritten.length > 0
+      useErrors().report(new Error(message), {
+        category: 'inference',
+        code: 'inference/audio-record-failed',
+        userMessage: message,
+        ...(canRetry && { surface: 'silent' }),
+      })
+      if (!canRetry) return
+      const action = { label: t('COM_RETRY'), run: () => void recorder.retryTranscription() }
+      toast.error(message, { action, settings: { duration: 0 } })
     },
   )
   watch(placeOfButton, () => recorder.leaveRecording())
+}
+
+/** Where the caret is, as if it had been typed there. */
+function insertSaid(said: string): void {
+  const field = document.getElementById('prompt-input')
+  const { text } = useDraft()
+  const caret = field instanceof HTMLTextAreaElement && field.value === text ? field : undefined
+  const before = text.slice(0, caret?.selectionStart)
+  const after = caret ? text.slice(caret.selectionEnd) : ''
+  const fitting = fitIn(said, before, after)
+  if (!typeIn(field, fitting)) usePromptStore().injectPromptText(before + fitting + after)
 }
 
 const isAtMicrophone = () => document.activeElement?.id === 'microphone-button'

@@ -12,9 +12,11 @@ import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { createPlayer } from '../../lib/speech/player.ts'
+import { Unreachable } from '../../lib/speech/reach.ts'
 import { synthesizeSpeech, toObjectUrl } from '../../lib/speech/speechClient.ts'
-import { transcribeAudio } from '../../lib/speech/transcriptionClient.ts'
+import { transcribeAudio, type Waiting } from '../../lib/speech/transcriptionClient.ts'
 import { t } from '../../lib/texts.ts'
+import { useBackendServices } from '../backendServices.ts'
 import { useErrors } from '../errors.ts'
 import { requestDownloadConsent } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
@@ -37,6 +39,7 @@ export interface SynthesizeClipRequest {
 export type SpeechModelRef = Pick<DownloadModelParam, 'repo_id' | 'type' | 'backend'>
 
 export const useSpeechIO = defineStore('speechIO', () => {
+  const backends = useBackendServices()
   const models = useModels()
   const listening = useSpeechToText()
   const speaking = useTextToSpeech()
@@ -64,8 +67,19 @@ export const useSpeechIO = defineStore('speechIO', () => {
     return []
   }
 
-  /** Audio of any format. */
-  async function transcribe(audio: Blob): Promise<{ text: string }> {
+  /** Audio of any format. A service that ended over it is started again, and gets it a second time. */
+  async function transcribe(audio: Blob, waiting: Waiting = {}): Promise<{ text: string }> {
+    try {
+      return await transcribeOnce(audio, waiting)
+    } catch (failure) {
+      if (!(failure instanceof Unreachable) || waiting.signal?.aborted) throw failure
+      // That it has ended comes with the service's record.
+      await backends.hydrateFromMain()
+      return transcribeOnce(audio, waiting)
+    }
+  }
+
+  async function transcribeOnce(audio: Blob, waiting: Waiting): Promise<{ text: string }> {
     let endpoint = await listening.resolveTranscription()
     if (!endpoint) {
       // The service may have ended since the user began to speak.
@@ -73,7 +87,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
       endpoint = await listening.resolveTranscription()
     }
     if (!endpoint) throw new Error(NO_TRANSCRIPTION_ENDPOINT)
-    return { text: await transcribeAudio(audio, endpoint) }
+    return { text: await transcribeAudio(audio, endpoint, waiting) }
   }
 
   // ---- text to speech

@@ -172,7 +172,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
     const baseUrl = isStandaloneAvailable.value && backends.find('whisper-backend')?.baseUrl
     if (!isPresent || !baseUrl) return null
     const token = await hostApi.getBackendAuthToken('whisper-backend')
-    return { baseURL: `${baseUrl.replace(/\/$/, '')}/v1`, model, apiKey: token }
+    return { baseURL: `${baseUrl.replace(/\/$/, '')}/v1`, model, apiKey: token, tellsProgress: true }
   }
 
   async function ksrvEndpoint(): Promise<TranscriptionEndpoint | null> {

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { fitIn } from './fitIn.ts'
+
+test.each([
+  ['', 'What is it?', '', 'What is it?'],
+  ['Dear Anna,', 'The ship is late.', '', ' the ship is late.'],
+  ['Dear Anna,\n', 'The ship is late.', '', 'The ship is late.'],
+  ['It rains. ', 'The ship is late.', '', 'The ship is late.'],
+  ['I think that ', 'The ship', 'would be better.', 'the ship '],
+  ['I think that', 'The ship.', ' would be better.', ' the ship'],
+  ['Dear Anna, did you hear what ', 'Anna said?', '', 'Anna said?'],
+  ['He asked whether ', "I'm late.", '', "I'm late."],
+  ['We trust ', 'NASA.', ', of course', 'NASA'],
+  ['(', 'A ship', ')', 'a ship'],
+  ['今日は', 'いい天気です。', '', 'いい天気です。'],
+])('after %j, %j before %j is written as %j', (before, said, after, written) => {
+  expect(fitIn(said, before, after)).toBe(written)
+})

@@ -1,0 +1,40 @@
+/** The transcription that the user waits for: how far it is, and its end when he has waited enough. */
+import { defineStore } from 'pinia'
+import { computed, shallowRef } from 'vue'
+import { t } from '../../lib/texts.ts'
+import { useSpeechIO } from './speechIO.ts'
+
+export const useTranscription = defineStore('transcription', () => {
+  const current = shallowRef<{ done: number; end: AbortController }>()
+
+  /** Nothing: the user has cancelled it. */
+  async function writeDown(audio: Blob): Promise<string | undefined> {
+    const end = new AbortController()
+    current.value = { done: 0, end }
+    try {
+      const onProgress = (done: number) => {
+        if (current.value?.end === end) current.value = { done, end }
+      }
+      return (await useSpeechIO().transcribe(audio, { signal: end.signal, onProgress })).text.trim()
+    } catch (failure) {
+      if (end.signal.aborted) return undefined
+      throw failure
+    } finally {
+      if (current.value?.end === end) current.value = undefined
+    }
+  }
+
+  return {
+    writeDown,
+    isUnderWay: computed(() => current.value !== undefined),
+    /** From 0 to 1. */
+    done: computed(() => current.value?.done ?? 0),
+    label: computed(() => {
+      const done = current.value?.done
+      return done
+        ? `${t('SPEECH_TRANSCRIBING')} ${t('COM_PERCENT', { percent: Math.round(done * 100) })}`
+        : t('SPEECH_TRANSCRIBING')
+    }),
+    cancel: () => current.value?.end.abort(),
+  }
+})
