@@ -7,12 +7,17 @@ from pathlib import Path
 from typing import TYPE_CHECKING, Any
 
 from loopback import Answer, Call, Refused
-from model_room import ModelRoom, import_engine
+from model_room import ModelRoom, import_early, import_engine
+from progress import ADDRESS as PROGRESS
+from progress import Progress
 from request import MODES, one_of, read_request
 
 if TYPE_CHECKING:
     from speaking import Speaker
 
+ENGINE = 'speaking'
+KINDS = {'custom_voice': 'custom_voice', 'voice_design': 'voice_design', 'voice_clone': 'base'}
+"""What the models call themselves."""
 MODEL_VARIABLES = dict(
     zip(MODES, ('QWEN3_TTS_MODEL', 'QWEN3_TTS_VOICE_DESIGN_MODEL', 'QWEN3_TTS_VOICE_CLONE_MODEL'), strict=True)
 )
@@ -21,8 +26,12 @@ MODEL_VARIABLES = dict(
 class Api:
     def __init__(self) -> None:
         self._room = ModelRoom(_load)
+        self._progress = Progress()
+        import_early(ENGINE)
 
     def answer(self, call: Call) -> Answer:
+        if call.address.startswith(PROGRESS):
+            return self._progress.answer(call.address)
         match call.address:
             case 'GET /api/config':
                 return {'code': 0, 'data': self._config()}
@@ -43,9 +52,13 @@ class Api:
         }
 
     def _synthesize(self, call: Call) -> Answer:
-        request = read_request(_json(call))
-        with self._room.use(request.mode, call.is_abandoned) as speaker:
-            file, rate = speaker.speak(request, call.is_abandoned)
+        body = _json(call)
+        request = read_request(body)
+        with (
+            self._progress.follow(body.get('run'), call) as tell,
+            self._room.use(request.mode, call.is_abandoned) as speaker,
+        ):
+            file, rate = speaker.speak(request, tell)
         return {
             'audioBase64': b64encode(file).decode(),
             'sampleRate': rate,
@@ -60,7 +73,7 @@ def _load(mode: str) -> 'Speaker':
     folder = os.environ.get(MODEL_VARIABLES[mode])
     if not folder:
         raise Refused("The model for this kind of voice isn't on this computer yet. Download it, then try again.", 409)
-    return import_engine('speaking', 'Text To Speech').Speaker(folder)
+    return import_engine(ENGINE, 'Text To Speech').Speaker(folder, KINDS[mode])
 
 
 def _json(call: Call) -> dict[str, Any]:

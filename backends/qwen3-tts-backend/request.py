@@ -1,5 +1,6 @@
 """What is to be spoken, and how."""
 
+import re
 from dataclasses import dataclass
 from pathlib import Path
 from typing import Any
@@ -38,7 +39,7 @@ class Request:
 def read_request(body: dict[str, Any]) -> Request:
     mode = one_of(body, 'mode', MODES)
     text = _text(body, 'text').strip()
-    if not text:
+    if not re.search(r'\w', text):
         raise Refused('No text to speak.')
     instruct = _text(body, 'instruct') or None
     if mode == 'voice_design' and not instruct:

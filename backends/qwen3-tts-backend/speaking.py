@@ -1,5 +1,6 @@
 """One model of the engine, and the runs it needs for a text."""
 
+import itertools
 import logging
 import os
 import secrets
@@ -12,8 +13,11 @@ from typing import Any
 
 import torch
 from devices import chosen_device, halves_or_floats
-from loopback import Abandoned, Refused
-from pieces import cut, speaking_seconds
+from loopback import Refused
+from memory import demand_memory
+from model_room import demand_kind
+from pieces import cut, speaking_seconds, with_pauses
+from progress import Tell
 from request import Request
 from sound import Wave, join, read_wav, silence, to_wav, trim
 
@@ -27,36 +31,52 @@ TRIES = 3
 
 
 class Speaker:
-    def __init__(self, folder: str) -> None:
+    def __init__(self, folder: str, kind: str) -> None:
+        demand_kind(folder, 'tts_model_type', kind)
         device = chosen_device('QWEN3_TTS_DEVICE')
+        precision = halves_or_floats(device, torch.bfloat16)
+        if device == 'cpu':
+            demand_memory(folder, 4 if precision == torch.float32 else 2)
         logging.info('Loading %s on %s', Path(folder).name, device)
         self._model = Qwen3TTSModel.from_pretrained(
             folder,
             device_map=device,
-            dtype=halves_or_floats(device, torch.bfloat16),
+            dtype=precision,
             attn_implementation=os.environ.get('QWEN3_TTS_ATTN') or 'sdpa',
         )
         # Some have run on the processor in silence.
         logging.info('Loaded %s on %s', Path(folder).name, getattr(self._model, 'device', device))
         self._voice: tuple[object, Any] = (None, None)
+        self._after_frame: Callable[[], None] = lambda: None
+        # The engine offers no way to stop it. What this raises comes out of its run, and the next run is sound.
+        self._model.model.talker.register_forward_pre_hook(lambda *_: self._after_frame())
 
-    def speak(self, request: Request, is_abandoned: Callable[[], bool]) -> tuple[bytes, int]:
+    def speak(self, request: Request, tell: Tell) -> tuple[bytes, int]:
+        text = with_pauses(request.text)
         # Every piece of a designed voice would be another speaker.
-        pieces = [request.text] if request.mode == 'voice_design' else cut(request.text)
+        pieces = [text] if request.mode == 'voice_design' else cut(text)
+        whole = speaking_seconds(text)
+        spoken = 0.0
         seed = secrets.randbelow(2**31) if request.seed is None else request.seed
         waves, rate = [], 0
         for piece in pieces:
-            if is_abandoned():
-                raise Abandoned
-            wave, rate = self._speak_piece(request, piece, seed)
+            seconds = speaking_seconds(piece)
+
+            def follow(frames: int, seconds: float = seconds, before: float = spoken) -> None:
+                tell(min(0.99, (before + min(seconds, frames / FRAMES_A_SECOND)) / whole))
+
+            wave, rate = self._speak_piece(request, piece, seed, follow)
             waves.append(wave)
+            spoken += seconds
         return to_wav(join(waves), rate), rate
 
-    def _speak_piece(self, request: Request, text: str, seed: int) -> tuple[Wave, int]:
+    def _speak_piece(self, request: Request, text: str, seed: int, follow: Callable[[int], None]) -> tuple[Wave, int]:
         """About one run in 200 never ends. It is cut off soon after the text should be over, and made again."""
         frames = min(LONGEST_RUN, round(40 + 27.5 * max(2, speaking_seconds(text))))
         for attempt in range(TRIES):
             torch.manual_seed((seed + attempt) % 2**31)
+            count = itertools.count()
+            self._after_frame = lambda count=count: follow(next(count))
             waves, rate = self._run(request, text, frames)
             wave = trim(waves[0], rate)
             if len(waves[0]) / rate * FRAMES_A_SECOND >= frames - 2:

@@ -4,17 +4,22 @@ ZMBX_MODEL_IDLE_SECONDS  after how long without work the model is dropped
 """
 
 import gc
+import json
 import logging
 import os
 import sys
 from collections.abc import Callable, Iterator
 from contextlib import contextmanager, suppress
 from importlib import import_module
+from pathlib import Path
 from threading import Lock, Thread, Timer
 from types import ModuleType
 from typing import Generic, TypeVar
 
 from loopback import Abandoned, Refused
+
+DAMAGED = 422
+"""The status by which the application knows a damaged model."""
 
 Model = TypeVar('Model')
 
@@ -42,7 +47,7 @@ class ModelRoom(Generic[Model]):
                 raise Abandoned
             if self.loaded != name or self._model is None:
                 self._drop()
-                self._model = self._load(name)
+                self._model = self._load_whole(name)
                 self.loaded = name
                 # What stays needn't be looked through after every run.
                 gc.freeze()
@@ -53,6 +58,18 @@ class ModelRoom(Generic[Model]):
             self._idle.daemon = True
             self._idle.start()
             self._lock.release()
+
+    def _load_whole(self, name: str) -> Model:
+        """What the engines say of a damaged file helps nobody."""
+        try:
+            return self._load(name)
+        except Refused:
+            raise
+        except Exception as error:
+            if isinstance(error, MemoryError) or 'out of memory' in str(error).lower():
+                raise
+            logging.exception('%s could not be loaded', name)
+            raise Refused('The model is damaged or incomplete. Delete it and download it again.', DAMAGED) from error
 
     def _drop_when_idle(self) -> None:
         if self._lock.acquire(blocking=False):
@@ -85,6 +102,13 @@ def import_engine(module: str, feature: str) -> ModuleType:
         return import_module(module)
     except ImportError as error:
         raise Refused(f'The engine is not installed completely ({error}). Reinstall {feature}.', 500) from error
+
+
+def demand_kind(folder: str, name: str, kind: str) -> None:
+    """A model of another kind loads without complaint, and then writes or speaks nonsense."""
+    found = json.loads(Path(folder, 'config.json').read_bytes()).get(name)
+    if found != kind:
+        raise ValueError(f'The {name} of {folder} is {found}, not {kind}')
 
 
 def free_memory() -> None:

@@ -33,9 +33,11 @@ class Api:
         model = form.get('model', b'').decode(errors='replace')
         _model_folder(model)
         sound = _engine().read_sound(form['file'])
-        with self._progress.follow(form.get('run', b'').decode(errors='replace'), call) as tell:
-            with self._room.use(model, call.is_abandoned) as listener:
-                return {'text': listener.write_down(sound, tell)}
+        with (
+            self._progress.follow(form.get('run', b'').decode(errors='replace'), call) as tell,
+            self._room.use(model, call.is_abandoned) as listener,
+        ):
+            return {'text': listener.write_down(sound, tell)}
 
 
 def _engine() -> ModuleType:

@@ -11,6 +11,7 @@ import soxr
 import torch
 from devices import chosen_device, halves_or_floats
 from loopback import Refused
+from model_room import demand_kind
 from progress import Tell
 from spoken import RATE, Sound, spoken_pieces
 from transformers import WhisperForConditionalGeneration, WhisperProcessor
@@ -33,6 +34,7 @@ class Listener:
         self._device = chosen_device('WHISPER_DEVICE')
         self._precision = halves_or_floats(self._device, torch.float16)
         logging.info('Loading %s on %s', Path(folder).name, self._device)
+        demand_kind(folder, 'model_type', 'whisper')
         self._processor = WhisperProcessor.from_pretrained(folder)
         self._model = WhisperForConditionalGeneration.from_pretrained(
             folder, dtype=self._precision, attn_implementation='sdpa'

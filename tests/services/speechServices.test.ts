@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { numpy } from '../../scripts/requirements.ts'
 import { hum, secondsOf } from '../fakes/sound.ts'
+import { modelConfig } from '../fakes/speechEngines/install.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { loopbackToken, startService } from './startService.ts'
 
@@ -25,6 +26,7 @@ async function start(kind: Kind, env: Record<string, string> = {}) {
   const calls = join(folder, 'calls.jsonl')
   const inFolder = (name: string) => {
     mkdirSync(join(folder, name), { recursive: true })
+    writeFileSync(join(folder, name, 'config.json'), modelConfig(name))
     return join(folder, name)
   }
   inFolder('openai---whisper-base')
@@ -183,6 +185,32 @@ speechTest('a long text is spoken in pieces that end with a sentence; a designed
   expect(service.engineCalls().at(-1)).toMatchObject({ say: text })
 })
 
+speechTest('the end of a line is a pause, and numbers have the time that they take to say', async () => {
+  const service = await startVoices()
+  const wrapped = 'This line of a letter is so long that its program broke it\nwhere no sentence ends.'
+  await synthesize(service, { text: `Shopping list:\n- Milk\n- Eggs\n\n${wrapped}\n…\n` })
+  await synthesize(service, { text: 'Umsatz: 777777, 888888, 999999, 777777, 888888' })
+  const [list, numbers] = service.engineCalls().filter(({ say }) => say)
+  expect(list?.say).toBe(`Shopping list: - Milk. - Eggs. ${wrapped.replace('\n', ' ')}`)
+  // Brisk speakers take 22 seconds for it, slow ones 30.
+  expect((numbers?.frames as number) / 12.5).toBeGreaterThan(40)
+})
+
+speechTest('a damaged model, one of another kind and too little memory are told as such', async () => {
+  const service = await startVoices({ FAKE_FREE_GB: '0.5' })
+  const design = { text: 'Hi', mode: 'voice_design', instruct: 'Him' }
+  writeFileSync(join(service.folder, 'Qwen---VoiceDesign', 'config.json'), modelConfig('Qwen---Base'))
+  writeFileSync(join(service.folder, 'Qwen---Base', 'config.json'), '<html>')
+  const refAudioPath = join(service.folder, 'narrator.wav')
+  writeFileSync(refAudioPath, hum({ seconds: 3 }))
+  const damaged = { status: 422, message: 'The model is damaged or incomplete. Delete it and download it again.' }
+  expect([
+    await synthesize(service, design),
+    await synthesize(service, { text: 'Hi', mode: 'voice_clone', refAudioPath }),
+    await synthesize(service, { text: 'Hi' }),
+  ]).toMatchObject([damaged, damaged, { status: 507, message: expect.stringContaining('needs 1.0 GB of memory') }])
+})
+
 speechTest('clones the voice of a recording, which is read once', async () => {
   const service = await startVoices()
   const refAudioPath = join(service.folder, 'narrator.wav')
@@ -213,20 +241,19 @@ speechTest.each([
 })
 
 speechTest('who gives up frees the engine for the next, and an idle model leaves the memory', async () => {
-  const service = await startVoices({ FAKE_RUN_SECONDS: '0.4', ZMBX_MODEL_IDLE_SECONDS: '0.3' })
-  const long = Array(40).fill('A sentence that takes about four seconds to speak aloud.').join(' ')
+  const service = await startVoices({ FAKE_RUN_SECONDS: '2', ZMBX_MODEL_IDLE_SECONDS: '0.3' })
   const giveUp = new AbortController()
   const abandoned = fetch(`${service.baseUrl}/api/synthesize`, {
     method: 'POST',
     headers: { 'X-ZMBX-Auth': loopbackToken },
-    body: JSON.stringify({ mode: 'custom_voice', text: long }),
+    body: JSON.stringify({ mode: 'custom_voice', text: 'This one is endless.', seed: 2 }),
     signal: giveUp.signal,
   })
   await expect.poll(() => service.engineCalls().length).toBeGreaterThan(1)
   giveUp.abort()
   await expect(abandoned).rejects.toThrow()
   expect(await synthesize(service, { text: 'Next' })).toMatchObject({ status: 200 })
-  expect(service.engineCalls().filter(({ say }) => say).length).toBeLessThan(4)
+  expect(service.engineCalls().flatMap(({ say }) => say ?? [])).toEqual(['This one is endless.', 'Next'])
   await expect.poll(() => residentModels(service)).toEqual([])
 })
 

@@ -8,6 +8,13 @@ import { installFakeUv } from '../uv/install.ts'
 /** The variables that the application needs to find the engines. */
 export const speechEnvironment = { PYTHONPATH: import.meta.dirname }
 
+/** What a model says of itself. */
+export function modelConfig(name: string): string {
+  const kinds = { CustomVoice: 'custom_voice', VoiceDesign: 'voice_design', Base: 'base' }
+  const kind = Object.entries(kinds).find(([part]) => name.endsWith(part))?.[1]
+  return JSON.stringify(kind ? { tts_model_type: kind } : { model_type: 'whisper' })
+}
+
 export function installSpeech(resources: string, { models = true } = {}): void {
   installFakeUv(resources)
   for (const project of ['qwen3-tts', 'whisper-backend']) {
@@ -20,7 +27,7 @@ export function installSpeech(resources: string, { models = true } = {}): void {
     for (const name of names) {
       const folder = join(resources, 'models', kind, name.replace('/', '---'))
       mkdirSync(folder, { recursive: true })
-      writeFileSync(join(folder, 'config.json'), '{}')
+      writeFileSync(join(folder, 'config.json'), modelConfig(name))
     }
   }
 }

@@ -1,6 +1,6 @@
 """
 Stands in for the speech engine: it hums, for as long as the text takes to speak. The pitch tells the voice. As with the
-engine, each kind of voice needs a model of its own, a run can't be stopped, and some runs never end:
+engine, each kind of voice needs a model of its own, a run ends early only by what its hook raises, and some never end:
 
     "endless" in a text  the run with an even seed goes on until it is cut off
     "mute" in a text     the run with an even seed gives broken sound
@@ -10,6 +10,7 @@ engine, each kind of voice needs a model of its own, a run can't be stopped, and
 import os
 import time
 from pathlib import Path
+from types import SimpleNamespace
 from zlib import crc32
 
 import numpy
@@ -24,6 +25,11 @@ class Qwen3TTSModel:
     def __init__(self, folder: str, device: str) -> None:
         self.kind = next(kind for kind in ('CustomVoice', 'VoiceDesign', 'Base') if kind in Path(folder).name)
         self.device = device
+        self._hook = lambda *_: None
+        self.model = SimpleNamespace(talker=SimpleNamespace(register_forward_pre_hook=self._register))
+
+    def _register(self, hook) -> None:
+        self._hook = hook
 
     @classmethod
     def from_pretrained(cls, folder, *, device_map, dtype, attn_implementation):
@@ -52,7 +58,9 @@ class Qwen3TTSModel:
         if kind != self.kind:
             raise ValueError(f'{self.kind} does not support this')
         note(say=text, voice=voice, language=language, seed=torch.seed, frames=max_new_tokens)
-        time.sleep(float(os.environ.get('FAKE_RUN_SECONDS') or 0))
+        for _ in range(10):
+            self._hook(None, ())
+            time.sleep(float(os.environ.get('FAKE_RUN_SECONDS') or 0) / 10)
         is_unlucky = torch.seed % 2 == 0
         seconds = max_new_tokens / 12.5 if 'endless' in text and is_unlucky else max(0.8, len(text) / 13)
         moments = numpy.arange(round(seconds * RATE), dtype='float32') / RATE
