@@ -1,6 +1,14 @@
-"""Stands in for torch, as far as the speech services use it. FAKE_GPUS names the graphics cards, split by commas."""
+"""
+Stands in for torch, as far as the speech services use it:
+
+    FAKE_GPUS            the names of the graphics cards, split by commas
+    FAKE_IMPORT_SECONDS  how long its import takes
+"""
 
 import os
+import time
+
+time.sleep(float(os.environ.get('FAKE_IMPORT_SECONDS') or 0))
 
 float32, float16, bfloat16 = 'float32', 'float16', 'bfloat16'
 seed = 0

@@ -8,7 +8,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { succeeds } from '../../../common/lib/succeeds.ts'
 import type {
   ApiServiceInformation,
   PlainServiceName,
@@ -21,7 +20,7 @@ import type {
   SetupProgress,
 } from '../../../common/types/services.ts'
 import { findFreePort } from '../install/freePort.ts'
-import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
+import { ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
@@ -308,10 +307,18 @@ export abstract class LongLivedPythonApiService implements ApiService {
     await removeBrokenVenv(this.pythonEnvDir)
   }
 
-  /** A real import: records of a package say nothing about its broken native libraries. */
+  /**
+   * A real import: records of a package say nothing about its broken native libraries. Slow isn't missing: after a cold
+   * start, or beside a virus scanner, an import can take longer than anybody should wait for this answer.
+   */
   protected async venvCanImportModule(moduleName: string, env?: NodeJS.ProcessEnv, timeoutMs = 30_000) {
     const options = { cwd: this.serviceDir, env, timeoutMs }
-    return succeeds(spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options))
+    try {
+      await spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options)
+      return true
+    } catch (error) {
+      return error instanceof ProcessError && error.result.isLate === true
+    }
   }
 
   protected async updateCachedVersion(): Promise<void> {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { hum } from '../../../../tests/fakes/sound.ts'
 import { writeWav } from '../../../common/lib/speech/writeWav.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
@@ -49,6 +49,30 @@ test.each<[string, ResponseInit, string]>([
 test('a server that isn’t there is named', async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
   await expect(transcribeAudio(audio, endpoint)).rejects.toThrow('No answer from http://127.0.0.1:2022/v1/.')
+})
+
+test('the own service says how far it is, may take as long as it needs, and tells a damaged model', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const transcript = Promise.withResolvers<Response>()
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async (address: string | URL, { body, signal }: RequestInit) => {
+    if (!(body instanceof FormData)) {
+      asked.push(String(address))
+      return Response.json({ code: 0, data: { done: 0.4 } })
+    }
+    asked.push(`http://127.0.0.1:2022/api/progress/${String(body.get('run'))}`, String(signal))
+    return transcript.promise
+  })
+  const onProgress = vi.fn()
+  const own = { ...endpoint, apiKey: 'secret', tellsProgress: true }
+  const answer = transcribeAudio(audio, own, { onProgress })
+  await vi.advanceTimersByTimeAsync(1500)
+  expect([asked[2], asked[1], onProgress.mock.calls]).toEqual([asked[0], 'undefined', [[0.4]]])
+  transcript.resolve(Response.json({ error: { message: 'Damaged' } }, { status: 422 }))
+  await expect(answer).rejects.toThrow('the file of "whisper-1" is damaged or incomplete')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(asked).toHaveLength(3)
 })
 
 test('a request needs no question from the browser, unless there is a key', async () => {

@@ -6,7 +6,8 @@ const WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}。�
 
 export function fitIn(said: string, before: string, after: string): string {
   let text = said
-  if (/[^\s.!?…:。！？]\s*$/.test(before) && !/\n\s*$/.test(before)) text = withoutCapital(text, `${before} ${said} ${after}`)
+  if (/[^\s.!?…:。！？]\s*$/.test(before) && !/\n\s*$/.test(before))
+    text = withoutCapital(text, `${before} ${said} ${after}`)
   if (/^\s*[\p{Ll},;:.!?]/u.test(after)) text = text.replace(/(?<!\.)[.。]$/, '')
   if (/[^\s([{„“«¿¡/-]$/.test(before) && !isBetweenSigns(before.at(-1)!, text[0]!)) text = ` ${text}`
   if (/^[\p{L}\p{N}]/u.test(after) && !isBetweenSigns(text.at(-1)!, after[0]!)) text += ' '

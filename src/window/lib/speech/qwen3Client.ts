@@ -1,10 +1,12 @@
 /** The requests to the Qwen3 speech service. Every answer is a JSON envelope, a refusal too. */
 import { z } from 'zod'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import type { Qwen3TtsSynthesisMode } from '../../../common/lib/speech/qwen3Voices.ts'
 import { mapServiceNameToDisplayName } from '../labels.ts'
 import { qwen3TtsFetch } from '../loopbackFetch.ts'
 import { t } from '../texts.ts'
-import { reach } from './reach.ts'
+import { followProgress, type OnProgress } from './followProgress.ts'
+import { DAMAGED, reach } from './reach.ts'
 
 const ConfigSchema = z.object({
   customVoiceModel: z.string().optional(),
@@ -36,7 +38,10 @@ export interface Qwen3TtsSynthesisBody {
   refText?: string
 }
 
-export function createQwen3Client(findBaseUrl: () => string | undefined) {
+export function createQwen3Client(
+  findBaseUrl: () => string | undefined,
+  modelOf: (mode: Qwen3TtsSynthesisMode) => string,
+) {
   async function ask(path: string, body?: unknown, signal?: AbortSignal) {
     const baseUrl = findBaseUrl()
     if (!baseUrl) throw new Error(t('SPEECH_TTS_NO_ADDRESS'))
@@ -70,12 +75,22 @@ export function createQwen3Client(findBaseUrl: () => string | undefined) {
 
     async load(mode: Qwen3TtsSynthesisMode): Promise<void> {
       const { isFine, message, status } = await ask('/api/load', { mode })
+      if (status === DAMAGED) throw failure('model/damaged', { model: modelOf(mode) })
       if (!isFine) throw new Error(message || t('SPEECH_TTS_LOAD_FAILED', { status }))
     },
 
     /** A service that is asked no more goes on with the next. */
-    async synthesize(body: Qwen3TtsSynthesisBody, signal?: AbortSignal): Promise<Qwen3TtsSynthesizeResult> {
-      const { isFine, data, message, status } = await ask('/api/synthesize', body, signal)
+    async synthesize(
+      body: Qwen3TtsSynthesisBody,
+      signal?: AbortSignal,
+      onProgress?: OnProgress,
+    ): Promise<Qwen3TtsSynthesizeResult> {
+      const run = crypto.randomUUID()
+      const askForProgress = (path: string) => qwen3TtsFetch(findBaseUrl() + path)
+      const stopAsking = onProgress && followProgress(askForProgress, run, onProgress)
+      const answer = ask('/api/synthesize', { ...body, ...(onProgress && { run }) }, signal).finally(stopAsking)
+      const { isFine, data, message, status } = await answer
+      if (status === DAMAGED) throw failure('model/damaged', { model: modelOf(body.mode) })
       if (!isFine || !data) throw new Error(message || t('SPEECH_TTS_FAILED_STATUS', { status }))
       return ResultSchema.parse(data)
     },

@@ -2,8 +2,10 @@
  * Asks any OpenAI-compatible server for a transcript, and tells one from everything else that such servers answer. It reads
  * only the text: their longer forms differ.
  */
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import { reach } from './reach.ts'
+import { followProgress, type OnProgress } from './followProgress.ts'
+import { DAMAGED, reach } from './reach.ts'
 import { convertToWav, isWav } from './wav.ts'
 
 export interface TranscriptionEndpoint {
@@ -18,12 +20,10 @@ export interface TranscriptionEndpoint {
 export interface Waiting {
   /** Without one nobody can give up, and a server that says nothing has five minutes. */
   signal?: AbortSignal
-  /** Takes the part that is done, from 0 to 1. */
-  onProgress?(done: number): void
+  onProgress?: OnProgress
 }
 
 const LONGEST_WAIT_MS = 300_000
-const ASKED_EVERY_MS = 1000
 const EXCERPT = 300
 
 /** WAV goes out as it is, anything else is converted first. */
@@ -39,10 +39,9 @@ export async function transcribeAudio(
 
 export async function transcribeAudioBuffer(
   audio: ArrayBuffer,
-  endpoint: TranscriptionEndpoint,
+  { baseURL, model, apiKey, tellsProgress }: TranscriptionEndpoint,
   { signal, onProgress }: Waiting = {},
 ): Promise<string> {
-  const { baseURL, model, apiKey, tellsProgress } = endpoint
   const form = new FormData()
   form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
   form.append('model', model)
@@ -56,9 +55,12 @@ export async function transcribeAudioBuffer(
     body: form,
     signal: signal ?? (tellsProgress ? undefined : AbortSignal.timeout(LONGEST_WAIT_MS)),
   })
-  const stopAsking = tellsProgress && onProgress ? askForProgress(endpoint, run, onProgress) : undefined
+  const askForProgress = (path: string) =>
+    fetch(new URL(path, baseURL), { headers: { Authorization: `Bearer ${apiKey}` } })
+  const stopAsking = tellsProgress && onProgress ? followProgress(askForProgress, run, onProgress) : undefined
   const response = await reach(baseURL, request).finally(stopAsking)
   const body = await response.text()
+  if (tellsProgress && response.status === DAMAGED) throw failure('model/damaged', { model })
   if (!response.ok)
     throw new Error(`Transcription failed (${response.status}): ${messageOf(body) || response.statusText}`)
   const answer = parseObject(body)
@@ -68,25 +70,6 @@ export async function transcribeAudioBuffer(
   }
   if (response.headers.get('content-type')?.startsWith('text/plain')) return body.trim()
   throw new Error(`Transcription response was not JSON: ${excerpt(body)}`)
-}
-
-function askForProgress(
-  { baseURL, apiKey }: TranscriptionEndpoint,
-  run: string,
-  onProgress: (done: number) => void,
-): () => void {
-  const address = new URL(`/api/progress/${run}`, baseURL)
-  let isOver = false
-  const timer = setInterval(async () => {
-    const answer = await fetch(address, { headers: { Authorization: `Bearer ${apiKey}` } })
-      .then((response) => response.json() as Promise<{ data?: { done?: number } }>)
-      .catch(() => undefined)
-    if (!isOver && answer?.data?.done) onProgress(answer.data.done)
-  }, ASKED_EVERY_MS)
-  return () => {
-    isOver = true
-    clearInterval(timer)
-  }
 }
 
 function messageOf(body: string): string {

@@ -5,6 +5,7 @@
  */
 import { defineStore, storeToRefs } from 'pinia'
 import { ref, shallowRef } from 'vue'
+import { explain } from '../../lib/codedTexts.ts'
 import { convertToWav } from '../../lib/speech/wav.ts'
 import { t } from '../../lib/texts.ts'
 import { followLevel, levelOf, type LevelMeter } from './levelMeter.ts'
@@ -277,5 +278,5 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
 })
 
 function messageOf(failure: unknown, otherwise: string): string {
-  return (failure instanceof Error && failure.message) || otherwise
+  return failure instanceof Error && failure.message ? explain(failure) : otherwise
 }

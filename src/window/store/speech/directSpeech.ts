@@ -11,7 +11,7 @@ import type { SpeechClipPayload } from '../../../common/types/asks.ts'
 import type { SpeechToolOutput, ZmbxUiMessage } from '../../../common/types/message.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
-import { useActivities } from '../activities.ts'
+import { useActivities, type ActivityPatch } from '../activities.ts'
 import { RECORDING } from '../chat/conversationNames.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { inferenceFailureHint, useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
@@ -35,7 +35,7 @@ export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: str
   let answer: { output: SpeechToolOutput; model: string }
   try {
     answer = await abortable(
-      speakIntoFile(key, thread.messages, text, signal, (label) => activities.update(activity, { label })),
+      speakIntoFile(key, thread.messages, text, signal, (patch) => activities.update(activity, patch)),
       signal,
     )
   } catch (failure) {
@@ -79,7 +79,7 @@ async function speakIntoFile(
   messages: readonly ZmbxUiMessage[],
   text: string,
   signal: AbortSignal,
-  tell: (label: string) => void,
+  tell: (patch: ActivityPatch) => void,
 ): Promise<{ output: SpeechToolOutput; model: string }> {
   const speech = useSpeechIO()
   const meta = useConversations().getThreadMeta(conversationKey)
@@ -87,7 +87,8 @@ async function speakIntoFile(
   const clip = await speech.synthesizeClip({
     text,
     signal,
-    onPhase: (phase) => tell(t(phase === 'loading-model' ? 'SPEECH_LOADING_VOICE' : 'SPEECH_GENERATING')),
+    onPhase: (phase) => tell({ label: t(phase === 'loading-model' ? 'SPEECH_LOADING_VOICE' : 'SPEECH_GENERATING') }),
+    onProgress: (progress) => tell({ progress }),
   })
   // What comes after a stop would be a file that nobody knows.
   signal.throwIfAborted()

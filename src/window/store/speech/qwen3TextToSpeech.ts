@@ -25,6 +25,7 @@ import {
 import { QWEN3_TTS_MODEL_REPOS } from '../../../common/lib/speech/speechModels.ts'
 import type { SpeechVoiceSelection } from '../../../common/types/asks.ts'
 import { demandSuccess } from '../../lib/answers.ts'
+import type { OnProgress } from '../../lib/speech/followProgress.ts'
 import { createQwen3Client, type Qwen3TtsSynthesizeResult } from '../../lib/speech/qwen3Client.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
@@ -75,7 +76,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
   const service = computed(() => backends.find(SERVICE))
   const isBackendSetUp = computed(() => service.value?.isSetUp === true)
   const resolveVoice = (name: string) => findVoice(savedVoices.value, name)
-  const client = createQwen3Client(() => service.value?.baseUrl.replace(/\/$/, ''))
+  const client = createQwen3Client(() => service.value?.baseUrl.replace(/\/$/, ''), modelRepoForMode)
 
   async function ensureBackendRunning(): Promise<void> {
     if (!isBackendSetUp.value) throw new Error(t('SPEECH_TTS_NOT_INSTALLED'))
@@ -113,7 +114,11 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
     await client.load(mode)
   }
 
-  async function synthesize(request: Qwen3TtsRequest, signal?: AbortSignal): Promise<Qwen3TtsSynthesizeResult> {
+  async function synthesize(
+    request: Qwen3TtsRequest,
+    signal?: AbortSignal,
+    onProgress?: OnProgress,
+  ): Promise<Qwen3TtsSynthesizeResult> {
     const { text, speaker, designNewVoice = false } = request
     const named = request.voiceName ? demandVoice(request.voiceName) : undefined
     const mode = named ? 'voice_design' : (request.mode ?? defaultMode.value)
@@ -148,7 +153,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
           refText: voice.previewText ?? voicePreviewSentence(voice.name),
         }),
     }
-    return { ...(await client.synthesize(body, signal)), speaker: label }
+    return { ...(await client.synthesize(body, signal, onProgress)), speaker: label }
   }
 
   function demandVoice(name: string): Qwen3TtsSavedVoice {

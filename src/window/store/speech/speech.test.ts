@@ -154,6 +154,20 @@ test('a service that has ended since the user began to speak is started again', 
   expect(await speech.transcribe(new Blob([hum({ seconds: 0.1 })]))).toEqual({ text: 'Hello there' })
 })
 
+test('a service that ends over a clip is started again, and gets it once more', async () => {
+  models.add('openai/whisper-base')
+  let status: ApiServiceInformation['status'] = 'running'
+  const { speech } = await open({ answers: { getServices: () => [aiBackend, { ...whisper, status }] } })
+  const ask = globalThis.fetch
+  vi.stubGlobal('fetch', (address: string, options?: RequestInit) => {
+    if (status === 'failed' || !address.endsWith('/transcriptions')) return ask(address, options)
+    status = 'failed'
+    return Promise.reject(new TypeError('Failed to fetch'))
+  })
+  expect(await speech.transcribe(new Blob([hum({ seconds: 0.1 })]))).toEqual({ text: 'Hello there' })
+  expect(host.callsOf('startService')).toEqual([['whisper-backend']])
+})
+
 test('what is missing says so, and unattended nobody is asked', async () => {
   const refuse = { 'permissions:requestDownload': () => ({ success: false, cancelled: true, error: 'No' }) } as Answers
   const { speech } = await open({ services: [{ ...whisper, ...idle }], answers: refuse })

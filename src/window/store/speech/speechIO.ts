@@ -11,6 +11,7 @@ import type { ChatAskPhase, SpeechClipPayload, SpeechVoiceSelection } from '../.
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { explain } from '../../lib/codedTexts.ts'
+import type { OnProgress } from '../../lib/speech/followProgress.ts'
 import { createPlayer } from '../../lib/speech/player.ts'
 import { Unreachable } from '../../lib/speech/reach.ts'
 import { synthesizeSpeech, toObjectUrl } from '../../lib/speech/speechClient.ts'
@@ -32,6 +33,7 @@ export interface SynthesizeClipRequest {
   text: string
   voice?: SpeechVoiceSelection
   onPhase?(phase: ChatAskPhase): void
+  onProgress?: OnProgress
   /** Ends a synthesis that nobody wants any more. */
   signal?: AbortSignal
 }
@@ -132,6 +134,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
     text,
     voice = {},
     onPhase,
+    onProgress,
     signal,
   }: SynthesizeClipRequest): Promise<SpeechClipPayload> {
     const { rememberAsDefault, ...wanted } = voice
@@ -141,7 +144,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
     onPhase?.('loading-model')
     if (!(await qwen3.isModelLoaded(mode))) await qwen3.ensureModelLoaded(mode)
     onPhase?.('generating')
-    const { audioBase64, mediaType, speaker, ...ran } = await qwen3.synthesize({ text, ...wanted }, signal)
+    const { audioBase64, mediaType, speaker, ...ran } = await qwen3.synthesize({ text, ...wanted }, signal, onProgress)
     return {
       audioBase64,
       mediaType: mediaType || 'audio/wav',

@@ -28,11 +28,13 @@ beforeEach(async () => {
   onTestFinished(() => void vi.unstubAllEnvs())
 })
 
-async function create(kind = TEXT_TO_SPEECH) {
+async function create(kind = TEXT_TO_SPEECH, probeMs = 30_000) {
   const service = new SpeechService(kind, await findFreePort(56000, 57999), host)
   service.healthPolling.everyMs = 20
+  service.probe.forMs = probeMs
+  const published = host.published.length
   onTestFinished(async () => void (await service.stop()))
-  await expect.poll(() => host.published).toHaveLength(1)
+  await expect.poll(() => host.published.length).toBeGreaterThan(published)
   return service
 }
 
@@ -95,6 +97,14 @@ test.each<[ProductMode, string]>([
   await install(service)
   expect(await service.serviceIsSetUp()).toBe(true)
   expect(uv.calls().map(({ args }) => args.slice(args.indexOf('--extra')).join(' '))).toContain(`--extra ${extra}`)
+})
+
+test('an engine that is slow to import is installed all the same', async () => {
+  await install(await create(SPEECH_TO_TEXT))
+  vi.stubEnv('FAKE_IMPORT_SECONDS', '20')
+  const service = await create(SPEECH_TO_TEXT, 200)
+  expect(service.get_info()).toMatchObject({ status: 'notYetStarted', isSetUp: true })
+  expect(await service.start()).toBe('running')
 })
 
 test('a torch that cannot be imported is no installation, and no start', async () => {

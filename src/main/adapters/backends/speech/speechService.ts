@@ -27,12 +27,13 @@ import type { SpeechServiceKind } from './speechServiceKinds.ts'
 
 const CPU = { id: 'cpu', name: 'CPU' }
 const DeviceListSchema = z.array(z.object({ id: z.string(), name: z.string() }))
-const PROBE_MS = 30_000
 /** Nothing is compiled yet, and virus scanners read every file. */
 const FIRST_IMPORT_MS = 300_000
 
 export class SpeechService extends LongLivedPythonApiService {
   readonly isRequired = false
+  /** How long the engine may take to answer a question about its installation. */
+  readonly probe = { forMs: 30_000 }
   readonly serviceDir: string
   readonly pythonEnvDir: string
   devices: InferenceDevice[] = [{ ...CPU, selected: true }]
@@ -85,7 +86,7 @@ export class SpeechService extends LongLivedPythonApiService {
   }
 
   /** An environment whose packages are listed but whose files are broken fails only here. */
-  async #canImportTorch(timeoutMs = PROBE_MS): Promise<boolean> {
+  async #canImportTorch(timeoutMs = this.probe.forMs): Promise<boolean> {
     this.#torchImport ??= this.venvCanImportModule('torch', this.#environment, timeoutMs)
     const isFine = await this.#torchImport
     if (!isFine) this.#torchImport = undefined
@@ -97,7 +98,8 @@ export class SpeechService extends LongLivedPythonApiService {
     const devices = detected.length > 0 ? detected : [CPU]
     const chosen = this.host.settings.lastSelectedDevicePerBackend[this.name]
     this.devices = withSelectedDevice(devices, chosen, ([first]) => first)
-    this.#devicesDetected = this.isSetUp
+    // A list that came too late says nothing, and is asked for again at the next start.
+    this.#devicesDetected = detected.length > 0
     this.updateStatus()
   }
 
@@ -106,7 +108,7 @@ export class SpeechService extends LongLivedPythonApiService {
       const { stdout, stderr } = await runCommand(this.venvPythonPath, ['list_devices.py'], {
         cwd: this.serviceDir,
         env: { ...this.#environment, ...this.#gpuEnvironment },
-        timeoutMs: PROBE_MS,
+        timeoutMs: this.probe.forMs,
       })
       if (stderr.trim()) this.#info(`device probe: ${stderr.trim()}`)
       const devices = DeviceListSchema.parse(JSON.parse(stdout))
@@ -183,12 +185,14 @@ export class SpeechService extends LongLivedPythonApiService {
         ...NO_PIP_CONFIG,
         ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,
         ...this.#gpuEnvironment,
+        // Threads that wait in busy loops take the processor from those they wait for, and everything takes 30 times as long.
+        OMP_WAIT_POLICY: 'PASSIVE',
         // Models come through the window's question only.
         HF_HUB_OFFLINE: '1',
         TRANSFORMERS_OFFLINE: '1',
         ...this.#kind.variables(this.host),
-        // The engine chooses by itself.
-        ...(device !== 'auto' && { [this.#kind.device]: device }),
+        // Else the engine chooses by itself.
+        ...(this.#devicesDetected && device !== 'auto' && { [this.#kind.device]: device }),
       },
     })
   }

@@ -18,6 +18,8 @@ export interface ProcessResult {
   /** Why the process didn't start, such as `ENOENT`. */
   spawnCode?: string
   spawnSyscall?: string
+  /** It was killed because its time had run out. */
+  isLate?: true
 }
 
 export class ProcessError extends Error {
@@ -67,13 +69,18 @@ export function runCommand(command: string, args: string[], options: SpawnProces
       duration: Date.now() - started,
       timestamp: new Date(started).toISOString(),
     })
-    const failWith = (exitCode: number, note = '', { code, syscall }: { code?: string; syscall?: string } = {}) =>
+    const failWith = (
+      exitCode: number,
+      note = '',
+      { code, syscall, isLate }: { code?: string; syscall?: string; isLate?: true } = {},
+    ) =>
       fail(
         new ProcessError({
           ...result(exitCode),
           stderr: output.stderr + note,
           ...(code && { spawnCode: code }),
           ...(syscall && { spawnSyscall: syscall }),
+          ...(isLate && { isLate }),
         }),
       )
 
@@ -95,13 +102,15 @@ export function runCommand(command: string, args: string[], options: SpawnProces
         log(text)
       })
     }
-    const kill = (note: string) => {
+    const kill = (note: string, how: { isLate?: true } = {}) => {
       killTree(child)
-      failWith(-1, note)
+      failWith(-1, note, how)
     }
     const abort = () => kill('\nProcess cancelled')
     const timer =
-      timeoutMs > 0 ? setTimeout(() => kill(`\nProcess timeout after ${timeoutMs}ms`), timeoutMs) : undefined
+      timeoutMs > 0
+        ? setTimeout(() => kill(`\nProcess timeout after ${timeoutMs}ms`, { isLate: true }), timeoutMs)
+        : undefined
     const settle = () => {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
