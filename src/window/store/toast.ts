@@ -118,7 +118,8 @@ export const toast = {
   show: (text: string, options?: ToastOptions, transitions?: typeof TRANSITIONS) =>
     display('plain', text, options, transitions),
   success: (text: string, settings?: ToastSettings) => display('success', text, { settings }),
-  error: (text: string, settings?: ToastSettings) => display('error', text, { settings }),
+  error: (text: string, settings?: ToastSettings, action?: ToastOptions['action']) =>
+    display('error', text, { settings, action }),
   warning: (text: string, settings?: ToastSettings, mounted?: string | Element) =>
     display('warning', text, { settings, mounted }),
 }

@@ -19,7 +19,7 @@ import type { OpenChat } from '../chat/turns/openChat.ts'
 import { useErrors } from '../errors.ts'
 import { toast } from '../toast.ts'
 import { useSpeechIO } from './speechIO.ts'
-import { useTranscription } from './transcription.ts'
+import { RETRY_MS, useTranscription } from './transcription.ts'
 
 const ENGINE_LABELS = { qwen3: 'Qwen TTS', kokoro: 'Kokoro', external: 'External TTS' }
 
@@ -133,9 +133,8 @@ export async function transcribeDirect(audio: Blob, label: string, conversationK
       userMessage: message,
       surface: 'silent',
     })
-    // What was said can't be said again.
-    const action = { label: t('COM_RETRY'), run: () => void transcribeDirect(audio, label, conversationKey) }
-    toast.error(message, { action, settings: { duration: 0 } })
+    transcription.keepForRetry(() => transcribeDirect(audio, label, conversationKey))
+    toast.error(message, { duration: RETRY_MS }, { label: t('COM_RETRY'), run: () => void transcription.retry() })
   } finally {
     unfollow()
   }

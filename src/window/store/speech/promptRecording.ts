@@ -20,6 +20,7 @@ import { toast } from '../toast.ts'
 import { useAudioRecorder } from './audioRecorder.ts'
 import { transcribeDirect } from './directSpeech.ts'
 import { useSpeechIO } from './speechIO.ts'
+import { RETRY_MS } from './transcription.ts'
 
 /** The conversation that was open when the user began to speak. */
 let conversationKey = ''
@@ -84,7 +85,7 @@ export function followRecorder(): void {
       })
       if (!canRetry) return
       const action = { label: t('COM_RETRY'), run: () => void recorder.retryTranscription() }
-      toast.error(message, { action, settings: { duration: 0 } })
+      toast.error(message, { duration: RETRY_MS }, action)
     },
   )
   watch(placeOfButton, () => recorder.leaveRecording())

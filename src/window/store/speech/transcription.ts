@@ -4,6 +4,9 @@ import { computed, shallowRef } from 'vue'
 import { t } from '../../lib/texts.ts'
 import { useSpeechIO } from './speechIO.ts'
 
+/** How long a failure offers to try again. What was said stays after that, too. */
+export const RETRY_MS = 60_000
+
 export const useTranscription = defineStore('transcription', () => {
   const current = shallowRef<{ done: number; end: AbortController }>()
 
@@ -24,8 +27,20 @@ export const useTranscription = defineStore('transcription', () => {
     }
   }
 
+  /** What was said can't be said again, so it stays here until its text is there. */
+  const unwritten = shallowRef<(() => Promise<void>)[]>([])
+
+  async function retry(): Promise<void> {
+    const waiting = unwritten.value
+    unwritten.value = []
+    for (const work of waiting) await work()
+  }
+
   return {
     writeDown,
+    keepForRetry: (work: () => Promise<void>) => void (unwritten.value = [...unwritten.value, work]),
+    canRetry: computed(() => unwritten.value.length > 0),
+    retry,
     isUnderWay: computed(() => current.value !== undefined),
     /** From 0 to 1. */
     done: computed(() => current.value?.done ?? 0),
