@@ -105,12 +105,16 @@ const audible = () =>
 
 /** Speaks for long enough to be heard, and waits for the prompt. */
 async function dictate(prompt = 'What can you see from the lighthouse?'): Promise<void> {
+  await speak()
+  await expect.poll(() => field().inputValue()).toBe(prompt)
+}
+
+async function speak(): Promise<void> {
   await button('Speak your prompt').click()
   await button('Stop recording').waitFor()
   expect(await openDevices()).toEqual(['audio'])
   await expect.poll(() => watchedNow('recorded')).toBeGreaterThan(2)
   await button('Stop recording').click()
-  await expect.poll(() => field().inputValue()).toBe(prompt)
 }
 
 speechTest(
@@ -267,17 +271,11 @@ speechTest("an endpoint of one's own may answer in any form, and what is no tran
   expect(await transcripts()).toBe(before + 3)
   await page.locator('#mode-button-chat').click()
   server.next('stall')
-  await button('Speak your prompt').click()
-  await button('Stop recording').waitFor()
-  await new Promise((resolve) => setTimeout(resolve, 600))
-  await button('Stop recording').click()
+  await speak()
   await button('Transcribing… Press to cancel.').click()
   await button('Speak your prompt').waitFor()
   server.next('refuse')
-  await button('Speak your prompt').click()
-  await button('Stop recording').waitFor()
-  await new Promise((resolve) => setTimeout(resolve, 600))
-  await button('Stop recording').click()
+  await speak()
   await button('Retry').click()
   await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
 })
