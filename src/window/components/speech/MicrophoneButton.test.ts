@@ -5,6 +5,7 @@ import { CLASSROOM_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useAudioRecorder } from '../../store/speech/audioRecorder.ts'
 import { useSpeechIO } from '../../store/speech/speechIO.ts'
+import { useSpeechToText } from '../../store/speech/speechToText.ts'
 import { pretend } from '../../testing/standIns.ts'
 import MicrophoneButton from './MicrophoneButton.vue'
 import RecordingSurface from './RecordingSurface.vue'
@@ -28,6 +29,19 @@ test.each([
   await view.vm.$nextTick()
   expect([button.element.disabled, view.html()]).toEqual([false, expect.stringContaining('Stop recording')])
   expect(view.find('[inert]').exists()).toBe(false)
+})
+
+test('an engine that is still looked for is not called missing', async () => {
+  await openChatWindow()
+  const nameWhile = (isLookedFor: boolean) => {
+    pretend(useSpeechToText(), { isLookedFor })
+    const view = mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } })
+    return view.get('button').attributes('aria-label')
+  }
+  expect([nameWhile(true), nameWhile(false)]).toEqual([
+    'Starting speech service…',
+    expect.stringMatching(/^Install the .* to use voice input$/),
+  ])
 })
 
 test('a station that takes only sample prompts takes no recordings either', async () => {

@@ -56,6 +56,9 @@ export const useSpeechToText = defineStore('speechToText', () => {
   const isUsable = (engine: SttEngine) =>
     ({ whisper: isWhisperAvailable, standalone: isStandaloneAvailable, external: isExternalAvailable })[engine].value
 
+  /** Until the services are known, none is missing. */
+  const isLookedFor = computed(() => backends.find('whisper-backend')?.status === 'uninitializedStatus')
+
   /** Also an endpoint without an address yet: its field must be reachable. */
   const offeredSttEngines = computed<SttEngine[]>(() => [
     ...(offersKarvex() ? (['whisper'] as const) : []),
@@ -219,6 +222,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
     isStandaloneAvailable,
     isExternalAvailable,
     available: computed(() => isWhisperAvailable.value || isStandaloneAvailable.value || isExternalAvailable.value),
+    isLookedFor,
     offeredSttEngines,
     preferredSttEngine,
     effectiveSttEngine,
