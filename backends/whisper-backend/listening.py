@@ -39,21 +39,27 @@ class Listener:
         self._model = WhisperForConditionalGeneration.from_pretrained(
             folder, dtype=self._precision, attn_implementation='sdpa'
         ).to(self._device)
-        _encode_once(self._model.get_encoder())
+        encoder = self._model.get_encoder()
+        _encode_once(encoder)
+        # Large models take half a minute for it where there is no graphics card.
+        self._go_on: Callable[[], None] = lambda: None
+        for layer in encoder.layers:
+            layer.register_forward_pre_hook(lambda *_: self._go_on())
 
     def write_down(self, sound: Sound, tell: Tell) -> str:
         pieces = spoken_pieces(sound, lambda _: tell(0))
         texts: list[str] = []
         while len(texts) < len(pieces):
             some = pieces[len(texts) : len(texts) + AT_ONCE]
-            texts += self._write_pieces(some, lambda: tell(len(texts) / len(pieces)))
+            self._go_on = lambda: tell(len(texts) / len(pieces))
+            texts += self._write_pieces(some)
         return ' '.join(filter(None, texts))
 
-    def _write_pieces(self, pieces: list[Sound], go_on: Callable[[], None]) -> list[str]:
+    def _write_pieces(self, pieces: list[Sound]) -> list[str]:
         """Each in its own language."""
 
         def after_word(*_: object, **__: object) -> bool:
-            go_on()
+            self._go_on()
             return False
 
         heard = self._processor(pieces, sampling_rate=RATE, return_tensors='pt', return_attention_mask=True)

@@ -46,7 +46,7 @@ class WhisperForConditionalGeneration:
         return self
 
     def get_encoder(self):
-        return SimpleNamespace(forward=None)
+        return SimpleNamespace(forward=None, layers=[])
 
     def generate(self, features, *, attention_mask, return_timestamps, stopping_criteria=(), **settings):
         words = (os.environ.get('FAKE_TRANSCRIPT') or 'What can you see from the lighthouse?').split()
