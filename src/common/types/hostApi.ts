@@ -1,9 +1,9 @@
-import type { KernelEvent } from './kernel.ts'
 /**
  * The type of `hostApi`, the bridge object through which the window reaches the main process: one member for each row
  * of the manifest, at the place that the row's name and options give it. Nothing here is listed by hand but the two
  * members without a row. ../lib/hostApi.ts builds the object by the same rules.
  */
+import type { KernelEvent } from './kernel.ts'
 import type {
   ChannelArgs,
   ChannelManifest,

@@ -1,9 +1,9 @@
-import type { InvokeRow, IpcKind, IpcRow, PushRow, SendRow } from './rows.ts'
 /**
  * The manifest: every channel between the window and the main process, in one table that both build against. The main
  * process registers one handler for each row, the window reaches each through one member of `hostApi`; both follow
  * from the row alone. Only the kernel event stream stands outside it.
  */
+import type { InvokeRow, IpcKind, IpcRow, PushRow, SendRow } from './rows.ts'
 import { agentModeRows } from './rows/agentMode.ts'
 import { agentStoresRows } from './rows/agentStores.ts'
 import { artifactRows } from './rows/artifact.ts'

@@ -1,9 +1,9 @@
-import { z } from 'zod'
 /**
  * The machine settings (`settings.json`) and the product modes (`mode.json`). A settings file may hold any part of the
  * record: every field has a default, and validation drops what it does not know. The order of the fields is the order
  * in the file.
  */
+import { z } from 'zod'
 import { allBackendServiceNames } from '../lib/backends.ts'
 import { TRADE_SHOW_OPTIONS } from '../lib/sharedUse/options.ts'
 import type { ClassifiedGpuHardwareDevice } from './hardware.ts'

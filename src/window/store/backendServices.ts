@@ -1,9 +1,9 @@
-import { defineStore } from 'pinia'
-import { computed, ref, shallowRef } from 'vue'
 /**
  * The window's one picture of the backend services, and its only way to act on them. The main process decides every state;
  * this mirrors what it publishes and folds in the few answers that arrive before their event.
  */
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
 import { informationOf } from '../../common/lib/backends.ts'
 import type {
   ApiServiceInformation,

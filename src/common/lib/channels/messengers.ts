@@ -99,9 +99,12 @@ const table = {
 } satisfies Record<string, Messenger>
 
 export type ChannelKind = keyof typeof table
+export type UsableChannel = {
+  [Kind in ChannelKind]: (typeof table)[Kind] extends { isReserved: true } ? never : Kind
+}[ChannelKind]
 
 export const MESSENGERS: Readonly<Record<ChannelKind, Messenger>> = table
 
 // The keys of a literal are known, but `Object.keys` doesn't say so.
 export const channelKinds = Object.keys(table) as ChannelKind[]
-export const usableChannels = channelKinds.filter((kind) => !MESSENGERS[kind].isReserved)
+export const usableChannels = channelKinds.filter((kind): kind is UsableChannel => !MESSENGERS[kind].isReserved)

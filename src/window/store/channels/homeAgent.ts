@@ -6,7 +6,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { usableChannels } from '../../../common/lib/channels/messengers.ts'
+import { usableChannels, type UsableChannel } from '../../../common/lib/channels/messengers.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
@@ -96,7 +96,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   /* What happens with messages */
 
-  const adapters: Partial<PerKind<ChannelAdapter>> = {
+  const adapters: Record<UsableChannel, ChannelAdapter> & Partial<PerKind<ChannelAdapter>> = {
     telegram: createTelegramAdapter(),
     slack: createSlackAdapter(),
     'local-web': createLocalWebAdapter(),
@@ -152,7 +152,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   )
 
   for (const kind of usableChannels) {
-    const adapter = adapters[kind]!
+    const adapter = adapters[kind]
     let timer: ReturnType<typeof setInterval> | undefined
     let check: ReturnType<typeof setTimeout> | undefined
     watch(
@@ -302,7 +302,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
       if (told.has(kind)) unanswered.clear(kind)
     }
     await turns.endAll()
-    await Promise.all(usableChannels.map((kind) => unanswered.tellWaiting(adapters[kind]!)))
+    await Promise.all(usableChannels.map((kind) => unanswered.tellWaiting(adapters[kind])))
     await allSent()
   }
 

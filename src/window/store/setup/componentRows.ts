@@ -1,8 +1,8 @@
-import { allBackendServiceNames, informationOf } from '../../../common/lib/backends.ts'
 /**
  * What set-up shows of each component, worked out from the services as they are and from the choices that nobody has committed
  * yet. Pure rules. One llama.cpp service stands behind two rows: its build decides which of them speaks for it.
  */
+import { allBackendServiceNames, informationOf } from '../../../common/lib/backends.ts'
 import { isBackendAvailableInProductMode, isComponentListed } from '../../../common/lib/setup/wizardInstallDefaults.ts'
 import type {
   ApiServiceInformation,

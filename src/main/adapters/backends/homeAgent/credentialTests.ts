@@ -3,6 +3,7 @@
  * are asked from here, so that nothing has to run with credentials that nobody has tested.
  */
 import { networkInterfaces, type NetworkInterfaceInfo } from 'node:os'
+import type { UsableChannel } from '../../../../common/lib/channels/messengers.ts'
 import { told, type CodedText, type TextCode } from '../../../../common/lib/codedTexts.ts'
 import type { ChannelIdentity, ChannelKind } from '../../../../common/types/homeAgent.ts'
 import type { IpcFail, IpcMutationResult } from '../../../../common/types/rows.ts'
@@ -78,7 +79,8 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
     return isServed ? { success: true } : failed(error ?? 'Could not start the LAN chat server.')
   }
 
-  const tests: Partial<Record<ChannelKind, () => Promise<IpcMutationResult>>> = {
+  type Test = () => Promise<IpcMutationResult>
+  const tests: Record<UsableChannel, Test> & Partial<Record<ChannelKind, Test>> = {
     telegram: testTelegram,
     slack: testSlack,
     'local-web': testLocalWeb,
