@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { QWEN3_TTS_MODEL_REPOS } from '../../../src/common/lib/speech/speechModels.ts'
 import { installFakeUv } from '../uv/install.ts'
 
-/** The variables that the application needs to find the engines. */
-export const speechEnvironment = { PYTHONPATH: import.meta.dirname }
+/** With these variables new environments find the engines. */
+export const speechEnvironment = { FAKE_PYTHON_PACKAGES: import.meta.dirname }
 
 /** What a model says of itself. */
 export function modelConfig(name: string): string {
@@ -18,8 +18,9 @@ export function modelConfig(name: string): string {
 export function installSpeech(resources: string, { models = true } = {}): void {
   installFakeUv(resources)
   for (const project of ['qwen3-tts', 'whisper-backend']) {
-    execFileSync(join(resources, 'uv.exe'), ['venv', '--directory', resources, '--project', project])
-    execFileSync(join(resources, 'uv.exe'), ['sync', '--directory', resources, '--project', project])
+    const env = { ...process.env, ...speechEnvironment }
+    for (const step of ['venv', 'sync'])
+      execFileSync(join(resources, 'uv.exe'), [step, '--directory', resources, '--project', project], { env })
   }
   if (!models) return
   const repos = { TTS: Object.values(QWEN3_TTS_MODEL_REPOS), STT: ['openai/whisper-base'] }

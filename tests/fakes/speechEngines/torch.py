@@ -42,3 +42,8 @@ class cuda:
     get_device_name = staticmethod(lambda index: cuda._names[index])
     get_device_capability = staticmethod(lambda device: (8, 9))
     empty_cache = staticmethod(lambda: None)
+
+
+class version:
+    cuda = '12.8'
+    xpu = '20250302'

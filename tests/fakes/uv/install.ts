@@ -5,6 +5,8 @@ import { join } from 'node:path'
 export interface UvCall {
   args: string[]
   env: Record<string, string>
+  /** The text of the file that `-c` names. */
+  constraints?: string
 }
 
 export function installFakeUv(toolsDir: string) {
@@ -25,6 +27,8 @@ export function installFakeUv(toolsDir: string) {
       fail?: Record<string, string>
       once?: Record<string, string>
       python?: Record<string, string>
+      installed?: string[]
+      outdated?: boolean
     }) => {
       writeFileSync(join(toolsDir, 'behaviour.json'), JSON.stringify(behaviour))
     },

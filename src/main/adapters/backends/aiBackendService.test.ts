@@ -71,7 +71,7 @@ describe.each([
       'install dependencies executing',
       'end success',
     ])
-    expect([await service.serviceIsSetUp(), uv?.calls().length ?? 0]).toEqual([true, withUv ? 3 : 0])
+    expect([await service.serviceIsSetUp(), (uv?.calls() ?? []).length > 0]).toEqual([true, withUv])
 
     const before = service.getLoopbackAuthToken()
     expect(await service.start()).toBe('running')

@@ -4,12 +4,11 @@
  */
 import { existsSync, renameSync } from 'node:fs'
 import { mkdir, rename } from 'node:fs/promises'
-import { setTimeout as delay } from 'node:timers/promises'
 import { JUST_UNPACKED, withPatience, withPatienceSync } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
 import type { DownloadOptions } from '../install/fetchInstallArtifact.ts'
 import { extract, removeTree } from '../install/tools.ts'
-import type { InstallationStep } from './recordInstallation.ts'
+import { downloadStep, stepsDuring, type InstallationStep } from './recordInstallation.ts'
 
 export interface ReleaseInstallation {
   /** As progress and failures name it. */
@@ -33,18 +32,13 @@ export async function* installRelease(release: ReleaseInstallation): AsyncGenera
   yield { step: 'download', message: `downloading ${name}` }
   const abandoned = new AbortController()
   try {
-    let progress: { text: string; share?: number } | undefined
-    const download = release.download({
-      signal: stopped ? AbortSignal.any([stopped, abandoned.signal]) : abandoned.signal,
-      onProgress: (received, total) => {
-        const share = total && received / total
-        const text = share === undefined ? megabytes(received) : `${Math.floor(share * 100)}% of ${megabytes(total!)}`
-        progress = { text, ...(share !== undefined && { share }) }
-      },
-    })
-    for await (const _ of every(500, download)) {
-      if (progress) yield { step: 'download', message: `downloading ${name}: ${progress.text}`, share: progress.share }
-    }
+    const signal = stopped ? AbortSignal.any([stopped, abandoned.signal]) : abandoned.signal
+    yield* stepsDuring((tell) =>
+      release.download({
+        signal,
+        onProgress: (received, total) => tell(downloadStep('download', name, received, total)),
+      }),
+    )
   } finally {
     abandoned.abort()
   }
@@ -53,15 +47,6 @@ export async function* installRelease(release: ReleaseInstallation): AsyncGenera
   stopped?.throwIfAborted()
   await replaceTree(release)
   yield { step: 'extract', message: 'extraction complete' }
-}
-
-function megabytes(bytes: number): string {
-  return `${(bytes / 1024 / 1024).toFixed(0)} MB`
-}
-
-/** Comes by in this rhythm while the work runs, and fails as it does. */
-async function* every(ms: number, work: Promise<void>): AsyncGenerator<void> {
-  while (await Promise.race([work.then(() => false), delay(ms, true)])) yield
 }
 
 /** Unpacks the archive and lets the result take the tree's place. */

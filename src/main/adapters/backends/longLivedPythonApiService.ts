@@ -308,13 +308,13 @@ export abstract class LongLivedPythonApiService implements ApiService {
   }
 
   /**
-   * A real import: records of a package say nothing about its broken native libraries. Slow isn't missing: after a cold
-   * start, or beside a virus scanner, an import can take longer than anybody should wait for this answer.
+   * Whether its Python runs the program to a good end, such as an import: records of a package say nothing about its broken
+   * native libraries. Slow isn't missing: after a cold start, or beside a virus scanner, an import can take longer than
+   * anybody should wait for this answer.
    */
-  protected async venvCanImportModule(moduleName: string, env?: NodeJS.ProcessEnv, timeoutMs = 30_000) {
-    const options = { cwd: this.serviceDir, env, timeoutMs }
+  protected async venvRuns(program: string, env?: NodeJS.ProcessEnv, timeoutMs = 30_000): Promise<boolean> {
     try {
-      await spawnProcessAsync(this.venvPythonPath, ['-c', `import ${moduleName}`], options)
+      await spawnProcessAsync(this.venvPythonPath, ['-c', program], { cwd: this.serviceDir, env, timeoutMs })
       return true
     } catch (error) {
       return error instanceof ProcessError && error.result.isLate === true

@@ -5,11 +5,10 @@
 import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../common/lib/backends.ts'
-import { succeeds } from '../../../common/lib/succeeds.ts'
 import type { PlainServiceName, InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
-import { checkBackend, installBackend } from '../install/python/environments.ts'
+import { checkBackendWithDetails, installBackend } from '../install/python/environments.ts'
 import { createPlainVenv, isPlainVenv, plainVenvIsUsable } from '../install/python/plainVenv.ts'
 import { hasUv, uvPath, type UvTools } from '../install/python/uv.ts'
 import { NO_PIP_CONFIG } from '../install/tools.ts'
@@ -63,7 +62,8 @@ export abstract class OwnPythonService extends LongLivedPythonApiService {
 
   async serviceIsSetUp(): Promise<boolean> {
     if (isPlainVenv(this.pythonEnvDir) || !(await hasUv(this.#uv))) return plainVenvIsUsable(this.pythonEnvDir)
-    return succeeds(checkBackend(this.#uv, this.#project))
+    const { venvExists, envMismatch } = await checkBackendWithDetails(this.#uv, this.#project, this.pythonEnvDir)
+    return venvExists && !envMismatch
   }
 
   async detectDevices(): Promise<void> {}

@@ -8,5 +8,8 @@ export function venvEnvironment(venv: string, gitDir: string): NodeJS.ProcessEnv
     PATH: [...inVenv, process.env.PATH, join(gitDir, 'cmd')].filter(Boolean).join(delimiter),
     PYTHONNOUSERSITE: 'true',
     PYTHONIOENCODING: 'utf-8',
+    // The user's own modules would take the place of those in the environment.
+    PYTHONPATH: undefined,
+    PYTHONHOME: undefined,
   }
 }

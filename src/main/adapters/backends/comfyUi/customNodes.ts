@@ -17,7 +17,7 @@ import {
   installExtraWheels,
   installPypiPackage as uvInstallPackage,
   isPackageInstalled as uvIsPackageInstalled,
-  pipInstallRequirementsFromFile,
+  pipInstallBeside,
 } from '../../install/python/packages.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
@@ -80,7 +80,7 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
     const requirements = join(folder, 'requirements.txt')
     if (!existsSync(requirements)) return log.warn(`Specified ${requirements} does not exist`, SOURCE)
     log.info(`Installing python requirements from ${requirements} using uv`, SOURCE)
-    await pipInstallRequirementsFromFile(uv, PROJECT, requirements, { env: options.installEnv() })
+    await pipInstallBeside(uv, PROJECT, ['-r', requirements], options.installEnv())
   }
 
   async function isPackageInstalled(specifier: string): Promise<boolean> {

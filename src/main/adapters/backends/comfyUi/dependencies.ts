@@ -7,6 +7,7 @@ import { copyFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
+import { damagedPackages } from '../../install/python/damagedPackages.ts'
 import { checkBackend, ensureBackendVenv, installBackendWithExtra } from '../../install/python/environments.ts'
 import { pipInstallRequirementsFromFile } from '../../install/python/packages.ts'
 import type { UvTools } from '../../install/python/uv.ts'
@@ -55,36 +56,35 @@ export async function installComfyUiDependencies(options: DependenciesOptions): 
   await writeDepsMarker(serviceDir, { mode, revision: normalizeComfyUiRef(revision), commit: commit.trim() })
 }
 
-async function installLocked({ uv, serviceDir, shipped, variant, warnUser }: DependenciesOptions, matches: boolean) {
+async function installLocked(
+  { uv, serviceDir, pythonEnvDir, shipped, variant }: DependenciesOptions,
+  matches: boolean,
+) {
   if (matches && (await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) {
-    return uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
+    if ((await damagedPackages(uv, pythonEnvDir)).length === 0)
+      return uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
   }
   await copyFile(join(shipped, 'pyproject.toml'), join(serviceDir, 'pyproject.toml'))
   const lock = join(shipped, 'uv.lock')
   await rm(join(serviceDir, 'uv.lock'), { force: true })
   if (existsSync(lock)) await copyFile(lock, join(serviceDir, 'uv.lock'))
-  await installBackendWithExtra(uv, PROJECT, variant, {
-    inexact: true,
-    onCacheCorruption: () =>
-      warnUser(
-        'UV cache corruption detected. Retrying installation without cache. This may take longer. You can manually clear the cache at %LOCALAPPDATA%/uv/cache',
-      ),
-  })
+  await installBackendWithExtra(uv, PROJECT, variant, { inexact: true })
 }
 
-async function installFlexible(options: DependenciesOptions, matches: boolean, reinstallTorch: boolean) {
-  if (matches && venvIsUsable(options.pythonEnvDir)) {
+async function installFlexible(options: DependenciesOptions, matches: boolean, variantChanged: boolean) {
+  const damaged = await damagedPackages(options.uv, options.pythonEnvDir)
+  if (matches && venvIsUsable(options.pythonEnvDir) && damaged.length === 0) {
     return options.uv.log.info('ComfyUI flexible deps already installed for this revision, skipping', SOURCE)
   }
   options.warnUser(
     'Installing custom ComfyUI versions may not be compatible with the bundled workflows. If you encounter issues, please clear the version override and reinstall the ComfyUI backend.',
   )
-  await installComfyUiFlexibleDeps(options, reinstallTorch)
+  await installComfyUiFlexibleDeps(options, [...(variantChanged ? TORCH : []), ...damaged])
 }
 
 /** ComfyUI's own project file would bring its own rules for uv, so ours stands in its place meanwhile. */
-async function installComfyUiFlexibleDeps(options: DependenciesOptions, reinstallTorch: boolean) {
-  const { uv, serviceDir, shipped, shippedRevision, gitRun, env, warnUser } = options
+async function installComfyUiFlexibleDeps(options: DependenciesOptions, reinstall: string[]) {
+  const { uv, serviceDir, shipped, shippedRevision, gitRun, env } = options
   const inService = (name: string) => join(serviceDir, name)
   const requirements = inService('requirements.txt')
   if (!existsSync(requirements)) {
@@ -105,14 +105,7 @@ async function installComfyUiFlexibleDeps(options: DependenciesOptions, reinstal
   try {
     await copyFile(ours, project)
     await ensureBackendVenv(uv, PROJECT)
-    await pipInstallRequirementsFromFile(uv, PROJECT, requirements, {
-      env,
-      reinstall: reinstallTorch ? TORCH : [],
-      onCacheCorruption: () =>
-        warnUser(
-          'UV cache corruption detected while installing ComfyUI requirements. Retrying without cache — this may take longer.',
-        ),
-    })
+    await pipInstallRequirementsFromFile(uv, PROJECT, requirements, { env, reinstall })
   } finally {
     await rm(project, { force: true }).catch(() => undefined)
     await (hasOwn ? rename(upstream, project) : copyFile(ours, project))

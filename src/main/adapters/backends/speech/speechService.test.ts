@@ -23,7 +23,7 @@ beforeEach(async () => {
   for (const [folder, project] of Object.entries(shipped)) {
     cpSync(join(repository, 'backends', folder), join(host.installRoot, project || folder), { recursive: true })
   }
-  vi.stubEnv('PYTHONPATH', engines)
+  vi.stubEnv('FAKE_PYTHON_PACKAGES', engines)
   vi.stubEnv('FAKE_GPUS', 'Big,Small')
   onTestFinished(() => void vi.unstubAllEnvs())
 })
@@ -109,7 +109,7 @@ test('an engine that is slow to import is installed all the same', async () => {
 
 test('a torch that cannot be imported is no installation, and no start', async () => {
   const service = await create(SPEECH_TO_TEXT)
-  vi.stubEnv('PYTHONPATH', '')
+  vi.stubEnv('FAKE_PYTHON_PACKAGES', '')
   const reason = 'Speech To Text dependencies installed but PyTorch is still not importable in the environment.'
   expect((await install(service)).at(-1)).toContain(`install dependencies failed`)
   expect(host.lines.join('\n')).toContain(reason)

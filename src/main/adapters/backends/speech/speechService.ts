@@ -8,20 +8,21 @@ import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
-import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { InferenceDevice, SetupProgress } from '../../../../common/types/services.ts'
 import { resolveProductMode } from '../../../../common/types/settings.ts'
 import { nullvaneDeviceSelectorEnv, withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
 import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
-import { checkBackend, installBackendWithExtra, type UvExtra } from '../../install/python/environments.ts'
+import { installBackendWithExtra, type UvExtra } from '../../install/python/environments.ts'
+import type { OnDownload } from '../../install/python/packageDownloads.ts'
 import type { UvTools } from '../../install/python/uv.ts'
+import { venvIsUsable } from '../../install/python/venv.ts'
 import { NO_PIP_CONFIG } from '../../install/tools.ts'
 import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
 import { drawLoopbackToken } from '../loopbackToken.ts'
-import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
+import { downloadStep, recordInstallation, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
 import { venvEnvironment } from '../venvEnvironment.ts'
 import type { SpeechServiceKind } from './speechServiceKinds.ts'
 
@@ -29,6 +30,16 @@ const CPU = { id: 'cpu', name: 'CPU' }
 const DeviceListSchema = z.array(z.object({ id: z.string(), name: z.string() }))
 /** Nothing is compiled yet, and virus scanners read every file. */
 const FIRST_IMPORT_MS = 300_000
+
+/** Fails without the engine's modules, or with a torch that was built for other devices. */
+function importEngine(modules: string[], extra: UvExtra): string {
+  return [
+    'import sys, torch',
+    'from importlib.util import find_spec',
+    `built_for = ${extra === 'cpu' ? 'True' : `getattr(torch.version, '${extra}', None)`}`,
+    `sys.exit(not (built_for and all(map(find_spec, ${JSON.stringify(modules)}))))`,
+  ].join('\n')
+}
 
 export class SpeechService extends LongLivedPythonApiService {
   readonly isRequired = false
@@ -44,7 +55,7 @@ export class SpeechService extends LongLivedPythonApiService {
   #loopbackToken = drawLoopbackToken()
   /** The list comes from the engine, not from before it was installed. */
   #devicesDetected = false
-  #torchImport: Promise<boolean> | undefined
+  #engineImport: { extra: UvExtra; answer: Promise<boolean> } | undefined
 
   constructor(kind: SpeechServiceKind, port: number, host: BackendHost) {
     super(kind.id, port, host)
@@ -78,18 +89,25 @@ export class SpeechService extends LongLivedPythonApiService {
     return { ...nullvaneDeviceSelectorEnv(), SYCL_ENABLE_DEFAULT_CONTEXTS: '1', SYCL_CACHE_PERSISTENT: '1' }
   }
 
+  /**
+   * What can be imported runs: after an update of the application its packages may be older than the list wants, and without
+   * a network there are no others. uv could only tell that they differ.
+   */
   async serviceIsSetUp(): Promise<boolean> {
-    const lockOk = await succeeds(checkBackend(this.#uv, this.#project, this.#torchExtra))
-    const torchOk = lockOk && (await this.#canImportTorch())
-    if (lockOk) this.#info(`Service ${this.name} isSetUp: ${torchOk} (lockOk=${lockOk}, torchOk=${torchOk})`)
-    return torchOk
+    const isSetUp = venvIsUsable(this.pythonEnvDir) && (await this.#canImportEngine())
+    this.#info(`Service ${this.name} isSetUp: ${isSetUp}`)
+    return isSetUp
   }
 
   /** An environment whose packages are listed but whose files are broken fails only here. */
-  async #canImportTorch(timeoutMs = this.probe.forMs): Promise<boolean> {
-    this.#torchImport ??= this.venvCanImportModule('torch', this.#environment, timeoutMs)
-    const isFine = await this.#torchImport
-    if (!isFine) this.#torchImport = undefined
+  async #canImportEngine(timeoutMs = this.probe.forMs): Promise<boolean> {
+    const extra = this.#torchExtra
+    if (this.#engineImport?.extra !== extra) {
+      const answer = this.venvRuns(importEngine(this.#kind.modules, extra), this.#environment, timeoutMs)
+      this.#engineImport = { extra, answer }
+    }
+    const isFine = await this.#engineImport.answer
+    if (!isFine) this.#engineImport = undefined
     return isFine
   }
 
@@ -137,27 +155,30 @@ export class SpeechService extends LongLivedPythonApiService {
     await this.#git.ensureInstalled().catch((error: Error) => this.#warn(error.message))
     const step = 'install dependencies'
     yield { step, message: 'installing dependencies (torch may take several minutes)' }
-    await this.installCleanPythonEnv(() => this.#install(stopped))
+    yield* stepsDuring((tell) => {
+      const onDownload: OnDownload = (...sizes) => tell(downloadStep(step, 'packages', ...sizes))
+      return this.installCleanPythonEnv(() => this.#install(onDownload, stopped))
+    })
     yield { step, message: 'dependencies installed' }
     this.isSetUp = true
     await this.detectDevices()
   }
 
-  async #install(stopped?: AbortSignal): Promise<void> {
+  async #install(onDownload: OnDownload, stopped?: AbortSignal): Promise<void> {
     const { feature } = this.#kind
-    this.#torchImport = undefined
+    this.#engineImport = undefined
     this.#info(`installing with torch extra '${this.#torchExtra}'`)
-    const uv = { ...this.#uv, signal: stopped }
+    const uv = { ...this.#uv, signal: stopped, onDownload }
     await installBackendWithExtra(uv, this.#project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
     stopped?.throwIfAborted()
-    if (!(await this.#canImportTorch(FIRST_IMPORT_MS)))
+    if (!(await this.#canImportEngine(FIRST_IMPORT_MS)))
       throw new Error(`${feature} dependencies installed but PyTorch is still not importable in the environment.`)
     stopped?.throwIfAborted()
   }
 
   protected override async assertReadyToStart(): Promise<void> {
-    this.#torchImport = undefined
-    if (!(await this.#canImportTorch())) {
+    this.#engineImport = undefined
+    if (!(await this.#canImportEngine())) {
       this.isSetUp = false
       this.#warn('start guard: torch not importable in venv, blocking start')
       const { feature, engine } = this.#kind

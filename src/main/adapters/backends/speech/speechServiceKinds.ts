@@ -10,6 +10,8 @@ export interface SpeechServiceKind {
   /** In messages to the user. */
   feature: string
   engine: string
+  /** What its server imports beside torch. */
+  modules: string[]
   /** The variable that names the device. */
   device: string
   /** Read at every spawn, since models come and go. */
@@ -20,6 +22,7 @@ export const TEXT_TO_SPEECH: SpeechServiceKind = {
   id: 'qwen3-tts-backend',
   feature: 'Text To Speech',
   engine: 'Qwen3-TTS',
+  modules: ['qwen_tts', 'soundfile'],
   device: 'QWEN3_TTS_DEVICE',
   variables({ modelFolder }) {
     const models = {
@@ -40,6 +43,7 @@ export const SPEECH_TO_TEXT: SpeechServiceKind = {
   id: 'whisper-backend',
   feature: 'Speech To Text',
   engine: 'Whisper',
+  modules: ['transformers', 'soundfile', 'soxr'],
   device: 'WHISPER_DEVICE',
   variables({ modelFolder }) {
     const folder = modelFolder('STT')

@@ -1,8 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import { temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import {
   checkBackend,
@@ -10,11 +11,10 @@ import {
   ensureManagedPython,
   installBackend,
   installBackendWithExtra,
-  readJsonAnswer,
 } from './environments.ts'
-import { installPypiPackage, isPackageInstalled, packageName } from './packages.ts'
+import { installPypiPackage, isPackageInstalled, packageName, pipInstallBeside } from './packages.ts'
 import { venvFolder, type UvTools } from './uv.ts'
-import { removeBrokenVenv, toWindowsLongPath, venvIsUsable } from './venv.ts'
+import { removeBrokenVenv, replaceVenv, toWindowsLongPath, venvIsUsable } from './venv.ts'
 
 let uv: UvTools
 let fake: ReturnType<typeof installFakeUv>
@@ -49,6 +49,7 @@ test('an installation makes the environment and brings it in line with the lock'
   expect(commands()).toEqual([
     'venv --directory <root> --project service --allow-existing --relocatable',
     'sync --directory <root> --project service --extra cpu',
+    'cache prune',
     'sync --check --directory <root> --project service --extra cpu',
   ])
   expect(fake.calls()[1]!.env).toMatchObject({
@@ -59,24 +60,51 @@ test('an installation makes the environment and brings it in line with the lock'
   expect(existsSync(join(venv, 'lib'))).toBe(false)
 })
 
-test("uv never sees the application's own environment, and copies files on a shared installation", async () => {
-  vi.stubEnv('VIRTUAL_ENV', '/somewhere')
+test("an installation comes out the same whatever the user's own settings are, and copies files where accounts share it", async () => {
+  const users = {
+    VIRTUAL_ENV: '/somewhere',
+    UV_SYSTEM_PYTHON: '1',
+    UV_PROJECT_ENVIRONMENT: '/somewhere',
+    UV_PYTHON: '3.9',
+  }
+  const network = { UV_DEFAULT_INDEX: 'https://packages.company/simple', UV_CACHE_DIR: '/cache' }
+  for (const [name, value] of Object.entries({ ...users, ...network })) vi.stubEnv(name, value)
   uv.isSharedInstall = () => true
   await installBackend(uv, 'service', { env: { UV_LINK_MODE: 'hardlink' } })
-  expect(fake.calls()[0]!.env).toMatchObject({ UV_LINK_MODE: 'copy' })
-  expect(fake.calls()[0]!.env).not.toHaveProperty('VIRTUAL_ENV')
+  expect(fake.calls()[0]!.env).toMatchObject({ ...network, UV_LINK_MODE: 'copy', UV_SYSTEM_CERTS: '1' })
+  expect(Object.keys(fake.calls()[0]!.env).filter((name) => name in users)).toEqual([])
 })
 
-test('a damaged cache is passed over once; any other failure is told in the words of uv', async () => {
-  const onCacheCorruption = vi.fn()
-  fake.behave({ once: { 'sync ': 'error: Hash mismatch for torch' } })
-  await installBackend(uv, 'service', { onCacheCorruption })
-  expect(onCacheCorruption).toHaveBeenCalledOnce()
-  expect(commands().at(-1)).toBe('sync --directory <root> --project service --no-cache')
+test('a lock that a full disk has cut off is written anew; any other failure is told in the words of uv', async () => {
+  await mkdir(join(uv.root, 'service'))
+  await writeFile(join(uv.root, 'service', 'uv.lock'), 'version = 1\n[[pack')
+  await installBackend(uv, 'service')
+  await checkBackend(uv, 'service')
 
   fake.behave({ fail: { 'sync ': 'error: No solution found' } })
-  await expect(installBackend(uv, 'service', { onCacheCorruption })).rejects.toThrow(/^error: No solution found$/)
-  expect(onCacheCorruption).toHaveBeenCalledOnce()
+  await expect(installBackend(uv, 'service')).rejects.toThrow(/^error: No solution found$/)
+})
+
+test('a repair fetches the packages anew whose files are damaged', async () => {
+  await installBackend(uv, 'service')
+  const packages = execFileSync(join(venv, 'bin', 'python'), [
+    '-c',
+    'import sysconfig; print(sysconfig.get_path("purelib"))',
+  ])
+  const empty = 'sha256=47DEQpj8HBSa-_TImW-5JCeuQeRkm5NMpJWZG3hSuFU,0'
+  writeTree(packages.toString().trim(), {
+    'fine.py': '',
+    'fine-1.0.dist-info/METADATA': 'Name: fine\n',
+    'fine-1.0.dist-info/RECORD': `fine.py,${empty}\nfine-1.0.dist-info/RECORD,,\n`,
+    'spoilt.py': 'cut o',
+    'spoilt-1.0.dist-info/METADATA': 'Name: spoilt\n',
+    'spoilt-1.0.dist-info/RECORD': `spoilt.py,${empty}\n`,
+    'gone-1.0.dist-info/METADATA': 'Name: gone\n',
+    'gone-1.0.dist-info/RECORD': `gone.py,${empty}\n`,
+  })
+  await replaceVenv(venv, () => installBackend(uv, 'service'))
+  const sync = commands().findLast((command) => command.startsWith('sync'))!
+  expect(sync.split(' --reinstall-package ').slice(1).toSorted()).toEqual(['gone', 'spoilt'])
 })
 
 test('a uv that is missing or can not be started fails instead of waiting', async () => {
@@ -99,18 +127,24 @@ test('tells what is wrong with an environment', async () => {
   expect(await details()).toEqual([false, 'create', true, false, -1])
   await installBackend(uv, 'service')
   expect(await details()).toEqual([true, 'check', false, false, 0])
-  await rm(join(venv, 'synced'))
-  expect(await details()).toEqual([true, 'sync', false, true, 1])
+  fake.behave({ outdated: true })
+  expect(await details()).toEqual([true, 'check', false, true, 1])
   expect(await details({ skipLockfileCheck: true })).toEqual([true, 'check', false, false, 0])
-  fake.behave({ fail: { '--check': 'panic' } })
-  expect(await details()).toEqual([true, 'unknown', false, true, -1])
+  fake.behave({ fail: { '--check': 'error: Request failed after 3 retries' } })
+  expect(await details()).toEqual([true, 'unknown', false, false, -1])
 })
 
-test.each([
-  ['Resolved 3 packages\n{"sync":{"action":"check"}}\ndone', { sync: { action: 'check' } }],
-  ['{\n "sync": { "action": "sync" }\n}\n', { sync: { action: 'sync' } }],
-])('finds the answer in the output', (stdout, answer) => {
-  expect(readJsonAnswer(stdout)).toEqual(answer)
+test('what a plug-in needs is installed beside the packages of the project, which keep their versions', async () => {
+  fake.behave({ installed: ['torch==2.9.1+cpu', 'typing_extensions==4.16.0'] })
+  await installBackend(uv, 'service')
+  fake.behave({ installed: ['torch==2.9.1+cpu', 'typing_extensions==4.16.0', 'of-another-plug-in==1.0'] })
+  await pipInstallBeside(uv, 'service', ['-r', '/node/requirements.txt'])
+  const { args, constraints } = fake.calls().at(-1)!
+  expect(args.slice(0, 8)).toEqual([
+    ...['pip', 'install', '--directory', join(uv.root, 'service')],
+    ...['--python', join(venv, 'bin', 'python'), '-r', '/node/requirements.txt'],
+  ])
+  expect(constraints).toBe('torch==2.9.1+cpu\ntyping_extensions==4.16.0')
 })
 
 test('a folder that is no usable environment is removed, a usable one stays', async () => {

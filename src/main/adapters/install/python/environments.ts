@@ -3,7 +3,10 @@
  * Python interpreters. Callers decide which operations may run at the same time.
  */
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { z } from 'zod'
+import { damagedPackages } from './damagedPackages.ts'
 import { assertUv, runUv, uvOrThrow, venvFolder, type UvTools } from './uv.ts'
 import { ensureUv } from './uvRelease.ts'
 import { removeBrokenVenv, venvInterpreterPath, venvIsUsable } from './venv.ts'
@@ -16,8 +19,6 @@ export interface InstallOptions {
   env?: NodeJS.ProcessEnv
   /** Leaves packages in place that the lock doesn't name. */
   inexact?: boolean
-  /** Called once when uv's cache turns out to be damaged and the download begins anew. */
-  onCacheCorruption?(): void
 }
 
 export async function ensureBackendVenv(uv: UvTools, project: string, env?: NodeJS.ProcessEnv): Promise<void> {
@@ -42,39 +43,56 @@ export function installBackendWithExtra(
   return install(uv, project, ['--extra', extra], `uv.sync-extra.${project}.${extra}`, options)
 }
 
+/** A network that is away for twenty seconds doesn't end an installation. Checks keep uv's own, shorter patience. */
+export const OUTLAST_NETWORK = { UV_HTTP_RETRIES: '6' }
+
 async function install(
   uv: UvTools,
   project: string,
   extra: string[],
   source: string,
-  { env, inexact, onCacheCorruption }: InstallOptions,
+  { env, inexact }: InstallOptions,
 ) {
   await ensureUv(uv)
   await removeBroken(uv, project, source)
-  const sync = ['sync', '--directory', uv.root, '--project', project, ...extra, ...(inexact ? ['--inexact'] : [])]
+  const damaged = await damagedPackages(uv, venvFolder(uv, project))
+  if (damaged.length > 0) uv.log.warn(`Fetching damaged packages anew: ${damaged.join(', ')}`, source)
+  const sync = [
+    'sync',
+    '--directory',
+    uv.root,
+    '--project',
+    project,
+    ...extra,
+    ...(inexact ? ['--inexact'] : []),
+    ...reinstallPackages(damaged),
+  ]
   const venv = venvArguments(uv, project)
   uv.log.info(`Installing backend: ${project} with ${JSON.stringify(venv)} and ${JSON.stringify(sync)}`, source)
-  await retryWithoutCache(uv, source, onCacheCorruption, async (noCache) => {
-    await uvOrThrow(uv, venv, source, env)
-    await uvOrThrow(uv, [...sync, ...noCache], source, env)
-  })
+  const patient = { ...OUTLAST_NETWORK, ...env }
+  await uvOrThrow(uv, venv, source, patient)
+  try {
+    await uvOrThrow(uv, sync, source, patient)
+  } catch (error) {
+    if (!String(error).includes('Failed to parse `uv.lock`')) throw error
+    uv.log.warn('uv.lock is damaged, as a full disk leaves it; it is written anew', source)
+    await rm(join(uv.root, project, 'uv.lock'))
+    await uvOrThrow(uv, sync, source, patient)
+  }
+  await pruneCache(uv)
 }
 
-/** Runs the work a second time past uv's cache when the first failed on a damaged one. */
-export async function retryWithoutCache(
-  uv: UvTools,
-  source: string,
-  onCacheCorruption: (() => void) | undefined,
-  work: (noCache: string[]) => Promise<void>,
-): Promise<void> {
-  try {
-    await work([])
-  } catch (error) {
-    if (!/hash mismatch/i.test(String(error))) throw error
-    uv.log.warn('Hash mismatch detected in UV cache, retrying with --no-cache', source)
-    onCacheCorruption?.()
-    await work(['--no-cache'])
-  }
+export function reinstallPackages(packages: string[]): string[] {
+  return packages.flatMap((name) => ['--reinstall-package', name])
+}
+
+/** What no environment can use any more, such as another version's packages, would only grow. */
+export async function pruneCache(uv: UvTools): Promise<void> {
+  // While another installation uses the cache it can't be done, and the last one does it.
+  const env = { UV_LOCK_TIMEOUT: '1' }
+  await uvOrThrow(uv, ['cache', 'prune'], 'uv.cache', env).catch((error) =>
+    uv.log.info(`uv's cache stays as it is: ${error}`, 'uv.cache'),
+  )
 }
 
 function venvArguments(uv: UvTools, project: string): string[] {
@@ -129,10 +147,10 @@ function checkArguments(uv: UvTools, project: string, extra: UvExtra | undefined
 export interface BackendCheckDetails {
   /** The environment is usable, not merely present. */
   venvExists: boolean
-  /** What uv would do with it. */
-  action: 'create' | 'check' | 'sync' | 'update' | 'replace' | 'unknown'
+  /** What uv would do with it; "check" also stands for bringing its packages up to date. */
+  action: 'create' | 'check' | 'replace' | 'unknown'
   needsInstallation: boolean
-  /** Usable, but not as its lock wants it. */
+  /** Usable, but not as its lock wants it. False when uv couldn't tell, as without a network. */
   envMismatch: boolean
   /** uv's; -1 without a usable environment or a readable answer. */
   exitCode: number
@@ -142,7 +160,7 @@ export interface BackendCheckDetails {
 }
 
 const CheckAnswerSchema = z.object({
-  sync: z.object({ action: z.enum(['create', 'check', 'sync', 'update', 'replace', 'unknown']) }),
+  sync: z.object({ action: z.enum(['create', 'check', 'replace']) }),
 })
 
 /** Like `checkBackend`, but tells what is wrong; fails only when uv itself is missing. */
@@ -183,7 +201,7 @@ export async function checkBackendWithDetails(
       checkArguments(uv, project, extra, [...(inexact ? ['--inexact'] : []), '--output-format', 'json']),
       source,
     )
-    const jsonOutput = readJsonAnswer(stdout)
+    const jsonOutput: unknown = JSON.parse(stdout)
     const { action } = CheckAnswerSchema.parse(jsonOutput).sync
     const failed = exitCode !== 0
     return {
@@ -197,19 +215,9 @@ export async function checkBackendWithDetails(
       stderr,
     }
   } catch (error) {
-    uv.log.error(`Failed to check backend details: ${error}`, source)
-    return { venvExists: true, action: 'unknown', needsInstallation: false, envMismatch: true, exitCode: -1 }
+    uv.log.warn(`uv can't tell whether ${project} is as its lock wants it: ${error}`, source)
+    return { venvExists: true, action: 'unknown', needsInstallation: false, envMismatch: false, exitCode: -1 }
   }
-}
-
-/** uv writes its answer as one line between others, or as the whole output. */
-export function readJsonAnswer(stdout: string): unknown {
-  const text = stdout.trim()
-  const line = text
-    .split('\n')
-    .map((candidate) => candidate.trim())
-    .find((candidate) => candidate.startsWith('{') && candidate.endsWith('}'))
-  return JSON.parse(line ?? text)
 }
 
 /** The path of a managed interpreter; one of the system's own is never taken. */

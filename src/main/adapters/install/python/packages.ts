@@ -1,39 +1,98 @@
 /** Installs single packages, wheels and requirement files into the environment of a project. */
-import { readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
-import { retryWithoutCache, type InstallOptions } from './environments.ts'
-import { assertUv, uvOrThrow, type UvTools } from './uv.ts'
+import { OUTLAST_NETWORK, reinstallPackages } from './environments.ts'
+import { assertUv, uvOrThrow, venvFolder, type UvTools } from './uv.ts'
+import { venvInterpreterPath } from './venv.ts'
 
+export interface PipOptions {
+  env?: NodeJS.ProcessEnv
+  /** Packages that are put in place again, though they are there. */
+  reinstall?: string[]
+}
+
+/** Installs what a project needs itself. */
 export async function pipInstallRequirementsFromFile(
   uv: UvTools,
   project: string,
   requirements: string,
-  { env, onCacheCorruption, reinstall = [] }: InstallOptions & { reinstall?: string[] } = {},
+  options: PipOptions = {},
 ): Promise<void> {
-  const source = `uv.pip-req.${project}`
+  await pipInstall(uv, project, ['-r', requirements], `uv.pip-req.${project}`, options)
+}
+
+/** Adds what somebody else needs, such as a plug-in: the project's own packages stay as they are, or nothing is installed. */
+export async function pipInstallBeside(
+  uv: UvTools,
+  project: string,
+  wanted: string[],
+  env?: NodeJS.ProcessEnv,
+): Promise<void> {
+  const source = `uv.pip-beside.${project}`
   await assertUv(uv, source)
-  const args = [
-    'pip',
-    'install',
-    '--directory',
-    join(uv.root, project),
-    '-r',
-    requirements,
-    ...reinstall.flatMap((name) => ['--reinstall-package', name]),
-  ]
-  uv.log.info(`pip install -r via uv: ${JSON.stringify(args)}`, source)
-  await retryWithoutCache(uv, source, onCacheCorruption, async (noCache) => {
-    await uvOrThrow(uv, [...args, ...noCache], source, env)
+  const folder = await mkdtemp(join(tmpdir(), 'zembrix-packages-'))
+  try {
+    const constraints = join(folder, 'constraints.txt')
+    const { pins, requirements } = await ownPackages(uv, project, source)
+    await writeFile(constraints, pins.join('\n'))
+    await pipInstall(uv, project, [...wanted, ...requirements, '-c', constraints], source, { env })
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/**
+ * The installed versions of the packages that the project's lock names. A project without one has only its list of
+ * requirements: that is asked for again with the new packages, so that what it brings along goes on fitting.
+ */
+async function ownPackages(uv: UvTools, project: string, source: string) {
+  const lock = await readIfThere(join(uv.root, project, 'uv.lock'))
+  const list = join(uv.root, project, 'requirements.txt')
+  const named = lock
+    ? lock.matchAll(/^name = "(.+)"$/gm)
+    : ((await readIfThere(list)) ?? '').matchAll(/^([A-Za-z0-9][\w.-]*)/gm)
+  const names = new Set([...named].map(([, name]) => normalizedName(name!)))
+  const installed = await uvOrThrow(uv, ['pip', 'freeze', ...intoVenv(uv, project)], source, undefined, true)
+  const pins = installed.split(/\r?\n/).filter((line) => {
+    const [name, version] = line.split('==')
+    return version !== undefined && names.has(normalizedName(name!))
+  })
+  return { pins, requirements: lock || names.size === 0 ? [] : ['-r', list] }
+}
+
+function readIfThere(path: string): Promise<string | undefined> {
+  return readFile(path, 'utf8').catch((error: unknown) => {
+    if (!hasErrorCode(error, 'ENOENT')) throw error
+    return undefined
   })
 }
 
-export async function installWheel(uv: UvTools, project: string, wheel: string): Promise<void> {
-  const source = `uv.wheel.${project}`
+/** One package can be written in several ways. */
+function normalizedName(name: string): string {
+  return name.toLowerCase().replace(/[-_.]+/g, '-')
+}
+
+/** Named outright, since an active environment of the user's would come first. */
+function intoVenv(uv: UvTools, project: string): string[] {
+  return ['--directory', join(uv.root, project), '--python', venvInterpreterPath(venvFolder(uv, project))]
+}
+
+async function pipInstall(
+  uv: UvTools,
+  project: string,
+  wanted: string[],
+  source: string,
+  { env, reinstall = [] }: PipOptions = {},
+): Promise<void> {
   await assertUv(uv, source)
-  const args = ['pip', 'install', '--no-deps', '--directory', join(uv.root, project), wheel]
-  uv.log.info(`Installing wheel: ${wheel} with ${JSON.stringify(args)}`, source)
-  await uvOrThrow(uv, args, source)
+  const args = ['pip', 'install', ...intoVenv(uv, project), ...wanted, ...reinstallPackages(reinstall)]
+  await uvOrThrow(uv, args, source, { ...OUTLAST_NETWORK, ...env })
+}
+
+export async function installWheel(uv: UvTools, project: string, wheel: string): Promise<void> {
+  await pipInstall(uv, project, ['--no-deps', wheel], `uv.wheel.${project}`)
 }
 
 /** Installs every wheel that the application ships in the folder. */
@@ -57,7 +116,7 @@ export async function isPackageInstalled(uv: UvTools, project: string, specifier
   const name = packageName(specifier)
   uv.log.info(`Checking if package ${name} is installed`, source)
   try {
-    await uvOrThrow(uv, ['pip', 'show', '--directory', join(uv.root, project), name], source)
+    await uvOrThrow(uv, ['pip', 'show', ...intoVenv(uv, project), name], source)
     return true
   } catch {
     uv.log.info(`Package ${name} is not installed`, source)
@@ -91,7 +150,7 @@ export async function installPypiPackage(
       ? await downloadWheel(uv, project, specifier, source)
       : undefined
   uv.log.info(`Installing package ${wheel ?? specifier}`, source)
-  await uvOrThrow(uv, ['add', '--directory', join(uv.root, project), wheel ?? specifier], source, env)
+  await pipInstallBeside(uv, project, [wheel ?? specifier], env)
   if (wheel) await rm(wheel, { force: true }).catch(() => undefined)
 }
 

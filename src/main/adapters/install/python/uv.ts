@@ -2,10 +2,13 @@
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
+import { spawnProcessAsync } from '../processes/osProcessHelper.ts'
 import { killTree, spawnOwned } from '../processes/ownedProcesses.ts'
-import { NO_PIP_CONFIG } from '../tools.ts'
+import { createPackageDownloads, type OnDownload } from './packageDownloads.ts'
+import { uvEnvironment } from './uvEnvironment.ts'
 
 /** Where uv and the projects are. A project is a folder below the root; its environment is `.venv` inside it. */
 export interface UvTools {
@@ -17,6 +20,8 @@ export interface UvTools {
   isSharedInstall(): boolean
   /** Ends a run that is under way. */
   signal?: AbortSignal
+  /** Hears how far the download of packages is, in bytes. */
+  onDownload?: OnDownload
 }
 
 export interface UvResult {
@@ -49,20 +54,6 @@ export async function assertUv(uv: UvTools, source: string): Promise<void> {
   throw new Error('UV executable not found')
 }
 
-export function uvEnvironment(uv: UvTools, extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
-  const { VIRTUAL_ENV: _, ...inherited } = process.env
-  return {
-    ...inherited,
-    UV_NO_ENV_FILE: '1',
-    UV_NO_CONFIG: '1',
-    UV_PYTHON_INSTALL_DIR: pythonsFolder(uv),
-    ...NO_PIP_CONFIG,
-    ...extra,
-    // A file that uv links from its cache keeps the cache's access list, which shuts out the other accounts.
-    ...(uv.isSharedInstall() && { UV_LINK_MODE: 'copy' }),
-  }
-}
-
 /** Fails only when uv can't be started; an exit code is an answer. */
 export function runUv(
   uv: UvTools,
@@ -80,15 +71,20 @@ export function runUv(
       windowsHide: false,
     })
     const output = { stdout: '', stderr: '' }
-    child.stdout!.setEncoding('utf8').on('data', (text: string) => {
-      output.stdout += text
-      if (!quiet) uv.log.info(`UV: ${text}`, source)
-    })
-    child.stderr!.setEncoding('utf8').on('data', (text: string) => {
-      output.stderr += text
-      if (!quiet) uv.log.error(`UV Error: ${text}`, source)
-    })
+    const over = new AbortController()
+    const downloads = uv.onDownload && !quiet ? createPackageDownloads(uv.onDownload) : undefined
+    void downloads?.watch(() => cacheSize(uv), over.signal)
+    for (const name of ['stdout', 'stderr'] as const) {
+      child[name]!.setEncoding('utf8').on('data', (text: string) => (output[name] += text))
+      // It tells everything on its error output, also that all is well.
+      if (quiet) continue
+      createInterface({ input: child[name]! }).on('line', (line) => {
+        if (line.trim()) uv.log.info(`uv: ${line.trimEnd()}`, source)
+        downloads?.hear(line)
+      })
+    }
     child.once('error', (error) => {
+      over.abort()
       uv.log.error(`UV process failed to start: ${error.message}`, source)
       reject(error)
     })
@@ -96,10 +92,17 @@ export function runUv(
     if (uv.signal?.aborted) kill()
     else uv.signal?.addEventListener('abort', kill, { once: true })
     child.once('close', (exitCode) => {
+      over.abort()
       uv.signal?.removeEventListener('abort', kill)
       resolve({ exitCode, ...output })
     })
   })
+}
+
+/** In bytes; what can't be told is taken for nothing. */
+async function cacheSize(uv: UvTools): Promise<number> {
+  const env = uvEnvironment(uv)
+  return Number(await spawnProcessAsync(uvPath(uv), ['cache', 'size'], { env }).catch(() => 0)) || 0
 }
 
 /** Gives the standard output of a run that exits with 0; any other end fails with uv's own words. */

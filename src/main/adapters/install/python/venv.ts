@@ -74,7 +74,7 @@ export async function restorePreviousVenv(venv: string): Promise<void> {
   await withPatience(() => rename(previousVenv(venv), venv), JUST_UNPACKED)
 }
 
-function previousVenv(venv: string): string {
+export function previousVenv(venv: string): string {
   return `${venv}.previous`
 }
 
