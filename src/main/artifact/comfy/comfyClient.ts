@@ -105,8 +105,8 @@ export function createComfyClient({ baseUrl, token }: ComfyAccess) {
 
     interruptExecution: () => tell('/interrupt'),
     clearQueue: () => tell('/queue', { clear: true }),
-    /** Counts from the end of the prompt that runs. */
-    freeMemoryAndUnloadModels: () => tell('/free', { free_memory: true, unload_models: true }),
+    /** Counts from the end of the prompt that runs. The wish to unload the models is part of it; said apart, it can get lost. */
+    freeMemoryAndUnloadModels: () => tell('/free', { free_memory: true }),
 
     /** A file of the same name is replaced. */
     async uploadInputFile({ name, data, subfolder }: ComfyUpload): Promise<void> {

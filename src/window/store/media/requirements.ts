@@ -52,7 +52,7 @@ export async function freeComfyMemory(): Promise<void> {
   await comfyFetch(`${service?.baseUrl}/free`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ free_memory: true, unload_models: true }),
+    body: JSON.stringify({ free_memory: true }),
   })
 }
 

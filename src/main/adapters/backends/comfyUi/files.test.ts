@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { configureComfyUi } from './configure.ts'
@@ -23,7 +25,18 @@ test.each([
 test('the Manager is locked where it reads its settings, also on an installation for all accounts', async () => {
   const [comfyUi, own] = [temporaryFolder(), temporaryFolder()]
   await configureComfyUiManagerSecurityLevel(comfyUi, log, own)
-  expect(readTree(own)).toMatchObject({ '__manager/config.ini': '[default]\nsecurity_level = strong\n' })
+  const locked = '[default]\nsecurity_level = strong\n'
+  expect(readTree(own)).toEqual({ '__manager/config.ini': locked, 'default/ComfyUI-Manager/config.ini': locked })
+})
+
+test('a ComfyUI that has a folder for the Manager gets no older one, which would pass for an update', async () => {
+  const comfyUi = writeTree(temporaryFolder(), { 'folder_paths.py': 'def get_system_user_directory(name): ...' })
+  await configureComfyUiManagerSecurityLevel(comfyUi, log)
+  expect(Object.keys(readTree(comfyUi)).toSorted()).toEqual([
+    'custom_nodes/ComfyUI-Manager/config.ini',
+    'folder_paths.py',
+    'user/__manager/config.ini',
+  ])
 })
 
 test('ComfyUI finds the models beside it', () => {
@@ -47,4 +60,25 @@ test('only a version that wants the shim gets it, and another build loses it', a
   writeTree(folder, { 'comfy/model_management.py': 'new\n' })
   await configureComfyUi(folder, 'xpu', log, fails)
   expect(code()).toBe('new\n')
+})
+
+test.runIf(process.platform === 'linux')('the memory of unloaded models goes back to the system', () => {
+  const program = `
+import sys, types
+management = types.SimpleNamespace(soft_empty_cache=lambda: print('tidied up'))
+sys.modules['comfy'] = types.SimpleNamespace(model_management=management)
+import zmbx_memory
+
+def megabytes():
+    return int(open('/proc/self/statm').read().split()[1]) // 256
+
+weights = [b'x' * 100_000 for _ in range(3000)]
+kept = weights[::100]
+del weights
+before = megabytes()
+management.soft_empty_cache()
+print('freed' if before - megabytes() > 200 else f'{before} MB became {megabytes()} MB')`
+  const cwd = join(import.meta.dirname, '..', '..', '..', '..', '..', 'backends', 'comfyui-deps', 'custom_nodes')
+  const { stdout, stderr } = spawnSync('python3', ['-B', '-c', program], { cwd, encoding: 'utf8' })
+  expect(stdout + stderr).toBe('tidied up\nfreed\n')
 })

@@ -39,7 +39,7 @@ export interface ComfyInstallationOptions {
 }
 
 const SOURCE = 'comfyui-backend'
-const MANAGER = { username: 'Comfy-Org', repoName: 'ComfyUI-Manager' }
+const MANAGER = { username: 'Comfy-Org', repoName: 'ComfyUI-Manager', gitRef: '3.38' }
 
 export async function* installLinuxPackages({ log, askUser }: BackendHost): AsyncGenerator<InstallationStep> {
   if (process.platform !== 'linux') return

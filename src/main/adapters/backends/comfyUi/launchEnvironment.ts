@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { NO_PIP_CONFIG } from '../../install/tools.ts'
+import { OWN_MODULES_ONLY, patientThreads } from '../venvEnvironment.ts'
 import type { ComfyUiVariant } from './variants.ts'
 
 export interface LaunchEnvironmentOptions {
@@ -30,7 +31,8 @@ export function launchEnvironment(options: LaunchEnvironmentOptions, platform = 
     platform === 'win32' ? [join(pythonEnvDir, 'Library', 'bin'), join(gitDir, 'cmd')] : [join(pythonEnvDir, 'bin')]
   return {
     PATH: [...programs, process.env.PATH].filter(Boolean).join(delimiter),
-    PYTHONNOUSERSITE: 'true',
+    ...OWN_MODULES_ONLY,
+    ...patientThreads(),
     SYCL_ENABLE_DEFAULT_CONTEXTS: '1',
     SYCL_CACHE_PERSISTENT: '1',
     PYTHONIOENCODING: 'utf-8',

@@ -25,6 +25,7 @@ test.each([
 
 test.each<[ComfyUiVariant, string, string]>([
   ['cpu', COMFYUI_DEFAULT_PARAMETERS, ''],
+  ['cpu', '--lowvram --use-split-cross-attention', ''],
   ['xpu', COMFYUI_DEFAULT_PARAMETERS, '--highvram'],
   ['cuda', '--use-split-cross-attention --port 1', '--use-pytorch-cross-attention --use-sage-attention'],
 ])('ComfyUI takes what %s is started with', (variant, user, preset) => {

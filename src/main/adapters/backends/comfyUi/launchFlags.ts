@@ -4,8 +4,11 @@
  */
 import type { ComfyUiVariant } from './variants.ts'
 
-/** What is reserved stays free for the desktop; the chat models have left by then. */
-export const COMFYUI_DEFAULT_PARAMETERS = '--lowvram --reserve-vram 1.0'
+/**
+ * What is reserved stays free for the desktop; the chat models have left by then. ComfyUI splits models by itself where the
+ * memory is short; told to, it would put every text encoder on the processor.
+ */
+export const COMFYUI_DEFAULT_PARAMETERS = '--reserve-vram 1.0'
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const VRAM_MODES = ['--gpu-only', '--highvram', '--normalvram', '--lowvram', '--novram']
@@ -62,10 +65,15 @@ function splitAtEquals(token: string): [string, string?] {
   return at < 0 ? [token] : [token.slice(0, at), token.slice(at + 1)]
 }
 
-/** The user's flags and the preset's, without those that clash. On the CPU no memory mode is allowed. */
+/**
+ * The user's flags and the preset's, without those that clash. On the CPU no memory mode is allowed, and PyTorch's attention
+ * is several times as fast as the one that ComfyUI chooses there.
+ */
 export function combineFlags(user: string[], preset: string[], variant: ComfyUiVariant): string[] {
   const combined = [VRAM_MODES, ATTENTION].reduce((flags, group) => withoutEarlier(flags, group), [...user, ...preset])
-  return variant === 'cpu' ? withoutMemoryFlags(combined) : combined
+  if (variant !== 'cpu') return combined
+  const attention = combined.some((flag) => ATTENTION.includes(flag)) ? [] : ['--use-pytorch-cross-attention']
+  return [...withoutMemoryFlags(combined), ...attention]
 }
 
 function withoutEarlier(flags: string[], group: string[]): string[] {

@@ -1,6 +1,6 @@
 /**
- * Keeps ComfyUI-Manager from installing code for whoever reaches ComfyUI's port. Each of its versions reads another file,
- * so the level is written into all of them; whatever else stands there stays.
+ * Keeps ComfyUI-Manager from installing code for whoever reaches ComfyUI's port. Which file it reads hangs on its version and
+ * on ComfyUI's, so the level is written into all that may count; whatever else stands there stays.
  */
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
@@ -18,9 +18,14 @@ export async function configureComfyUiManagerSecurityLevel(
   userFolder = join(comfyUiRoot, 'user'),
   level: ManagerSecurityLevel = 'strong',
 ): Promise<void> {
+  // Beside the new folder the old one tells the Manager that ComfyUI was just updated: it would install its packages again.
+  const hasNewFolder = await readFile(join(comfyUiRoot, 'folder_paths.py'), 'utf8').then(
+    (code) => code.includes('get_system_user_directory'),
+    () => false,
+  )
   const files = [
     join(comfyUiRoot, 'custom_nodes', 'ComfyUI-Manager', 'config.ini'),
-    join(userFolder, 'default', 'ComfyUI-Manager', 'config.ini'),
+    ...(hasNewFolder ? [] : [join(userFolder, 'default', 'ComfyUI-Manager', 'config.ini')]),
     join(userFolder, '__manager', 'config.ini'),
   ]
   for (const path of files) {
