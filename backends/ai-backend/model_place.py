@@ -8,6 +8,7 @@ from collections.abc import Iterable
 from functools import partial
 from pathlib import Path
 
+from downloads.partial_file import bytes_here
 from hub import HubFile
 from models import BadName, Model, safe_parts
 from patience import patiently
@@ -61,7 +62,7 @@ class ModelPlace:
         target, unfinished = self.target(file.path), self.unfinished(file)
         if self.finished(file).exists() or (target.is_file() and target.stat().st_size == file.size):
             return file.size
-        return unfinished.stat().st_size if unfinished.exists() else 0
+        return bytes_here(unfinished)
 
     def publish(self, files: Iterable[HubFile]) -> None:
         """Puts the finished files where the model belongs."""

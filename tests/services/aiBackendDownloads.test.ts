@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
 import { readTree, temporaryFolder, writeTree } from '../fakes/tree.ts'
 import { aiBackendFolder, collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
@@ -18,6 +18,7 @@ beforeAll(async () => {
   hub = await startHub({
     'maker/chat-GGUF': { files: { 'chat-Q4.gguf': size, 'README.md': 'A model for all' } },
     'maker/slow': { files: { 'slow.bin': 60_000_000 } },
+    'maker/large': { files: { 'large.bin': 30_000_000 } },
     'maker/small': { files: { 'small.bin': 'small' } },
     'maker/gated': { gated: true, files: { 'gated.bin': 2048 } },
     'maker/huge': { files: { 'huge.bin': 300_000_000 } },
@@ -129,6 +130,39 @@ describe('goes on where it stopped', () => {
   })
 })
 
+describe('a large file comes over several connections', () => {
+  const large = 'maker/large/large.bin'
+  const largeFile = () => readFileSync(join(folder, 'maker---large', 'large.bin')).equals(hub.content(large))
+  const bytesAsked = () =>
+    ranges().reduce((sum, range) => {
+      const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? []
+      return from ? sum + (Number(to || 29_999_999) + 1 - Number(from)) : sum
+    }, 0)
+  afterEach(() => hub.behave(large))
+
+  test('together as fast as they are, and goes on in every place where it was killed', async () => {
+    hub.behave(large, { bytesPerSecond: 10_000_000 })
+    const killed = await startAiBackend(hub.url)
+    const records = killed.download([model(large)])
+    while (!(Number((await records.next()).value!.percent) > 50));
+    process.kill(killed.pid, 'SIGKILL')
+    await killed.exited
+    hub.requests.length = 0
+    expect(await collect(service.download([model(large)]))).toHaveLength(2)
+    expect([largeFile(), bytesAsked() < 16_000_000, readdirSync(folder)]).toEqual([true, true, ['maker---large']])
+  })
+
+  test.each<[string, FileBehaviour]>([
+    ['the server only sends whole files', { ignoresRange: true }],
+    ['they break again and again', { breakAt: [1_000_000, 9_000_000, 10_000_000, 20_000_000] }],
+    ['it wants fewer of them', { connections: 2, bytesPerSecond: 40_000_000 }],
+  ])('also when %s', async (_, behaviour) => {
+    hub.behave(large, behaviour)
+    const records = await collect(service.download([model(large)]))
+    expect([records, largeFile()]).toEqual([[{ ...done[0], repo_id: large }, done[1]], true])
+  })
+})
+
 describe('a stop', () => {
   const slow = 'maker/slow/slow.bin'
   const hasEnded = () => expect.poll(() => hub.sending).not.toContain(slow)
@@ -162,8 +196,8 @@ describe('a stop', () => {
       await expect.poll(ranges).toHaveLength(requests)
       return records
     }
-    const first = await arrivesAtTheHub(1)
-    const second = await arrivesAtTheHub(2)
+    const first = await arrivesAtTheHub(8)
+    const second = await arrivesAtTheHub(16)
     expect(await collect(first)).toEqual([])
     await second.return(undefined)
     await hasEnded()

@@ -68,6 +68,8 @@ class Download:
             self.failed_at = monotonic()
             self._news.put(_failure(error))
         finally:
+            # Some of its connections may not know yet that it is over.
+            self._switch.stop()
             self._news.put(None)
 
     def _fetch_models(self) -> None:
@@ -87,12 +89,9 @@ class Download:
 
     def _fetch_model(self, place: ModelPlace, found: HubModel) -> None:
         progress = self._progress = Progress(found.model.repo_id, found.size)
-        fetcher = Fetcher(self._hub, found.repository, place, self._switch)
         with self._switch:
             place.begin()
-        for file in found.files:
-            progress.begin_file()
-            fetcher.fetch(file, progress.count)
+        Fetcher(self._hub, found.repository, place, self._switch, progress.count).fetch(found.files)
         with self._switch:
             place.publish(found.files)
         self._progress = None

@@ -1,10 +1,17 @@
-"""Gets the files of one model: goes on where it stopped, outlasts broken connections, and checks what has arrived."""
+"""Gets the files of one model over several connections: goes on where it stopped, outlasts broken ones, and checks all.
+
+Many hubs limit what a single connection brings. Several share the stretches of the files in their order, so a model of one
+large file comes as fast as one of many.
+"""
 
 import hashlib
 import logging
-from collections.abc import Callable, Iterator
+from collections import deque
+from collections.abc import Callable
+from contextlib import suppress
+from threading import Condition, Thread
 
-from downloads.partial_file import PartialFile
+from downloads.partial_file import CONNECTIONS, Outdated, PartialFile, Stretch, stretch_size
 from downloads.stop_switch import StopSwitch
 from hub import Hub, HubFile, HubUnreachable, Repository, WrongContent
 from model_place import ModelPlace
@@ -12,31 +19,38 @@ from patience import patiently
 
 
 class Fetcher:
-    def __init__(self, hub: Hub, repository: Repository, place: ModelPlace, switch: StopSwitch) -> None:
+    def __init__(
+        self, hub: Hub, repository: Repository, place: ModelPlace, switch: StopSwitch, tell: Callable[[int], None]
+    ) -> None:
+        """`tell` hears how many bytes of the model came, or had to go."""
         self._hub = hub
         self._repository = repository
         self._place = place
         self._switch = switch
+        self._tell = tell
+        self._news = Condition()
+        self._waiting: deque[HubFile] = deque()
+        self._begun: list[PartialFile] = []
+        self._failure: Exception | None = None
+        self._arrived = 0
 
-    def fetch(self, file: HubFile, tell: Callable[[int], None]) -> None:
-        """`tell` hears how many bytes of the file are here."""
-        finished, unfinished = self._place.finished(file), self._place.unfinished(file)
-        if finished.exists() or self._is_in_place(file):
-            tell(file.size)
-            return
-        with PartialFile(unfinished, file, self._switch, tell) as partial:
-            resumed = partial.size > 0
-            self._receive(file, partial)
-            if resumed and not partial.is_right():
-                logging.warning('%s was damaged while it lay unfinished; it is fetched anew', file.path)
-                partial.restart()
-                self._receive(file, partial)
-            if not partial.is_right():
-                partial.restart()
-                raise WrongContent(f'{self._repository.name}/{file.path} is not what the hub has announced')
-            partial.settle()
-        with self._switch:
-            patiently(lambda: unfinished.replace(finished))
+    def fetch(self, files: list[HubFile]) -> None:
+        for file in files:
+            if self._place.finished(file).exists() or self._is_in_place(file):
+                self._tell(file.size)
+            else:
+                self._waiting.append(file)
+        connections = [Thread(target=self._work, daemon=True) for _ in range(self._useful_connections())]
+        for connection in connections:
+            connection.start()
+        with self._news:
+            self._news.wait_for(lambda: self._failure or not (self._waiting or self._begun))
+        if self._failure:
+            raise self._failure
+
+    def _useful_connections(self) -> int:
+        stretches = sum(max(1, -(-file.size // stretch_size(file.size))) for file in self._waiting)
+        return min(CONNECTIONS, stretches)
 
     def _is_in_place(self, file: HubFile) -> bool:
         target = self._place.target(file.path)
@@ -45,40 +59,85 @@ class Fetcher:
         with open(target, 'rb') as content:
             return file.has_content(hashlib.file_digest(content, file.new_digest))
 
-    def _receive(self, file: HubFile, partial: PartialFile) -> None:
-        pauses = self._pauses()
-        while partial.size < file.size:
-            size_before = partial.size
+    def _work(self) -> None:
+        """What each connection does."""
+        try:
+            while task := self._next_stretch():
+                with suppress(Outdated):
+                    self._get(*task)
+        except Exception as error:
+            with self._news:
+                self._failure = self._failure or error
+                self._news.notify_all()
+
+    def _next_stretch(self) -> tuple[PartialFile, Stretch] | None:
+        with self._news:
+            while not self._failure and (self._waiting or self._begun):
+                for partial in self._begun:
+                    if stretch := partial.take():
+                        return partial, stretch
+                if self._waiting:
+                    file = self._waiting[0]
+                    self._begun.append(PartialFile(self._place.unfinished(file), file, self._switch, self._tell))
+                    self._waiting.popleft()
+                else:
+                    self._news.wait()  # A file that turns out to be damaged begins anew.
+            return None
+
+    def _get(self, partial: PartialFile, stretch: Stretch) -> None:
+        self._receive(partial, stretch)
+        if not partial.read_back():
+            return
+        if partial.is_right():
+            partial.settle()
+            with self._switch:
+                patiently(lambda: partial.path.replace(self._place.finished(partial.file)))
+            with self._news:
+                self._begun.remove(partial)
+        else:
+            was_here = partial.was_here
+            partial.restart(stretch)
+            if not was_here:
+                raise WrongContent(f'{self._repository.name}/{partial.file.path} is not what the hub has announced')
+            logging.warning('%s was damaged while it lay unfinished; it is fetched anew', partial.file.path)
+        with self._news:
+            self._news.notify_all()
+
+    def _receive(self, partial: PartialFile, stretch: Stretch) -> None:
+        """Tries again while nothing comes: at once, and then ever later."""
+        tries, waited = 0, 0.0
+        while stretch.missing:
+            missing, arrived = stretch.missing, self._arrived
             try:
-                self._receive_rest(file, partial)
+                self._receive_rest(partial, stretch)
             except HubUnreachable as error:
-                if partial.size > size_before:
-                    pauses = self._pauses()
-                pause = next(pauses, None)
-                if pause is None:
+                if stretch.missing < missing:
+                    tries = 0
+                if self._arrived > arrived:
+                    waited = 0.0  # The hub is there, and may only want fewer connections.
+                if tries and waited >= self._hub.settings.patience:
                     raise
-                logging.info('%s goes on at %d bytes in %d s: %s', file.path, partial.size, pause, error)
+                pause = min(2.0 ** (tries - 1), 30.0) if tries else 0.0
+                tries, waited = tries + 1, waited + pause
+                logging.info('%s goes on at %d bytes in %d s: %s', partial.file.path, stretch.next, pause, error)
                 self._switch.pause(pause)
 
-    def _pauses(self) -> Iterator[float]:
-        """Before the next tries while none of them brings anything: the first at once, the others ever later."""
-        yield 0
-        pause, left = 1.0, self._hub.settings.patience
-        while left > 0:
-            yield pause
-            left -= pause
-            pause = min(pause * 2, 30)
-
-    def _receive_rest(self, file: HubFile, partial: PartialFile) -> None:
-        with self._hub.open(self._repository, file.path, partial.size) as stream:
+    def _receive_rest(self, partial: PartialFile, stretch: Stretch) -> None:
+        file, begin, end = partial.file, stretch.next, stretch.start + stretch.size
+        is_last = end == file.size
+        with self._hub.open(self._repository, file.path, begin, None if is_last else end - 1) as stream:
             if stream.total not in (None, file.size):
                 raise WrongContent(f'{file.path} has {stream.total} bytes, but the hub has announced {file.size}')
-            if stream.start != partial.size:
-                partial.restart()
+            if stream.start != begin:
+                partial.restart(stretch, in_one=True)  # This server only sends whole files.
+                raise Outdated
             for piece in stream.pieces():
-                if partial.size + len(piece) > file.size:
-                    partial.restart()
+                if is_last and len(piece) > stretch.missing:
+                    partial.restart(stretch)
                     raise WrongContent(f'{file.path} is larger than the hub has announced')
-                partial.append(piece)
-        if partial.size < file.size:
+                partial.append(stretch, piece[: stretch.missing])
+                self._arrived += len(piece)
+                if not (stretch.missing or is_last):
+                    return
+        if stretch.missing:
             raise HubUnreachable('The connection ended early')

@@ -17,23 +17,19 @@ def size_text(size: float) -> str:
 
 
 class Progress:
-    """Counts the bytes of one model, file by file. One thread counts; another may ask for reports."""
+    """Counts the bytes of one model. One thread at a time counts; another may ask for reports."""
 
     def __init__(self, repo_id: str, total: int) -> None:
         self._repo_id = repo_id
         self._total = total
-        self._earlier_files = 0
         self._done = 0
         self._samples = deque([(monotonic(), 0)])
         self._reported_percent = -1.0
         self._reported_speed = 0.0
 
-    def begin_file(self) -> None:
-        self._earlier_files = self._done
-
     def count(self, size: int) -> None:
-        """Takes how much of the present file is here. That can become less, when a file has to begin anew."""
-        self._done = self._earlier_files + size
+        """Takes how many bytes came. They are fewer than none when a file has to begin anew."""
+        self._done += size
 
     def report(self) -> dict[str, object] | None:
         """What is new since the last report, if anything is.

@@ -25,7 +25,10 @@ export interface FileBehaviour {
   breakAt?: number[]
   /** Nothing comes after this place any more, and the connection stays open. */
   stallAt?: number
+  /** Of each connection. */
   bytesPerSecond?: number
+  /** More of them at a time are refused. */
+  connections?: number
   /** The size that the listing tells. */
   announcedSize?: number
   /** Sends another first byte. */
@@ -105,7 +108,10 @@ export async function startHub(repositories: Record<string, FakeRepository>): Pr
     const file = pathOf(request.url!).slice(1)
     sending.push(file)
     response.once('close', () => void sending.splice(sending.indexOf(file), 1))
-    await sendFile(request, response, fileAt(file)!, behaviours.get(file))
+    const behaviour = behaviours.get(file)
+    if (sending.filter((each) => each === file).length > (behaviour?.connections ?? Infinity))
+      return response.writeHead(429).end()
+    await sendFile(request, response, fileAt(file)!, behaviour)
   })
 
   const hub = await listen(async (request, response) => {
