@@ -13,5 +13,5 @@ export function lastWords({ stderr, stdout }: ErrorDetails): string | undefined 
   const cause = failure && [...text.slice(failure.index).matchAll(CAUSE)].at(-1)?.[1]
   if (cause) return `${failure[1]!.trim().replace(/:$/, '')}: ${cause.replace(/\s*\n[\s│]*/g, ' ')}`
   const lines = text.split('\n').map((line) => line.trim())
-  return lines.findLast((line) => ERROR.test(line)) ?? (lines.at(-1) || undefined)
+  return lines.findLast((line) => ERROR.test(line))?.replace(/^error: /, '') ?? (lines.at(-1) || undefined)
 }

@@ -15,7 +15,7 @@ from sysconfig import get_path
 def is_damaged(package):
     for path, digest, size in csv.reader((package.read_text('RECORD') or '').splitlines()):
         kind, _, wanted = digest.partition('=')
-        if not wanted:
+        if not wanted or path.endswith('.pyc'):  # Compiled anew at each installation.
             continue
         try:
             with open(package.locate_file(path), 'rb') as content:

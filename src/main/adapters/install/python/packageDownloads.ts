@@ -9,6 +9,7 @@ export type OnDownload = (received: number, total: number) => void
 const UNITS: Record<string, number> = { B: 1, KiB: 2 ** 10, MiB: 2 ** 20, GiB: 2 ** 30 }
 /** How much larger packages get when they are unpacked: 1.8 for PyTorch with its libraries, which are most of it. */
 const UNPACKED = 1.8
+const WORTH_TELLING = 20 * 2 ** 20
 
 export function createPackageDownloads(onDownload: OnDownload) {
   const sizes = new Map<string, number>()
@@ -20,7 +21,7 @@ export function createPackageDownloads(onDownload: OnDownload) {
     const total = [...sizes.values()].reduce((sum, size) => sum + size, 0)
     const whole = [...finished].reduce((sum, name) => sum + (sizes.get(name) ?? 0), 0)
     farthest = Math.max(farthest, whole, Math.min(growth / UNPACKED, total * 0.99))
-    if (total > 0) onDownload(Math.min(farthest, total), total)
+    if (total > WORTH_TELLING) onDownload(Math.min(farthest, total), total)
   }
 
   return {
