@@ -157,12 +157,15 @@ test('late words of an old run do not reach the next', async () => {
   expect(next).toMatchObject({ state: 'completed', items: [{ settings: { seed: 99 } }] })
 })
 
-test('a ComfyUI that ends fails the run at once', async () => {
+test.each([
+  ['failed', 'The ComfyUI backend stopped unexpectedly.'],
+  ['stopping', 'ComfyUI is not running'],
+])('a ComfyUI that ends fails the run at once: %s', async (status, error) => {
   const runs = await createRuns({ behaviour: { nodeMs: 5000 } })
   const running = runs.artifact.startArtifactRun(payload(dummyImage))
   await vi.waitUntil(() => runs.phases.includes('running'))
-  runs.setStatus('failed')
-  expect(await running).toMatchObject({ state: 'failed', error: 'The ComfyUI backend stopped unexpectedly.' })
+  runs.setStatus(status)
+  expect(await running).toMatchObject({ state: 'failed', error })
 })
 
 test('a ComfyUI that hangs gives the chat its turn all the same', async () => {

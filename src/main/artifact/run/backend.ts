@@ -111,7 +111,8 @@ function notRunning(service: RunnerComfyService, status: string): Error {
 /** Ends with the run. */
 export function failRunWhenComfyStops(run: ActiveRun, watch: WatchComfyStatus): void {
   const unwatch = watch((status) => {
-    if (status !== 'running') run.fail(failure('media/stopped'))
+    const isWanted = status === 'stopping' || status === 'stopped'
+    if (status !== 'running') run.fail(failure(isWanted ? 'media/not-running' : 'media/stopped'))
   })
   run.ended.addEventListener('abort', unwatch)
 }

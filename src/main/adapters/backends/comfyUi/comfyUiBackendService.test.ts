@@ -96,6 +96,7 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   const service = await createService()
   await install(service)
   writeTree(comfy, { 'user/default/workflows/mine.json': '{}', 'custom_nodes/own/__init__.py': '', '.venv/extra': '' })
+  writeTree(comfy, { 'custom_nodes/own/requirements.txt': 'diffusers' })
   expect(await install(service, 'v9.9.9')).toMatchObject({
     status: 'failed',
     debugMessage: expect.stringContaining('ComfyUI has no version "v9.9.9"'),
@@ -118,7 +119,8 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   expect(readFileSync(join(host.installRoot, 'theirs'), 'utf8')).toBe('precious')
   expect(existsSync(`${comfy}.previous`)).toBe(false)
   // Another version brings its own list of packages, and gets its own project file back.
-  expect(uvRuns().at(-1)).toMatch(/^pip install/)
+  const lists = uv.calls().flatMap(({ args }) => (args[1] === 'install' ? args[args.indexOf('-r') + 1]! : []))
+  expect(lists.slice(-2)).toEqual([file('requirements.txt'), file('custom_nodes', 'own', 'requirements.txt')])
   expect(read('pyproject.toml')).toContain('version = "0.16.0"')
   expect(await service.serviceIsSetUp()).toBe(true)
 })

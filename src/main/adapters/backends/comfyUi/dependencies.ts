@@ -40,7 +40,8 @@ const PROJECT = BACKENDS['comfyui-backend'].folder
 const SOURCE = 'comfyui-backend'
 const TORCH = ['torch', 'torchvision', 'torchaudio']
 
-export async function installComfyUiDependencies(options: DependenciesOptions): Promise<void> {
+/** Tells whether anything had to be done. */
+export async function installComfyUiDependencies(options: DependenciesOptions): Promise<boolean> {
   const { uv, serviceDir, revision, shippedRevision, variant } = options
   const marker = readDepsMarker(serviceDir)
   const before = installedVariant(serviceDir)
@@ -50,10 +51,11 @@ export async function installComfyUiDependencies(options: DependenciesOptions): 
   }
   const mode: ComfyUiDepsMarker['mode'] = useLockedComfyUiDeps(revision, shippedRevision) ? 'locked' : 'flexible'
   const matches = marker?.mode === mode && marker.revision === normalizeComfyUiRef(revision) && !variantChanged
-  if (mode === 'locked') await installLocked(options, matches)
-  else await installFlexible(options, matches, variantChanged)
+  const hasInstalled =
+    mode === 'locked' ? await installLocked(options, matches) : await installFlexible(options, matches, variantChanged)
   const commit = await options.gitRun('rev-parse', 'HEAD').catch(() => '')
   await writeDepsMarker(serviceDir, { mode, revision: normalizeComfyUiRef(revision), commit: commit.trim() })
+  return hasInstalled
 }
 
 async function installLocked(
@@ -61,25 +63,30 @@ async function installLocked(
   matches: boolean,
 ) {
   if (matches && (await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) {
-    if ((await damagedPackages(uv, pythonEnvDir)).length === 0)
-      return uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
+    if ((await damagedPackages(uv, pythonEnvDir)).length === 0) {
+      uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
+      return false
+    }
   }
   await copyFile(join(shipped, 'pyproject.toml'), join(serviceDir, 'pyproject.toml'))
   const lock = join(shipped, 'uv.lock')
   await rm(join(serviceDir, 'uv.lock'), { force: true })
   if (existsSync(lock)) await copyFile(lock, join(serviceDir, 'uv.lock'))
   await installBackendWithExtra(uv, PROJECT, variant, { inexact: true })
+  return true
 }
 
 async function installFlexible(options: DependenciesOptions, matches: boolean, variantChanged: boolean) {
   const damaged = await damagedPackages(options.uv, options.pythonEnvDir)
   if (matches && venvIsUsable(options.pythonEnvDir) && damaged.length === 0) {
-    return options.uv.log.info('ComfyUI flexible deps already installed for this revision, skipping', SOURCE)
+    options.uv.log.info('ComfyUI flexible deps already installed for this revision, skipping', SOURCE)
+    return false
   }
   options.warnUser(
     'Installing custom ComfyUI versions may not be compatible with the bundled workflows. If you encounter issues, please clear the version override and reinstall the ComfyUI backend.',
   )
   await installComfyUiFlexibleDeps(options, [...(variantChanged ? TORCH : []), ...damaged])
+  return true
 }
 
 /** ComfyUI's own project file would bring its own rules for uv, so ours stands in its place meanwhile. */

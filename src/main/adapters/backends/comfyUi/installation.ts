@@ -13,7 +13,7 @@ import { ensureUv } from '../../install/python/uvRelease.ts'
 import type { BackendHost } from '../apiService.ts'
 import type { GitService } from '../gitService.ts'
 import { installHijacks } from '../hijacks.ts'
-import type { InstallationStep } from '../recordInstallation.ts'
+import { downloadStep, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
 import type { ComfyCheckout } from './checkout.ts'
 import { configureComfyUi, installBuiltinCustomNodes } from './configure.ts'
 import type { ComfyCustomNodes } from './customNodes.ts'
@@ -75,12 +75,16 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   proceed()
   yield { step, message: 'installing its Python packages (this may take several minutes)' }
   await options.removeUnusablePythonEnv()
-  await installComfyUiDependencies({
-    ...options,
-    shipped,
-    env: options.torchEnv,
-    gitRun: checkout.gitRun,
-    warnUser,
+  yield* stepsDuring(async (tell) => {
+    const hasInstalled = await installComfyUiDependencies({
+      ...options,
+      uv: { ...uv, onDownload: (...sizes) => tell(downloadStep(step, 'packages', ...sizes)) },
+      shipped,
+      env: options.torchEnv,
+      gitRun: checkout.gitRun,
+      warnUser,
+    })
+    if (hasInstalled) await options.customNodes.completeRequirements()
   })
   if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
   else log.info(`Skipping the extra wheels for ${variant}`, SOURCE)

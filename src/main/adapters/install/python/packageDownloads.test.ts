@@ -4,8 +4,10 @@ import { createPackageDownloads } from './packageDownloads.ts'
 test('tells how far the packages are by what uv says and by how its cache grows, and never goes back', () => {
   const told: string[] = []
   const megabyte = 2 ** 20
-  const { hear, tell } = createPackageDownloads((received, total) =>
-    told.push(`${Math.round(received / megabyte)} of ${Math.round(total / megabyte)}`),
+  const { hear, tell } = createPackageDownloads(
+    (received, total) => told.push(`${Math.round(received / megabyte)} of ${Math.round(total / megabyte)}`),
+    async () => 0,
+    AbortSignal.abort(),
   )
   hear('Resolved 3 packages in 150ms')
   hear('Downloading torch (900.0MiB)')

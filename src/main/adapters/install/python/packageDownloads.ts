@@ -11,7 +11,7 @@ const UNITS: Record<string, number> = { B: 1, KiB: 2 ** 10, MiB: 2 ** 20, GiB: 2
 const UNPACKED = 1.8
 const WORTH_TELLING = 20 * 2 ** 20
 
-export function createPackageDownloads(onDownload: OnDownload) {
+export function createPackageDownloads(onDownload: OnDownload, cacheSize: () => Promise<number>, over: AbortSignal) {
   const sizes = new Map<string, number>()
   const finished = new Set<string>()
   let farthest = 0
@@ -24,23 +24,24 @@ export function createPackageDownloads(onDownload: OnDownload) {
     if (total > WORTH_TELLING) onDownload(Math.min(farthest, total), total)
   }
 
+  /** Looks at the cache from time to time, until the run is over. */
+  async function watch(): Promise<void> {
+    const before = await cacheSize()
+    while (!over.aborted) {
+      await delay(1000, undefined, { signal: over }).catch(() => undefined)
+      if (!over.aborted) tell((await cacheSize()) - before)
+    }
+  }
+
   return {
     tell,
 
     hear(line: string): void {
       const [, name, size, unit] = /^Downloading (\S+) \(([\d.]+)([KMG]?i?B)\)$/.exec(line.trim()) ?? []
+      if (name && sizes.size === 0) void watch()
       if (name) sizes.set(name, Number(size) * (UNITS[unit!] ?? 1))
       const [, done] = /^Downloaded (\S+)$/.exec(line.trim()) ?? []
       if (done) finished.add(done)
-    },
-
-    /** Looks at the cache from time to time, until the run is over. */
-    async watch(cacheSize: () => Promise<number>, over: AbortSignal): Promise<void> {
-      const before = await cacheSize()
-      while (!over.aborted) {
-        await delay(1000, undefined, { signal: over }).catch(() => undefined)
-        if (!over.aborted && sizes.size > 0) tell((await cacheSize()) - before)
-      }
     },
   }
 }

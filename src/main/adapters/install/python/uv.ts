@@ -72,8 +72,7 @@ export function runUv(
     })
     const output = { stdout: '', stderr: '' }
     const over = new AbortController()
-    const downloads = uv.onDownload && !quiet ? createPackageDownloads(uv.onDownload) : undefined
-    void downloads?.watch(() => cacheSize(uv), over.signal)
+    const downloads = uv.onDownload && createPackageDownloads(uv.onDownload, () => cacheSize(uv), over.signal)
     for (const name of ['stdout', 'stderr'] as const) {
       child[name]!.setEncoding('utf8').on('data', (text: string) => (output[name] += text))
       // It tells everything on its error output, also that all is well.
