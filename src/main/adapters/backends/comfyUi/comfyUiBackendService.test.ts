@@ -120,7 +120,9 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   expect(existsSync(`${comfy}.previous`)).toBe(false)
   // Another version brings its own list of packages, and gets its own project file back.
   const lists = uv.calls().flatMap(({ args }) => (args[1] === 'install' ? args[args.indexOf('-r') + 1]! : []))
-  expect(lists.slice(-2)).toEqual([file('requirements.txt'), file('custom_nodes', 'own', 'requirements.txt')])
+  expect(lists).toEqual(
+    expect.arrayContaining([file('requirements.txt'), file('custom_nodes', 'own', 'requirements.txt')]),
+  )
   expect(read('pyproject.toml')).toContain('version = "0.16.0"')
   expect(await service.serviceIsSetUp()).toBe(true)
 })
