@@ -29,6 +29,7 @@ export function installFakeUv(toolsDir: string) {
       python?: Record<string, string>
       installed?: string[]
       outdated?: boolean
+      cacheSize?: number
     }) => {
       writeFileSync(join(toolsDir, 'behaviour.json'), JSON.stringify(behaviour))
     },

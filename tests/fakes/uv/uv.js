@@ -6,7 +6,8 @@
  * Beside it lie `calls.jsonl`, which it writes (arguments, uv's variables, and the text of a file of constraints), and
  * `behaviour.json`, which a test may write: `fail` maps a piece of a command line to the error text that such a run ends
  * with, `once` does so for one run; `python` names, by project, a program that stands in for Python in its environment;
- * `installed` lists packages with their versions, `outdated` makes every environment differ from its lock.
+ * `installed` lists packages with their versions, `outdated` makes every environment differ from its lock, `cacheSize` is
+ * in bytes.
  *
  * `tool run` runs a script of Node.js. FAKE_PYTHON_PACKAGES is a folder of modules that every new environment can import.
  */
@@ -81,6 +82,7 @@ async function main() {
       writeFileSync(join(venv, 'synced'), '')
     }
   }
+  if (args[1] === 'size') process.stdout.write(`${behaviour.cacheSize ?? 0}`)
   if (args[0] === 'pip' && args[1] === 'freeze') process.stdout.write(installed.join('\n') + '\n')
   if (args[0] === 'pip' && args[1] === 'show') {
     if (!installed.some((line) => line.split('==')[0] === args.at(-1)))

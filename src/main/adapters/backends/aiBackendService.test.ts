@@ -259,6 +259,20 @@ test('a stop cancels a start that is under way, which is no failure', async () =
   expect(statuses()).toEqual(['starting', 'stopping', 'stopped'])
 })
 
+test('whoever uninstalls may free the room of the downloaded packages, where they take much', async () => {
+  const uv = installFakeUv(host.toolsDir)
+  const ask = vi.fn<typeof host.askUser>(async () => 0)
+  host.askUser = ask
+  const service = await installed()
+  await service.uninstall()
+  expect(ask).not.toHaveBeenCalled()
+
+  uv.behave({ cacheSize: 7_200_000_000 })
+  await service.uninstall()
+  expect(ask.mock.calls[0]![0].detail).toContain('7.2 GB')
+  expect(uv.calls().at(-1)!.args).toEqual(['cache', 'clean'])
+})
+
 test('uninstalling removes the environment', async () => {
   const service = await installed()
   await service.start()

@@ -33,6 +33,7 @@ import {
   venvIsUsable,
 } from '../install/python/venv.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
+import { offerToFreeCache } from './packageCache.ts'
 import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
 import { StartupOutput } from './startupOutput.ts'
 
@@ -285,6 +286,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
     this.isSetUp = false
     this.clearLastStartupError()
     this.setStatus('notInstalled')
+    await offerToFreeCache(this.host)
   }
 
   /**

@@ -36,6 +36,7 @@ import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
 import { drawLoopbackToken } from '../loopbackToken.ts'
+import { offerToFreeCache } from '../packageCache.ts'
 import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
 import { createCheckout } from './checkout.ts'
 import { removeShim } from './configure.ts'
@@ -260,6 +261,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     this.#variantMismatchTold = false
     this.#mismatch = undefined
     this.setStatus('notInstalled')
+    await offerToFreeCache(this.host)
   }
 
   async #removeFolder(folder: string, context: 'reinstall' | 'uninstall'): Promise<void> {

@@ -99,7 +99,7 @@ export function runUv(
 }
 
 /** In bytes; what can't be told is taken for nothing. */
-async function cacheSize(uv: UvTools): Promise<number> {
+export async function cacheSize(uv: UvTools): Promise<number> {
   const env = uvEnvironment(uv)
   return Number(await spawnProcessAsync(uvPath(uv), ['cache', 'size'], { env }).catch(() => 0)) || 0
 }
