@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
@@ -87,6 +87,18 @@ test('is installed, lists its devices, and starts on the chosen one with the mod
   await service.start()
   expect((await askConfig(service, before))[0]).toBe(401)
 })
+
+test.each([TEXT_TO_SPEECH, SPEECH_TO_TEXT])(
+  '$feature is offered the update to other packages, until it has them',
+  async (kind) => {
+    const versions = readFileSync(join(repository, 'external', 'backend-versions.json'), 'utf8')
+    const wanted = (JSON.parse(versions) as Record<string, unknown>)[kind.id]
+    const service = await create(kind)
+    expect(await service.getInstalledVersion()).not.toEqual(wanted)
+    await install(service)
+    expect(service.get_info().installedVersion).toEqual(wanted)
+  },
+)
 
 test.each<[ProductMode, string]>([
   ['voridu', 'cuda'],

@@ -5,10 +5,11 @@
  * What may surprise: importing torch takes seconds, so one import answers for everybody until the next start.
  */
 import type { ChildProcess } from 'node:child_process'
+import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
-import type { InferenceDevice, SetupProgress } from '../../../../common/types/services.ts'
+import type { InferenceDevice, InstalledBackendVersion, SetupProgress } from '../../../../common/types/services.ts'
 import { resolveProductMode } from '../../../../common/types/settings.ts'
 import { nullvaneDeviceSelectorEnv, withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
@@ -28,6 +29,7 @@ import type { SpeechServiceKind } from './speechServiceKinds.ts'
 
 const CPU = { id: 'cpu', name: 'CPU' }
 const DeviceListSchema = z.array(z.object({ id: z.string(), name: z.string() }))
+const BEFORE_LISTS_WERE_KEPT = '0.1.0'
 /** Nothing is compiled yet, and virus scanners read every file. */
 const FIRST_IMPORT_MS = 300_000
 
@@ -99,6 +101,16 @@ export class SpeechService extends LongLivedPythonApiService {
     return isSetUp
   }
 
+  /** Of the list of packages that the environment was made from. The one beside it may be newer already. */
+  override async getInstalledVersion(): Promise<InstalledBackendVersion> {
+    const list = await readFile(this.#installedList, 'utf8').catch(() => '')
+    return { version: /^version = "(.+)"/m.exec(list)?.[1] ?? BEFORE_LISTS_WERE_KEPT }
+  }
+
+  get #installedList(): string {
+    return join(this.pythonEnvDir, 'installed.toml')
+  }
+
   /** An environment whose packages are listed but whose files are broken fails only here. */
   async #canImportEngine(timeoutMs = this.probe.forMs): Promise<boolean> {
     const extra = this.#torchExtra
@@ -161,6 +173,7 @@ export class SpeechService extends LongLivedPythonApiService {
     })
     yield { step, message: 'dependencies installed' }
     this.isSetUp = true
+    await this.updateCachedVersion()
     await this.detectDevices()
   }
 
@@ -173,6 +186,7 @@ export class SpeechService extends LongLivedPythonApiService {
     stopped?.throwIfAborted()
     if (!(await this.#canImportEngine(FIRST_IMPORT_MS)))
       throw new Error(`${feature} dependencies installed but PyTorch is still not importable in the environment.`)
+    await copyFile(join(this.serviceDir, 'pyproject.toml'), this.#installedList)
     stopped?.throwIfAborted()
   }
 
