@@ -97,6 +97,8 @@ class PartialFile:
     def append(self, stretch: Stretch, piece: bytes) -> None:
         with self._switch:
             self._require(stretch)
+            if not self._is_noted:
+                self._note_all()
             self._handle.seek(stretch.next)
             rest = memoryview(piece)
             while rest:
@@ -148,10 +150,18 @@ class PartialFile:
         self._digest = self.file.new_digest()
         self._read = 0
         self._is_read = False
-        self._note(0, size)
+        self._size = size
+        # The application takes a folder in which nothing has arrived for an empty one.
+        self._is_noted = False
+        if self.was_here:
+            self._note_all()
+        self._tell(sum(here))
+
+    def _note_all(self) -> None:
+        self._is_noted = True
+        self._note(0, self._size)
         for stretch in self._stretches:
             self._note(stretch.place, stretch.here)
-        self._tell(sum(here))
 
     def _note(self, place: int, number: int) -> None:
         self._journal.seek(place * NUMBER.size)

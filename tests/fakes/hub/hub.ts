@@ -170,7 +170,7 @@ async function sendFile(
   request: IncomingMessage,
   response: ServerResponse,
   content: string | number,
-  { breakAt = [], stallAt, bytesPerSecond, damaged, ignoresRange, status, page }: FileBehaviour = {},
+  { breakAt = [], stallAt: stall, bytesPerSecond, damaged, ignoresRange, status, page }: FileBehaviour = {},
 ) {
   if (status) return response.writeHead(status).end()
   if (page) return response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page)
@@ -178,6 +178,7 @@ async function sendFile(
   const [, from, to] = (!ignoresRange && /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')) || []
   const start = Number(from ?? 0)
   const end = to ? Math.min(Number(to) + 1, size) : size
+  const stallAt = stall === undefined ? undefined : Math.max(stall, start)
   if (from && start >= size) return response.writeHead(416, { 'content-range': `bytes */${size}` }).end()
   response.writeHead(from ? 206 : 200, {
     'content-length': end - start,
