@@ -67,7 +67,7 @@ class Listener:
             heard.input_features.to(self._device, self._precision),
             attention_mask=heard.attention_mask.to(self._device),
             return_timestamps=True,
-            temperature=(0.0, 0.2, 0.4, 0.6, 0.8, 1.0),
+            temperature=(0.0, 0.4, 0.8),
             logprob_threshold=-1.0,
             no_speech_threshold=0.6,
             compression_ratio_threshold=1.35,
