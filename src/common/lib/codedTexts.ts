@@ -133,6 +133,7 @@ export const ENGLISH = {
   'doing/generate-image': 'Generating image…',
   'doing/edit-image': 'Editing image…',
   'doing/run-tool': 'Running {tool}…',
+  'doing/tool-progress': '{tool}: {progress}',
   'doing/start-server': 'Starting {server}…',
   'doing/read-documents': 'Reading documents: {read} of {total} passages…',
   'doing/remember': 'Noting what to remember…',

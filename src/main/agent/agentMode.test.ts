@@ -251,6 +251,27 @@ test('what lies in the workspace or above it does not steer the agent', async ()
   await world.shutdownAgentMode()
 })
 
+test('of a capability that is too large for the context, some tools can be loaded', async () => {
+  const tools = ['small', 'large'].map((name) => ({
+    ...tool(name, async () => textResult(`${name} ran`)),
+    description: 'x'.repeat(name === 'large' ? 20_000 : 100),
+  }))
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [byName(tools, { lazyEligible: true })] })
+  const modelConfig = { ...world.configOf().modelConfig, contextWindow: 8192 }
+  const activate = (more: object) => call('capabilities', { action: 'activate', id: 'test', ...more })
+  const { results } = await world.run(
+    answers(activate({}), activate({ tools: ['small'] }), call('small', {}), '!say Done.'),
+    { capabilities: ['test'], modelConfig },
+  )
+  expect(results).toEqual([
+    expect.stringMatching(/not activated.*Its tools: small, large\.$/),
+    expect.stringContaining('now callable: small.'),
+    'small ran',
+  ])
+  expect((await lastBody()).tools?.map(({ function: { name } }) => name)).not.toContain('large')
+  await world.shutdownAgentMode()
+})
+
 test('a capability without room waits until the model loads it, and counts at once', async () => {
   const noted: unknown[] = []
   const note = tool('note', async (_id, input) => {

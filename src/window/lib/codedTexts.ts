@@ -97,6 +97,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'doing/generate-image': 'AGENT_DOING_CREATE_IMAGE',
   'doing/edit-image': 'AGENT_DOING_EDIT_IMAGE',
   'doing/run-tool': 'AGENT_DOING_TOOL',
+  'doing/tool-progress': 'MCP_TOOL_PROGRESS',
   'doing/start-server': 'MCP_STARTING',
   'doing/read-documents': 'COM_ACTIVITY_READING_DOCS',
   'doing/remember': 'AGENT_REMEMBERING',

@@ -8,6 +8,7 @@ import {
   Client,
   SdkHttpError,
   StreamableHTTPClientTransport,
+  type Progress,
   type RequestOptions,
   type Transport,
 } from '@modelcontextprotocol/client'
@@ -30,12 +31,18 @@ export interface McpConnection {
   /** One page of the tools, as the server gave it. */
   listTools(cursor: string | undefined, options: { signal: AbortSignal; timeoutMs: number }): Promise<McpToolPage>
   /** The protocol's result, as the server gave it. Fails for one that nobody could read. */
-  callTool(name: string, args: Record<string, unknown>, options: { signal?: AbortSignal }): Promise<unknown>
+  callTool(name: string, args: Record<string, unknown>, options: McpCallOptions): Promise<unknown>
   /** Tells why the server has ended or can't be reached any more. It never settles for one that was closed. */
   lost: Promise<Error>
   /** What it says about its own use. */
   instructions?: string
   close(): Promise<void>
+}
+
+export interface McpCallOptions {
+  signal?: AbortSignal
+  /** How far a long call is, in the server's words or in percent. */
+  onProgress?(text: string): void
 }
 
 export interface McpToolPage {
@@ -153,7 +160,12 @@ async function connectBy(
       const result = await ask(
         'tools/call',
         { name, arguments: args },
-        { signal: options.signal, timeout: SILENT_CALL_MS, resetTimeoutOnProgress: true, onprogress() {} },
+        {
+          signal: options.signal,
+          timeout: SILENT_CALL_MS,
+          resetTimeoutOnProgress: true,
+          onprogress: (sign) => tellProgress(sign, options),
+        },
       )
       if (isTooDeep(result) || lettersIn(result) > LONGEST_RESULT)
         throw new Error('The answer is too long. Ask for less at once.')
@@ -204,6 +216,11 @@ function createHttpTransport(config: McpServerConfig): Transport {
 function hasForgotten(error: unknown): boolean {
   if (!(error instanceof SdkHttpError)) return false
   return error.status === 404 || (error.status === 400 && /session/i.test(error.message))
+}
+
+function tellProgress({ progress, total, message }: Progress, { onProgress }: McpCallOptions) {
+  const text = message ?? (total ? `${Math.round((progress / total) * 100)} %` : '')
+  if (text) onProgress?.(text)
 }
 
 /** Fails for a result that is nested too deeply to be written down. */

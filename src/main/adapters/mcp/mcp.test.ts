@@ -53,6 +53,11 @@ test("a public server's tools are listed and called", async () => {
     isError: false,
     structuredContent: { content: [{ text: expect.stringContaining('5') }] },
   })
+  const onProgress = vi.fn()
+  const work = { duration: 0.2, steps: 2 }
+  await mcp.invokeMcpServerTool('public', 'trigger-long-running-operation', work, { onProgress })
+  expect(onProgress.mock.calls.flat()).toEqual(['50 %', '100 %'])
+  expect(mcp.instructionsOf('public')).toMatch(/\w+/)
   expect(await mcp.invokeMcpServerTool('public', 'nonesuch', {})).toEqual({
     isError: true,
     content: [{ type: 'text', text: 'MCP tool not found: nonesuch' }],
@@ -108,9 +113,12 @@ test('a server that never answers holds up neither a session nor a stop', async 
 test('a known list is answered at once, and follows what the server changes', async () => {
   await mcp.startMcpServer('late')
   expect(await mcp.listMcpServerTools('late')).toHaveLength(6)
+  told.length = 0
   await mcp.invokeMcpServerTool('late', 'add_tool', {})
   expect(await mcp.listMcpServerTools('late')).toHaveLength(6)
   await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(7), { timeout: 2000 })
+  // The window counts them anew.
+  expect(told).toEqual([['late', { state: 'running' }]])
 })
 
 test('a server over HTTP that has gone is reported, not kept', async () => {

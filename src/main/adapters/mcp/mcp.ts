@@ -15,7 +15,7 @@ import type {
 } from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import { hasServer, type McpConfigFile } from './configFile.ts'
-import type { ConnectOptions, McpConnection } from './connection.ts'
+import type { ConnectOptions, McpCallOptions, McpConnection } from './connection.ts'
 import { listClientTools } from './toolPages.ts'
 import { mayStandAnywhere, type UvPlaces } from './uvStart.ts'
 
@@ -34,13 +34,12 @@ export type ConnectMcpServer = (id: string, config: McpServerConfig, options: Co
 /** A tool of a server, for an agent's session: it runs on whatever connection the server has by then. */
 export interface McpServerTool extends McpToolInfo {
   /** Gives the protocol's result, also one that tells of an error. Rejects when the call itself fails. */
-  execute(args: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<unknown>
+  execute(args: Record<string, unknown>, options?: McpCallOptions): Promise<unknown>
 }
 
 export type Mcp = ReturnType<typeof createMcp>
 
-interface ToolCallOptions {
-  signal?: AbortSignal
+interface ToolCallOptions extends McpCallOptions {
   folder?: string
 }
 
@@ -63,6 +62,9 @@ interface OpenServer {
 
 /** An agent's session is built without a server that takes longer. Its start may go on. */
 const LONGEST_WAIT_OF_A_SESSION_MS = 60_000
+
+/** Letters of what a server says about itself, which every question carries. */
+const LONGEST_INSTRUCTIONS = 6000
 
 /** Its library is large, and most starts of the application need no server. */
 const connectLater: ConnectMcpServer = async (...call) => (await import('./connection.ts')).connectMcpServer(...call)
@@ -260,7 +262,7 @@ export function createMcp({
     id: string,
     tool: string,
     args: Record<string, unknown>,
-    options: { signal?: AbortSignal } = {},
+    options: McpCallOptions = {},
   ): Promise<McpToolCallResult> {
     const open = usable(id)
     if (!open) return refusal(`MCP server ${id} is not running`)
@@ -319,8 +321,21 @@ export function createMcp({
       const active = [...servers].filter(([, { open, starting }]) => open ?? starting)
       await Promise.all(active.map(([id]) => stopMcpServer(id)))
     },
-    /** What a running server says about its own use. */
-    instructionsOf: (id: string) => usable(id)?.connection.instructions,
+    /** How a running server is to be used, in the user's words and in its own. */
+    instructionsOf(id: string): string | undefined {
+      const open = usable(id)
+      if (!open) return undefined
+      const texts = [
+        config.loadMcpServers()[id]?.instructions,
+        open.connection.instructions?.slice(0, LONGEST_INSTRUCTIONS),
+      ]
+      return (
+        texts
+          .map((text) => text?.trim())
+          .filter(Boolean)
+          .join('\n\n') || undefined
+      )
+    },
     listMcpServerTools,
     invokeMcpServerTool,
     getMcpServerTools,

@@ -6,9 +6,12 @@
 import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
 import type { Log } from '../../observability/log.ts'
 import { textResult, type AgentTool } from '../tools/agentTool.ts'
-import type { ResolvedCapability } from './capability.ts'
+import { estimateToolTokens, type ResolvedCapability } from './capability.ts'
 
 export const CAPABILITIES_TOOL_NAME = 'capabilities'
+
+/** Of the context window. */
+const LOADED_SHARE = 0.5
 
 const DESCRIPTION =
   'List the extra capabilities available in this session and load one so its tools become callable. Use it before attempting a task a dormant capability covers.'
@@ -32,7 +35,7 @@ export function dormantPromptSection(dormant: ResolvedCapability[]): string {
 export function createCapabilitiesExtension(
   resolved: ResolvedCapability[],
   dormant: ResolvedCapability[],
-  log: Log,
+  { contextWindow = Infinity, log }: { contextWindow?: number; log: Log },
 ): ExtensionFactory {
   const asleep = new Map(dormant.map((entry) => [entry.capability.id, entry]))
   return (api) => {
@@ -47,14 +50,32 @@ export function createCapabilitiesExtension(
         .join('\n')
     }
 
-    function activate(id: string): string {
+    /** Tokens for further tools: with more of them the conversation would have no room. */
+    function roomLeft(): number {
+      const active = api.getActiveTools()
+      const loaded = resolved.flatMap(({ tools }) => tools).filter(({ name }) => active.includes(name))
+      return Math.floor(contextWindow * LOADED_SHARE) - estimateToolTokens(loaded)
+    }
+
+    function activate(id: string, wanted: string[] = []): string {
       const entry = asleep.get(id)
       if (!entry) {
         const ids = resolved.map(({ capability }) => capability.id).join(', ')
         return `No dormant capability with id "${id}". Available capabilities: ${ids}.`
       }
-      asleep.delete(id)
-      const { capability, tools, skills } = entry
+      const { capability, skills } = entry
+      const tools = wanted.length > 0 ? entry.tools.filter(({ name }) => wanted.includes(name)) : entry.tools
+      const [needed, room] = [estimateToolTokens(tools), roomLeft()]
+      if (tools.length === 0 || needed > room) {
+        return [
+          tools.length === 0
+            ? `"${id}" has no such tools.`
+            : `"${id}" was not activated: these ${tools.length} tools take about ${needed} tokens, and only ${Math.max(0, room)} are left for tools.`,
+          'Name those that the task needs: {"action":"activate","id":"…","tools":["…"]}.',
+          `Its tools: ${namesOf(entry.tools)}.`,
+        ].join(' ')
+      }
+      if (tools.length === entry.tools.length) asleep.delete(id)
       api.setActiveTools([...new Set([...api.getActiveTools(), ...tools.map(({ name }) => name)])])
       log.info(`activated capability '${id}' (${namesOf(tools)})`, 'capabilities/core')
       const locations = skills.map(({ name }) => `${name}/SKILL.md`).join(' and ')
@@ -76,11 +97,16 @@ export function createCapabilitiesExtension(
         properties: {
           action: { type: 'string', enum: ['list', 'activate'], description: ACTION },
           id: { type: 'string', description: 'Capability id to activate (required for action=activate).' },
+          tools: {
+            type: 'array',
+            items: { type: 'string' },
+            description: 'Only these of its tools, when there is no room for all.',
+          },
         },
       },
-      async execute(_toolCallId, { action, id }: { action?: string; id?: string }) {
+      async execute(_toolCallId, { action, id, tools }: { action?: string; id?: string; tools?: string[] }) {
         if (action !== 'activate') return textResult(list())
-        return textResult(id ? activate(id) : 'activate needs an "id". Call {"action":"list"} first.')
+        return textResult(id ? activate(id, tools) : 'activate needs an "id". Call {"action":"list"} first.')
       },
     }
     api.registerTool(tool)

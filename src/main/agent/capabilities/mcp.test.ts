@@ -8,6 +8,7 @@ const log = { info() {}, warn() {}, error() {} } as never
 const host = { sessionId: 's' } as CapabilityHost
 const deps = {
   getMcpServerStatus: () => ({ state: 'stopped' as const }),
+  instructionsOf: () => undefined,
   listMcpServers: () => [{ id: 'eyes', name: 'Eyes' }],
   emitActivity: vi.fn(),
   emitFailure: vi.fn(),
@@ -57,7 +58,7 @@ test('a tool gets the very values that the model wrote, or none', async () => {
     return tool.execute('1', validateToolArguments(tool as never, written), undefined)
   }
   await call([3, null, '3'])
-  expect(execute).toHaveBeenCalledWith({ cells: [3, null, '3'] }, { signal: undefined })
+  expect(execute).toHaveBeenCalledWith({ cells: [3, null, '3'] }, expect.anything())
   await expect(call([1, 2, 3, 4])).rejects.toThrow('nothing ran')
   expect(execute).toHaveBeenCalledOnce()
   // The model sees the schema all the same.

@@ -11,7 +11,8 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'
 import type { EventBus } from '../../kernel/events/eventBus.ts'
 import type { Log } from '../../observability/log.ts'
-import { jsonResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
+import { jsonResult, textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
+import type { SkillSource } from '../tools/skills.ts'
 import type { AgentCapability, CapabilityHost } from './capability.ts'
 import { whileShown, type ShownWorkDeps } from './shownWork.ts'
 
@@ -19,13 +20,16 @@ export interface McpTool {
   name: string
   description?: string
   inputSchema: Record<string, unknown>
-  execute(input: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<unknown>
+  execute(
+    input: Record<string, unknown>,
+    options?: { signal?: AbortSignal; onProgress?(text: string): void },
+  ): Promise<unknown>
 }
 
 export interface McpCapabilityDeps
   extends
     ShownWorkDeps,
-    Pick<Mcp, 'getMcpServerTools' | 'getMcpServerStatus' | 'listMcpServers'>,
+    Pick<Mcp, 'getMcpServerTools' | 'getMcpServerStatus' | 'listMcpServers' | 'instructionsOf'>,
     Pick<EventBus, 'emitFailure'> {
   log: Log
 }
@@ -65,6 +69,12 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     }
   }
 
+  function skillsOf(serverId: string): SkillSource[] {
+    const body = deps.instructionsOf(serverId)
+    const description = `How to use the tools of ${nameOf(serverId)}`
+    return body ? [{ name: `mcp-${serverId}`, description, body }] : []
+  }
+
   function nameOf(serverId: string): string {
     try {
       return deps.listMcpServers().find(({ id }) => id === serverId)?.name ?? serverId
@@ -78,6 +88,8 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     label: `MCP: ${serverId}`,
     summary: `Tools from the '${serverId}' MCP server.`,
     lazyEligible: true,
+    // After the tools: the server runs by then.
+    buildSkills: () => skillsOf(serverId),
     buildTools: (host, signal) => buildTools(serverId, host, signal),
   })
 }
@@ -89,10 +101,10 @@ function toAgentTool(serverId: string, { name, description, inputSchema, execute
     label: name,
     description: description ?? `MCP tool ${name} from ${serverId}`,
     parameters: onlyShown(plainToolSchema(inputSchema)),
-    async execute(_id, input, signal) {
+    async execute(_id, input, signal, onUpdate) {
       const problem = check(input)
       if (problem) throw new Error(`These arguments don't fit the tool, so nothing ran:\n${z.prettifyError(problem)}`)
-      return toResult(await execute(input, { signal }))
+      return toResult(await execute(input, { signal, onProgress: (text) => onUpdate?.(textResult(text)) }))
     },
   }
 }

@@ -70,7 +70,9 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
     const dormantIds = dormant.map(({ capability }) => capability.id)
     const extensionFactories = resolved.map((entry) => extensionOf(entry, host))
     if (dormant.length > 0) {
-      extensionFactories.push(createCapabilitiesExtension(resolved, dormant, log))
+      extensionFactories.push(
+        createCapabilitiesExtension(resolved, dormant, { contextWindow: host.contextWindow, log }),
+      )
       const kept = dormantIds.join(', ')
       log.info(`capability tools (~${tokens} tokens) exceed the context budget; keeping ${kept} dormant`, SOURCE)
     }

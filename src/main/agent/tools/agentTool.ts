@@ -13,7 +13,13 @@ export interface AgentTool {
   promptSnippet?: string
   promptGuidelines?: string[]
   parameters: Record<string, unknown>
-  execute(toolCallId: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<AgentToolResult>
+  /** `onUpdate` shows on the call's card what goes on. */
+  execute(
+    toolCallId: string,
+    input: Record<string, unknown>,
+    signal?: AbortSignal,
+    onUpdate?: (soFar: AgentToolResult) => void,
+  ): Promise<AgentToolResult>
 }
 
 export interface AgentToolResult {

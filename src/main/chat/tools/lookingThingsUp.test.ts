@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import type { ChatTurnRequest } from '../../../common/types/chat.ts'
-import type { McpStatus } from '../../../common/types/mcp.ts'
 import { createChatToolActivities } from './activities.ts'
 import { createDetectionsTool, readDetections } from './detections.ts'
 import { createMcpTool, mcpInstructionsPrompt, readToolName } from './mcpTools.ts'
@@ -77,21 +76,30 @@ test.each(['mcp__files', 'mcp____read', 'mcp__files__'])('%s is no tool', (name)
 })
 
 test('MCP servers are called with the input, and only running ones instruct the model', async () => {
-  const states: Record<string, McpStatus['state']> = { a: 'running', b: 'stopped', c: 'running' }
   const servers = {
-    listMcpServers: () => Object.keys(states).map((id) => ({ id, name: `Server ${id}`, instructions: ` Ask ${id}. ` })),
-    getMcpServerStatus: (id: string) => ({ state: states[id] }),
+    listMcpServers: () => ['a', 'b', 'c'].map((id) => ({ id, name: `Server ${id}` })),
+    instructionsOf: (id: string) => (id === 'b' ? undefined : `Ask ${id}.`),
     listMcpServerTools: async (id: string) => (id === 'c' ? [{ name: 'files.read/all', inputSchema: {} }] : []),
     invokeMcpServerTool: vi.fn(async () => ({ isError: true })),
   }
   shown.length = 0
   expect(await run(createMcpTool(servers, activities), null, 'mcp__a__look')).toEqual({ isError: true })
-  expect(servers.invokeMcpServerTool).toHaveBeenCalledWith('a', 'look', {}, { signal: abortSignal })
+  expect(servers.invokeMcpServerTool).toHaveBeenCalledWith(
+    'a',
+    'look',
+    {},
+    expect.objectContaining({ signal: abortSignal }),
+  )
   expect(shown).toEqual(['tools: Running look…'])
   const offered = offeredToolName('mcp__c__files.read/all')
   expect(offered).toMatch(/^mcp__c__files_read_all_[0-9a-f]{8}$/)
   await run(createMcpTool(servers, activities), {}, offered)
-  expect(servers.invokeMcpServerTool).toHaveBeenLastCalledWith('c', 'files.read/all', {}, { signal: abortSignal })
+  expect(servers.invokeMcpServerTool).toHaveBeenLastCalledWith(
+    'c',
+    'files.read/all',
+    {},
+    expect.objectContaining({ signal: abortSignal }),
+  )
   expect(mcpInstructionsPrompt(servers, () => {})).toBe(
     '# MCP server instructions\n\n## MCP server: Server a\n\nAsk a.\n\n## MCP server: Server c\n\nAsk c.',
   )

@@ -10,19 +10,28 @@ import type { ChatToolBody } from './toolSet.ts'
 
 export type ChatMcpServers = Pick<
   Mcp,
-  'listMcpServers' | 'getMcpServerStatus' | 'listMcpServerTools' | 'invokeMcpServerTool'
+  'listMcpServers' | 'listMcpServerTools' | 'invokeMcpServerTool' | 'instructionsOf'
 >
 
 const SEPARATOR = '__'
 
-export function createMcpTool(servers: ChatMcpServers, { trackChatToolActivity }: ChatToolActivities): ChatToolBody {
+export function createMcpTool(
+  servers: ChatMcpServers,
+  { trackChatToolActivity, updateChatToolActivity }: ChatToolActivities,
+): ChatToolBody {
   return async (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
     const ids = serverIds(servers)
     const changed = MAY_BE_CHANGED.test(toolName) ? await findServerOfTool(toolName, servers) : undefined
     const { server, tool } = changed ? { ...changed, server: changed.id } : readToolName(toolName, ids)
     const args = isRecord(input) ? input : {}
-    return trackChatToolActivity({ category: 'tools', ...labelled('doing/run-tool', { tool }), conversationKey }, () =>
-      servers.invokeMcpServerTool(server, tool, args, { signal: abortSignal }),
+    return trackChatToolActivity(
+      { category: 'tools', ...labelled('doing/run-tool', { tool }), conversationKey },
+      (activity) =>
+        servers.invokeMcpServerTool(server, tool, args, {
+          signal: abortSignal,
+          onProgress: (progress) =>
+            updateChatToolActivity(activity, labelled('doing/tool-progress', { tool, progress })),
+        }),
     )
   }
 }
@@ -57,9 +66,9 @@ export function readToolName(name: string, ids: readonly string[]): { server: st
 /** Empty when no running server has any. */
 export function mcpInstructionsPrompt(servers: ChatMcpServers, warn: (message: string) => void): string {
   try {
-    const sections = servers.listMcpServers().flatMap(({ id, name, instructions = '' }) => {
-      const text = instructions.trim()
-      return text && servers.getMcpServerStatus(id).state === 'running' ? [`## MCP server: ${name}\n\n${text}`] : []
+    const sections = servers.listMcpServers().flatMap(({ id, name }) => {
+      const text = servers.instructionsOf(id)
+      return text ? [`## MCP server: ${name}\n\n${text}`] : []
     })
     return sections.length > 0 ? ['# MCP server instructions', ...sections].join('\n\n') : ''
   } catch (error) {

@@ -42,6 +42,33 @@ test('a change keeps what the dialog does not show', () => {
   })
 })
 
+test.each([
+  [['-y', 'files', 'D:\\My Files\\', '--name=a b'], String.raw`-y files "D:\My Files\" "--name=a b"`],
+  [['{"a": 1}', '', "it's"], `'{"a": 1}' "" "it's"`],
+  [[`Bob's "best" one`], `"Bob's "'"'"best"'"'" one"`],
+])('the arguments %j are written and read', (args, line) => {
+  const entry = { ...stored, args }
+  const form = formOf(entry)
+  expect(form.args).toBe(line)
+  expect(configOf({ ...form, args: `${line} more` }, entry)).toEqual({ ...entry, args: [...args, 'more'] })
+})
+
+test.each([
+  ['npx -y @scope/files "My Files"', ['npx', '-y', '@scope/files', 'My Files', '--all']],
+  [String.raw`C:\Program Files\nodejs\node.exe`, [String.raw`C:\Program Files\nodejs\node.exe`, '--all']],
+  [String.raw`"C:\My Tools\a.exe" -v`, [String.raw`C:\My Tools\a.exe`, '-v', '--all']],
+])('the command %s may be a whole line', (line, [command, ...args]) => {
+  expect(configOf({ ...EMPTY_FORM, displayName: 'A', command: line, args: '--all' })).toEqual({
+    command,
+    args,
+    displayName: 'A',
+  })
+})
+
+test('a pasted entry is called by its id', () => {
+  expect(formOf({ command: 'uvx' }, 'files').displayName).toBe('files')
+})
+
 test('an address that somebody wrote without more keeps its keys', () => {
   const byHand = { url: 'https://a.example/mcp', headers: { Authorization: 'Bearer x' } } as unknown as McpServerConfig
   const form = { ...formOf(byHand), displayName: 'A' }

@@ -5,7 +5,7 @@ export interface McpServerForm {
   transport: 'stdio' | 'http'
   displayName: string
   command: string
-  /** One line; blanks separate the arguments. */
+  /** One line; blanks separate the arguments, and one that has blanks itself stands in quotes. */
   args: string
   url: string
   instructions: string
@@ -23,11 +23,12 @@ export const EMPTY_FORM: McpServerForm = {
   instructions: '',
 }
 
-export function formOf(config: McpServerConfig): McpServerForm {
-  const { displayName = '', instructions = '' } = config
+/** `id`: stands for the name of an entry that somebody pasted without one. */
+export function formOf(config: McpServerConfig, id = ''): McpServerForm {
+  const { displayName = id, instructions = '' } = config
   const named = { ...EMPTY_FORM, displayName, instructions }
   if (isHttp(config)) return { ...named, transport: 'http', url: config.url ?? '' }
-  return { ...named, command: config.command ?? '', args: argumentsOf(config).join(' ') }
+  return { ...named, command: config.command ?? '', args: argumentsOf(config).map(quoted).join(' ') }
 }
 
 export function problemOf({ transport, displayName, command, url }: McpServerForm): McpFormProblem | undefined {
@@ -51,18 +52,31 @@ export function configOf(form: McpServerForm, stored?: McpServerConfig): McpServ
     const { command: _command, args: _args, ...others } = kept as Partial<Program>
     return { ...others, type: 'http', url: form.url.trim(), ...notes }
   }
-  return { ...kept, command: form.command.trim(), args: argsOf(form, stored), ...notes } as McpServerConfig
+  const [command, ...first] = commandIn(form.command.trim())
+  return { ...kept, command, args: [...first, ...argumentsIn(form.args)], ...notes } as McpServerConfig
 }
 
-/** An argument may hold blanks itself: they survive as long as nobody edits the line. */
-function argsOf({ args }: McpServerForm, stored: McpServerConfig | undefined): string[] {
-  if (stored && !isHttp(stored) && stored.args && formOf(stored).args === args) return argumentsOf(stored)
-  return args.split(/\s+/).filter(Boolean)
+/** People type the whole line that a manual prints. A path may have blanks, though, and then it is one program. */
+function commandIn(line: string): string[] {
+  return /^(?:["']|[\w.@-]+\s)/.test(line) ? argumentsIn(line) : [line]
+}
+
+/** A backslash is a part of Windows' paths, and nothing else. */
+function argumentsIn(line: string): string[] {
+  const written = line.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? []
+  return written.map((one) => one.replace(/"([^"]*)"|'([^']*)'/g, (_all, double, single) => double ?? single))
+}
+
+function quoted(argument: string): string {
+  if (/^[^\s"']+$/.test(argument)) return argument
+  if (!argument.includes('"')) return `"${argument}"`
+  if (!argument.includes("'")) return `'${argument}'`
+  return argument.replace(/[^"]+|"+/g, (piece) => (piece.startsWith('"') ? `'${piece}'` : `"${piece}"`))
 }
 
 /** People also write a single one without a list. */
 function argumentsOf({ args = [] }: Program): string[] {
-  return [args].flat()
+  return [args].flat().map(String)
 }
 
 type Program = Extract<McpServerConfig, { command: string }>
