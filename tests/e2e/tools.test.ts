@@ -80,7 +80,7 @@ test('the settings show which MCP servers run, what they offer, and why one does
   const { mcpServers } = JSON.parse(await readFile(join(app.folders.resources, 'mcp.json'), 'utf8'))
   expect(mcpServers.odd).toMatchObject({ displayName: 'Odd one', args: [misbehaving], env: { SECRET: 'x' } })
   await row('Odd one').getByRole('button', { name: 'Start' }).click()
-  await row('Odd one').getByText('Connected · tools: 5').waitFor()
+  await row('Odd one').getByText('Connected · tools: 6').waitFor()
   await panel.getByRole('button', { name: 'Close' }).click()
 })
 
