@@ -177,6 +177,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
 
   const tracing = createTracing({
+    version: buildInfo().productVersion,
     configFolder: externalResourcesDir,
     serverFacts: backends.llmServerSnapshot,
     computeWindowSince: hardware.computeWindowSince,

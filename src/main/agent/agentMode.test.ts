@@ -457,7 +457,13 @@ test('a trace learns whose run it is, how the model thinks now, and how fast it 
   const tracing: AgentTracing = {
     startTurn(turn) {
       traced = turn
-      return { follow() {}, noteCallStats: (stats) => void seen.push(stats), end: (error) => void seen.push({ error }) }
+      return {
+        step: (_name, work) => work(),
+        follow() {},
+        noteRequest() {},
+        noteCallStats: (stats) => void seen.push(stats),
+        end: (error) => void seen.push({ error }),
+      }
     },
     readGame: () => ({ id: 'neon', name: 'Neon' }),
   }

@@ -156,7 +156,7 @@ export function createChat({
     createPlainModelFetch: createPlainModelFetch(models),
     async summarizeConversationText(submitted: unknown) {
       const { createSummaries } = await import('./modelCalls.ts')
-      return createSummaries({ models, readiness, queue: orchestrator })(submitted)
+      return createSummaries({ models, readiness, queue: orchestrator, tracing: deps.tracing })(submitted)
     },
     /** The first question needn't wait for it then. */
     async prepareModelCalls() {

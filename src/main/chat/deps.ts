@@ -1,9 +1,9 @@
 /** What a chat turn needs of the rest of the application. */
-import type { ChatTraceContext, ConversationSaveRequest, TurnSearch } from '../../common/types/chat.ts'
+import type { ConversationSaveRequest, TurnSearch } from '../../common/types/chat.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
-import type { ChatRunTrace } from '../observability/tracing/runTraces.ts'
+import type { ChatRunStart, ChatRunTrace } from '../observability/tracing/runTraces.ts'
 import type { ComputeFigures } from './answerMetadata.ts'
 import type { ChatModels } from './model/chatModels.ts'
 import type { ChatReadiness } from './readiness.ts'
@@ -11,7 +11,7 @@ import type { ChatToolBodies } from './tools/toolSet.ts'
 
 /** Nothing while nobody traces. */
 export interface ChatTracing {
-  chatRun(start: { context?: ChatTraceContext; withinToolCall?: string }): ChatRunTrace | undefined
+  chatRun(start: ChatRunStart): ChatRunTrace | undefined
 }
 
 export interface ChatTurnDeps {

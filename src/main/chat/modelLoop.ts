@@ -8,6 +8,7 @@ import { fillToolResultOutput } from '../../common/lib/chat/tools/toolOutputs.ts
 import type { TextCode } from '../../common/lib/codedTexts.ts'
 import type { ChatTurnRequest } from '../../common/types/chat.ts'
 import type { LlamaCppTimings } from '../../common/types/message.ts'
+import type { ChatRunTrace } from '../observability/tracing/runTraces.ts'
 import { createAnswerMetadata, readTimings } from './answerMetadata.ts'
 import { streamAnswer, type AnswerEnding, type AnswerStreamOptions } from './answerStream.ts'
 import type { ChatTurnDeps, RunningTurn } from './deps.ts'
@@ -23,14 +24,15 @@ export interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
   history: ModelMessage[]
   /** Nothing of the answer is sent before it settles, though the model is already at work. */
   ready: Promise<unknown>
+  trace?: ChatRunTrace
 }
 
 /** Model calls of a turn that has tools. */
 export const MAX_CHAT_STEPS = 20
 
 export async function runModelLoop(
-  { models, queue, readMediaAsDataUri: readMedia, tools: bodies, figures, tracing }: ChatTurnDeps,
-  { turn, request, instructions, history, ready, send }: ModelLoopOptions,
+  { models, queue, readMediaAsDataUri: readMedia, tools: bodies, figures }: ChatTurnDeps,
+  { turn, request, instructions, history, ready, send, trace }: ModelLoopOptions,
 ): Promise<AnswerEnding> {
   const { turnId, signal } = turn
   const { model } = request
@@ -44,8 +46,6 @@ export async function runModelLoop(
   const abortSignal = AbortSignal.any([signal, calls.signal])
   const tools = buildChatTools(bodies, { request, turnId, abortSignal, readMedia }, pending)
   const metadata = createAnswerMetadata({ ...figures, model, timings: () => timings, now: Date.now })
-
-  const trace = tracing?.chatRun({ context: model.trace })
 
   const { stream } = streamText({
     ...(trace && { telemetry: { integrations: trace.telemetry } }),

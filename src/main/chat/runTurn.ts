@@ -8,6 +8,7 @@ import type { ChatModelConfig, ChatTurnRequest } from '../../common/types/chat.t
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
+import type { ChatRunTrace } from '../observability/tracing/runTraces.ts'
 import { assembleAnswer } from './assembleAnswer.ts'
 import type { ChatTurnDeps, PreparedRag, RunningTurn } from './deps.ts'
 import { describeChatError, type ChatFailure } from './describeChatError.ts'
@@ -60,21 +61,31 @@ export function createTurnRunner(deps: ChatTurnDeps) {
       hasBegun = true
       events.emitChatChunk(conversationKey, turnId, chunk)
     }
+    const trace = deps.tracing?.chatRun({ context: model.trace, conversation: conversationKey })
+    const traced: ChatRunTrace['step'] = (name, work) => (trace ? trace.step(name, work) : work())
+    const admitted = Promise.withResolvers<void>()
+    void traced('queue', () => admitted.promise)
+    let failure: string | undefined
     try {
       await queue.during(occupancyOf(turn, request), signal, async () => {
+        admitted.resolve()
         diagnose('admitted')
         const supportsVision = model.supportsVision === true
         const history = await prepareChatMessages(messages, { supportsVision, readMedia })
-        await readiness.makeTurnReady(modelOf(request), signal)
+        await traced('model.load', () => readiness.makeTurnReady(modelOf(request), signal))
         diagnose('ready')
-        prompt = await completePrompt(turn, request, prompt)
+        const complete = () => completePrompt(turn, request, prompt)
+        prompt = await (request.rag ? traced('documents.search', complete) : complete())
         diagnose('retrieved')
-        const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send }
+        const options = { turn, request, instructions: prompt.systemPrompt, history, ready: promptStored, send, trace }
         const ending = await runModelLoop(deps, options)
-        if (ending.kind === 'failed') await reportFailure(request, ending, send)
+        if (ending.kind === 'failed') failure = await reportFailure(request, ending, send)
       })
     } catch (error) {
-      if (!signal.aborted) await reportFailure(request, describeChatError(error), send)
+      if (!signal.aborted) failure = await reportFailure(request, describeChatError(error), send)
+    } finally {
+      admitted.resolve()
+      trace?.end(signal.aborted ? 'Stopped' : failure)
     }
     return prompt.sourceText
   }
@@ -117,11 +128,12 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     return { systemPrompt: [systemPrompt, instructions].filter(Boolean).join('\n\n'), sourceText }
   }
 
+  /** Gives what the user is told. */
   async function reportFailure(
     { conversationKey, model }: ChatTurnRequest,
     { text, coded }: ChatFailure,
     send: (chunk: ZmbxUiMessageChunk) => void,
-  ) {
+  ): Promise<string> {
     const errorText = await models.withoutKey(text, model)
     events.emitFailure({
       category: 'inference',
@@ -132,6 +144,7 @@ export function createTurnRunner(deps: ChatTurnDeps) {
       context: { conversationKey },
     })
     send({ type: 'error', errorText, ...(coded && { coded }) })
+    return errorText
   }
 
   /** Also a part of an answer: a window that reloads reads it from the file. */

@@ -15,7 +15,12 @@ const MAX_WORDS = 5
 /** Nobody can stop a title, and a server that hangs would keep the place from everybody behind it. */
 const LONGEST_WAIT_MS = 180_000
 
-export function createSummaries({ models, readiness, queue }: Pick<ChatTurnDeps, 'models' | 'readiness' | 'queue'>) {
+export function createSummaries({
+  models,
+  readiness,
+  queue,
+  tracing,
+}: Pick<ChatTurnDeps, 'models' | 'readiness' | 'queue' | 'tracing'>) {
   /** An empty text when the model had nothing to say. */
   return async function summarizeConversationText(submitted: unknown): Promise<string> {
     const { messagesText, model } = parseArgument(ChatSummarizeRequestSchema, submitted)
@@ -45,7 +50,10 @@ export function createSummaries({ models, readiness, queue }: Pick<ChatTurnDeps,
       () => late.abort(),
       () => {},
     )
+    const trace = tracing?.chatRun({ context: config.trace })
+    let failure: string | undefined
     const { stream } = streamText({
+      ...(trace && { telemetry: { integrations: trace.telemetry } }),
       model: createClientModel(models, config),
       prompt,
       temperature: config.temperature,
@@ -58,10 +66,13 @@ export function createSummaries({ models, readiness, queue }: Pick<ChatTurnDeps,
     try {
       for await (const part of stream) {
         if (part.type === 'text-delta') reply += part.text
-        if (part.type === 'error') throw new Error(await models.withoutKey(describeChatError(part.error).text, config))
+        if (part.type !== 'error') continue
+        failure = await models.withoutKey(describeChatError(part.error).text, config)
+        throw new Error(failure)
       }
     } finally {
       isOver.abort()
+      trace?.end(late.signal.aborted ? 'Stopped' : failure)
     }
     return reply
   }

@@ -220,6 +220,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         signal.throwIfAborted()
         await turn?.reclaim?.()
         const startedAt = Date.now()
+        turn?.trace?.noteRequest(request.body)
         const response = await line.send({ ...request, signal })
         return turn?.trace ? timeAnswer(response, startedAt, turn.trace.noteCallStats) : response
       } catch (error) {

@@ -130,10 +130,21 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     }
     const needsGpu = isLocal && config.readiness !== undefined
     const request = { runId: turnId, conversationKey: sessionId, needsGpu, joinsTurnQueue: true, pause }
+    const trace = (turn.trace = deps.tracing?.startTurn({
+      prompt,
+      sessionId,
+      identity: agentRunIdentity(config, deps.tracing.readGame),
+      context: () => agentTraceContext(config.modelConfig, turn.live?.sampling)(),
+    }))
+    const admitted = Promise.withResolvers<void>()
+    signal.addEventListener('abort', () => admitted.resolve(), { once: true })
+    void trace?.step('queue', () => admitted.promise)
     return queue.during({ ...request, work: 'agent' }, signal, async () => {
+      admitted.resolve()
       tell('running')
       if (await downloadMissingModels(deps, config, prompt, signal)) await queue.reclaimTurnPlace(turnId, signal)
-      await readiness.makeTurnReady(model, signal)
+      const load = () => readiness.makeTurnReady(model, signal)
+      await (trace ? trace.step('model.load', load) : load())
       return runOnSession(turn, prompt, config, translator)
     })
   }
@@ -150,11 +161,6 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     const live = await sessions.ensureSession(config, signal)
     assertWanted(signal)
     turn.live = live
-    turn.trace = deps.tracing?.startTurn({
-      prompt,
-      identity: agentRunIdentity(config, deps.tracing.readGame),
-      context: agentTraceContext(config.modelConfig, live.sampling),
-    })
     const hasAnswered = await runPrompt(turn, live, prompt, translator)
     translator.finish(summarize(live))
     // A slash command leaves no message, and the last one would be of an older turn.

@@ -134,7 +134,7 @@ export function createMediaTools(deps: MediaToolDeps) {
       return runWorkflow(input, call, findSourceImage(call.messages) ?? sourceImage, { ...context, owner })
     }
     const vision = model.supportsVision === true
-    return runToolAgent({
+    const work = runToolAgent({
       model: createClientModel(models, model, {
         // A question of a tool may have given the place to a turn with another model.
         beforeRequest: async (signal) => {
@@ -152,6 +152,12 @@ export function createMediaTools(deps: MediaToolDeps) {
       ...(readMedia && { presentGeneratedImages: { read: readMedia, vision } }),
       onEvent: (event) => events.emitMediaAgentEvent(runKey, event),
     })
+    work.then(
+      () => trace?.end(),
+      async (error) =>
+        trace?.end(abortSignal.aborted ? 'Stopped' : await models.withoutKey(extractMessage(error), model)),
+    )
+    return work
   }
 
   /** In a chat's own turn. */

@@ -2,7 +2,7 @@
 import type { AgentSessionEvent } from '@mariozechner/pi-coding-agent'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { ModelCallTrace, RunTraces } from './runTraces.ts'
+import type { ModelCallTrace, RunTrace, RunTraces } from './runTraces.ts'
 import type { AgentRunIdentity, InferenceCallStats } from './traceFacts.ts'
 
 /** What agents tell whoever writes traces. */
@@ -14,12 +14,15 @@ export interface AgentTracing {
 
 export interface TracedTurn {
   prompt: string
+  sessionId: string
   identity(): AgentRunIdentity
   context(): AgentTraceContext
 }
 
-export interface TurnTrace {
+export interface TurnTrace extends Pick<RunTrace, 'step'> {
   follow(event: AgentSessionEvent): void
+  /** The body of a request to the model, as it is sent. */
+  noteRequest(body: string): void
   /** Of the call whose answer has just been read to its end. */
   noteCallStats(stats: InferenceCallStats): void
   end(error?: string): void
@@ -37,20 +40,31 @@ export interface AgentTraceContext {
 
 export function traceAgentTurn(
   traces: Pick<RunTraces, 'startRun'>,
-  { prompt, identity, context }: TracedTurn,
+  { prompt, sessionId, identity, context }: TracedTurn,
   warn: (message: string) => void,
 ): TurnTrace {
-  const run = traces.startRun(identity().preset ?? 'agent', {
+  const { preset = 'agent', game } = identity()
+  const run = traces.startRun(game ? `${preset} · ${game}` : preset, {
+    conversation: sessionId,
     describe: () => ({ identity: identity(), context: context() }),
     input: prompt,
   })
   let call: ModelCallTrace | undefined
   let stats: InferenceCallStats = {}
+  let output: unknown
+
+  function quietly(work: () => void) {
+    try {
+      work()
+    } catch (error) {
+      warn(`an agent event could not be traced: ${extractMessage(error)}`)
+    }
+  }
 
   function apply(event: AgentSessionEvent) {
     switch (event.type) {
       case 'turn_start':
-        call = run.modelCall({ name: 'agent.model_call' })
+        call = run.modelCall('agent.model_call')
         return
       case 'message_end':
         return endCall(event.message)
@@ -77,21 +91,22 @@ export function traceAgentTurn(
     })
     call = undefined
     stats = {}
+    output = textOf(message) || output
   }
 
   return {
-    follow(event) {
-      try {
-        apply(event)
-      } catch (error) {
-        warn(`an agent event could not be traced: ${extractMessage(error)}`)
-      }
-    },
+    step: run.step,
+    follow: (event) => quietly(() => apply(event)),
+    noteRequest: (body) =>
+      quietly(() => {
+        const request: unknown = JSON.parse(body)
+        if (isRecord(request)) call?.asked({ ...request, model: String(request.model) })
+      }),
     noteCallStats: (latest) => void (stats = latest),
     end(error) {
       call?.end({ stats, error })
       call = undefined
-      run.end({ error })
+      run.end({ output, error })
     },
   }
 }

@@ -5,6 +5,7 @@
 import { hostname } from 'node:os'
 import type { Telemetry } from 'ai'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ChatTraceContext } from '../../../common/types/chat.ts'
 import type { ComputeWindowStats } from '../../../common/types/compute.ts'
 import type { LlamaCppTimings } from '../../../common/types/message.ts'
@@ -38,19 +39,33 @@ export interface RunStart {
   /** Asked again whenever a span ends: an agent may think less after its plan, and rename its game. */
   describe(): { context?: TraceContext; identity?: AgentRunIdentity }
   input?: unknown
+  /** Of the conversation, or the agent's session: viewers show its turns together. */
+  conversation?: string
   /** The tool call that this run serves. Its trace goes on then. */
   withinToolCall?: string
 }
 
+/** What a model was asked. */
+export interface ModelRequestFacts {
+  model?: string
+  messages?: unknown
+  /** Those that it could call. */
+  tools?: unknown
+}
+
 /** One run of a model with its tools. */
 export interface RunTrace {
-  modelCall(call: { name: string; model?: string; input?: unknown }): ModelCallTrace
+  setInput(input: unknown): void
+  /** What the user waits for besides the model: the queue, its loading, documents. */
+  step<Result>(name: string, work: () => Promise<Result>): Promise<Result>
+  modelCall(name: string): ModelCallTrace
   toolStarted(call: { toolCallId: string; spanName: string; toolName: string; input: unknown }): void
   toolEnded(toolCallId: string, outcome: { output?: unknown; error?: string }): void
   end(outcome?: { output?: unknown; error?: string }): void
 }
 
 export interface ModelCallTrace {
+  asked(request: ModelRequestFacts): void
   end(outcome: {
     stats: InferenceCallStats
     inputTokens?: number
@@ -60,16 +75,17 @@ export interface ModelCallTrace {
   }): void
 }
 
-export interface ChatRunStart {
+export interface ChatRunStart extends Pick<RunStart, 'conversation' | 'withinToolCall'> {
   context?: ChatTraceContext
-  withinToolCall?: string
 }
 
-/** A chat's run, told by its model client. */
-export interface ChatRunTrace {
+/** A chat's run. Its model client tells what it does; how it ended, and why, knows only who has read the answer. */
+export interface ChatRunTrace extends Pick<RunTrace, 'step'> {
   telemetry: Telemetry
   /** The server's own figures of the call that is ending. */
   noteTimings(timings: LlamaCppTimings | undefined): void
+  /** `error`: as the user is told it, without any key. */
+  end(error?: string): void
 }
 
 interface OpenTool {
@@ -81,6 +97,9 @@ interface OpenTool {
 const MEDIA_TOOLS = new Set(['media', 'generateImage', 'editImage', 'comfyUI', 'comfyUiImageEdit'])
 const MOST_WINDOW_SPANS = 64
 
+/** Traces of two computers never look alike. */
+const machine = metadata({ hostname: hostname() })
+
 export type RunTraces = ReturnType<typeof createRunTraces>
 
 export function createRunTraces(spans: SpanExport, sources: TraceSources) {
@@ -88,7 +107,7 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   const tools = new Map<string, OpenTool>()
   const windowSpans = new Map<string, TraceSpan>()
 
-  function startRun(name: string, { describe, input, withinToolCall }: RunStart): RunTrace {
+  function startRun(name: string, { describe, input, conversation, withinToolCall }: RunStart): RunTrace {
     const startedAt = Date.now()
     const { context = {}, identity } = describe()
     const above = withinToolCall === undefined ? undefined : tools.get(withinToolCall)
@@ -99,26 +118,34 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
     const run = spans.startSpan(name, {
       parent: above?.span,
       input,
-      attributes: above
-        ? {}
-        : {
-            ...metadata({ hostname: hostname() }),
-            ...identityFacts(identity),
-            ...rootFacts(context, local && sources.serverFacts(local)),
-          },
+      attributes: {
+        'gen_ai.operation.name': 'invoke_agent',
+        'gen_ai.conversation.id': conversation,
+        ...(!above && {
+          ...machine,
+          ...identityFacts(identity),
+          ...rootFacts(context, local && sources.serverFacts(local)),
+        }),
+      },
     })
     const figures = (since: number) => sources.computeWindowSince(since, context.deviceName)
 
     return {
-      modelCall({ name: callName, model, input: prompt }) {
+      setInput: run.setInput,
+      step: (stepName, work) => inSpan(spans.startSpan(stepName, { parent: run }), work),
+      modelCall(callName) {
         const calledAt = Date.now()
         const span = spans.startSpan(callName, {
           parent: run,
           type: 'LLM',
-          input: prompt,
-          attributes: { 'gen_ai.system': context.backend, 'gen_ai.request.model': model },
+          attributes: { 'gen_ai.operation.name': 'chat', 'gen_ai.system': context.backend },
         })
         return {
+          asked({ model, messages, tools: offered }) {
+            span.set({ 'gen_ai.request.model': model })
+            if (messages !== undefined) span.setInput(messages)
+            if (offered !== undefined) span.set({ 'gen_ai.tool.definitions': JSON.stringify(offered) })
+          },
           end({ stats, inputTokens, outputTokens, output, error }) {
             const compute = figures(calledAt)
             span.set({
@@ -134,7 +161,12 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         }
       },
       toolStarted({ toolCallId, spanName, toolName, input: args }) {
-        const span = spans.startSpan(spanName, { parent: run, type: 'TOOL', input: args })
+        const attributes = {
+          'gen_ai.operation.name': 'execute_tool',
+          'gen_ai.tool.name': toolName,
+          'gen_ai.tool.call.id': toolCallId,
+        }
+        const span = spans.startSpan(spanName, { parent: run, type: 'TOOL', input: args, attributes })
         tools.set(toolCallId, { span, speeds, isMedia: MEDIA_TOOLS.has(toolName) })
         own.add(toolCallId)
       },
@@ -142,7 +174,7 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         const tool = tools.get(toolCallId)
         if (!tool) return
         if (output !== undefined) tool.span.setOutput(output)
-        tool.span.end(error)
+        tool.span.end(error ?? failureIn(output))
         tools.delete(toolCallId)
         own.delete(toolCallId)
       },
@@ -164,40 +196,34 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
     }
   }
 
-  /** For one call of the model client, which tells everything by itself. */
-  function chatRun({ context, withinToolCall }: ChatRunStart): ChatRunTrace {
-    let run: RunTrace | undefined
+  function chatRun({ context, conversation, withinToolCall }: ChatRunStart): ChatRunTrace {
+    const run = startRun('ai.streamText', { describe: () => ({ context }), conversation, withinToolCall })
     let call: ModelCallTrace | undefined
     let timings: LlamaCppTimings | undefined
+    /** The newest text of the model. */
+    let output: string | undefined
+    let hasEnded = false
 
-    /** A callback that throws, or answers a promise, would hold up the turn. */
+    /** A callback that throws, or answers a promise, would hold up the turn. One that comes late has nothing to tell. */
     function quietly<Event>(name: string, work: (event: Event) => void) {
       return (event: Event): void => {
         try {
-          work(event)
+          if (!hasEnded) work(event)
         } catch (error) {
           sources.warn(`chat telemetry event '${name}' failed: ${extractMessage(error)}`)
         }
       }
     }
-    function end(outcome: Parameters<RunTrace['end']>[0]) {
-      call?.end({ stats: {}, error: outcome?.error })
-      call = undefined
-      run?.end(outcome)
-      run = undefined
-    }
 
     const telemetry: Telemetry = {
-      onStart: quietly('onStart', (event) => {
-        run = startRun(event.operationId, {
-          describe: () => ({ context }),
-          input: 'messages' in event ? event.messages : undefined,
-          withinToolCall,
+      onStart: quietly('onStart', (event) => 'messages' in event && run.setInput(event.messages)),
+      onLanguageModelCallStart: quietly('onLanguageModelCallStart', ({ modelId, instructions, messages, tools }) => {
+        call = run.modelCall('ai.streamText.doStream')
+        call.asked({
+          model: modelId,
+          messages: instructions ? [{ role: 'system', content: instructions }, ...messages] : messages,
+          tools,
         })
-      }),
-      onLanguageModelCallStart: quietly('onLanguageModelCallStart', ({ modelId, instructions, messages }) => {
-        const input = instructions ? [{ role: 'system', content: instructions }, ...messages] : messages
-        call = run?.modelCall({ name: 'ai.streamText.doStream', model: modelId, input })
       }),
       onLanguageModelCallEnd: quietly('onLanguageModelCallEnd', ({ performance, usage, content }) => {
         const measured: MeasuredCall = performance
@@ -205,27 +231,32 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         call?.end({ stats: callStats(timings, measured), inputTokens, outputTokens, output: content })
         call = undefined
         timings = undefined
+        output = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('') || output
       }),
       onToolExecutionStart: quietly('onToolExecutionStart', ({ toolCall: { toolCallId, toolName, input } }) => {
-        run?.toolStarted({ toolCallId, toolName, spanName: `ai.tool ${toolName}`, input })
+        run.toolStarted({ toolCallId, toolName, spanName: `ai.tool ${toolName}`, input })
       }),
       onToolExecutionEnd: quietly('onToolExecutionEnd', ({ toolCall: { toolCallId }, toolOutput }) => {
         const failed = toolOutput.type === 'tool-error'
-        run?.toolEnded(
+        run.toolEnded(
           toolCallId,
           failed
             ? { error: extractMessage(toolOutput.error) }
             : { output: 'output' in toolOutput ? toolOutput.output : null },
         )
       }),
-      onEnd: quietly('onEnd', (event) => end('text' in event ? { output: event.text } : {})),
-      onAbort: quietly('onAbort', () => end({ error: 'Stopped' })),
-      onError: quietly('onError', (event: unknown) => {
-        const cause = typeof event === 'object' && event !== null && 'error' in event ? event.error : event
-        end({ error: extractMessage(cause) })
-      }),
     }
-    return { telemetry, noteTimings: (latest) => void (timings = latest ?? timings) }
+    return {
+      telemetry,
+      step: run.step,
+      noteTimings: (latest) => void (timings = latest ?? timings),
+      end(error) {
+        if (hasEnded) return
+        hasEnded = true
+        call?.end({ stats: {}, error })
+        run.end({ output, error })
+      },
+    }
   }
 
   /** Media work is done one after another in the order of the calls, so the oldest is the one that is served now. */
@@ -236,19 +267,15 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   /** Describes a stretch of work below the tool call that it serves. */
   async function during<Result>(
     name: string,
-    { toolCallId, attributes, failureOf = () => undefined }: TracedWork<Result>,
+    { toolCallId, attributes, failureOf }: TracedWork<Result>,
     work: () => Promise<Result>,
   ): Promise<Result> {
     const parent = toolCallId === undefined ? openMediaTool() : tools.get(toolCallId)?.span
-    const span = spans.startSpan(name, { parent, attributes })
-    try {
-      const result = await work()
-      span.end(failureOf(result))
-      return result
-    } catch (error) {
-      span.end(extractMessage(error))
-      throw error
-    }
+    return inSpan(
+      spans.startSpan(name, { parent, attributes: { ...(!parent && machine), ...attributes } }),
+      work,
+      failureOf,
+    )
   }
 
   /** What the window has done, told as it begins and as it ends. */
@@ -256,7 +283,10 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
     windowSpans.get(id)?.end()
     windowSpans.delete(id)
     const parent = (parentId !== undefined && windowSpans.get(parentId)) || openMediaTool()
-    windowSpans.set(id, spans.startSpan(name, { parent, attributes, input }))
+    windowSpans.set(
+      id,
+      spans.startSpan(name, { parent, attributes: { ...(!parent && machine), ...attributes }, input }),
+    )
     // A page that was reloaded doesn't end what it had begun.
     const [oldest] = windowSpans
     if (windowSpans.size <= MOST_WINDOW_SPANS || !oldest) return
@@ -275,6 +305,26 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   }
 
   return { startRun, chatRun, during, windowSpanStarted, windowSpanEnded }
+}
+
+async function inSpan<Result>(
+  span: TraceSpan,
+  work: () => Promise<Result>,
+  failureOf: (result: Result) => string | undefined = () => undefined,
+): Promise<Result> {
+  try {
+    const result = await work()
+    span.end(failureOf(result))
+    return result
+  } catch (error) {
+    span.end(extractMessage(error))
+    throw error
+  }
+}
+
+/** Some tools tell the model of their failure in an ordinary result. */
+function failureIn(output: unknown): string | undefined {
+  return isRecord(output) && output.success === false ? String(output.message ?? 'Failed') : undefined
 }
 
 export interface TracedWork<Result> {

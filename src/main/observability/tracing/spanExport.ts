@@ -4,10 +4,14 @@
  */
 import { ROOT_CONTEXT, SpanStatusCode, trace, type Span } from '@opentelemetry/api'
 import { OTLPTraceExporter } from '@opentelemetry/exporter-trace-otlp-proto'
-import { BatchSpanProcessor, TracerProvider } from '@opentelemetry/sdk-trace'
+import { CompressionAlgorithm } from '@opentelemetry/otlp-exporter-base'
+import { resourceFromAttributes } from '@opentelemetry/resources'
+import { TracerProvider } from '@opentelemetry/sdk-trace'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { LaminarConfig } from '../../../common/types/tracing.ts'
+import { createSpanQueue, type Arrivals } from './spanQueue.ts'
 import type { Attributes } from './traceFacts.ts'
+import { viewerNames, type SpanType } from './viewerNames.ts'
 
 export interface TraceSpan {
   set(attributes: Attributes): void
@@ -20,7 +24,7 @@ export interface TraceSpan {
 export interface SpanStart {
   parent?: TraceSpan
   /** What the tracing service takes it for. */
-  type?: 'LLM' | 'TOOL'
+  type?: SpanType
   attributes?: Attributes
   input?: unknown
 }
@@ -31,27 +35,26 @@ export interface SpanExport {
   close(): Promise<void>
 }
 
-/** Each may hold a whole conversation. */
-const MOST_WAITING_SPANS = 256
 const LONGEST_EXPORT_MS = 10_000
 const LONGEST_FLUSH_MS = 2000
 /** Pictures would make up nearly all of a trace. */
 const LONGEST_DATA_URI = 1000
 
-export function openSpanExport({ projectApiKey, baseUrl, httpPort, maxChars }: LaminarConfig): SpanExport {
+export function openSpanExport(
+  { projectApiKey, baseUrl, httpPort, maxChars }: LaminarConfig,
+  version: string,
+  arrivals: Arrivals,
+): SpanExport {
   const exporter = new OTLPTraceExporter({
     url: `${baseUrl}:${httpPort}/v1/traces`,
     headers: { Authorization: `Bearer ${projectApiKey}` },
     timeoutMillis: LONGEST_EXPORT_MS,
+    compression: CompressionAlgorithm.GZIP,
   })
-  const processor = new BatchSpanProcessor({
-    exporter,
-    maxQueueSize: MOST_WAITING_SPANS,
-    maxExportBatchSize: MOST_WAITING_SPANS / 8,
-    scheduledDelayMillis: 1000,
-    exportTimeoutMillis: LONGEST_EXPORT_MS,
+  const provider = new TracerProvider({
+    resource: resourceFromAttributes({ 'service.name': 'zembrix', 'service.version': version }),
+    spanProcessors: [createSpanQueue(exporter, arrivals)],
   })
-  const provider = new TracerProvider({ spanProcessors: [processor] })
   const tracer = provider.getTracer('zembrix')
   const spans = new WeakMap<TraceSpan, Span>()
 
@@ -59,10 +62,16 @@ export function openSpanExport({ projectApiKey, baseUrl, httpPort, maxChars }: L
     startSpan(name, { parent, type, attributes, input } = {}) {
       const above = parent && spans.get(parent)
       const span = tracer.startSpan(name, {}, above ? trace.setSpan(ROOT_CONTEXT, above) : ROOT_CONTEXT)
+      const tell = (side: 'input' | 'output', value: unknown) => {
+        span.setAttribute(`lmnr.span.${side}`, asText(value, maxChars))
+        for (const [known, told] of Object.entries(viewerNames(type, side, value))) {
+          span.setAttribute(known, typeof told === 'string' ? told.slice(0, maxChars) : asText(told, maxChars))
+        }
+      }
       const own: TraceSpan = {
         set: (more) => void span.setAttributes(more),
-        setInput: (value) => void span.setAttribute('lmnr.span.input', asText(value, maxChars)),
-        setOutput: (value) => void span.setAttribute('lmnr.span.output', asText(value, maxChars)),
+        setInput: (value) => tell('input', value),
+        setOutput: (value) => tell('output', value),
         end(error) {
           if (error !== undefined) span.setStatus({ code: SpanStatusCode.ERROR, message: error })
           span.end()
@@ -101,6 +110,9 @@ function withoutPictures(_name: string, value: unknown): unknown {
   if (typeof value === 'string' && value.length > LONGEST_DATA_URI && value.startsWith('data:')) {
     return `${value.slice(0, value.indexOf(','))},…`
   }
-  if (isRecord(value) && value.type === 'Buffer') return '(data)'
+  if (!isRecord(value)) return value
+  if (value.type === 'Buffer') return '(data)'
+  // As the agent runtime has them.
+  if (value.type === 'image' && typeof value.data === 'string') return { ...value, data: undefined }
   return value
 }

@@ -7,7 +7,7 @@ import { startTraceCollector, type TraceCollector } from '../../../../tests/fake
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { answers, call, createAgentWorld } from '../../agent/testing/agentWorld.ts'
 import { textResult, type AgentTool } from '../../agent/tools/agentTool.ts'
-import { createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
+import { cloudModel, createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
 import { createChatToolActivities } from '../../chat/tools/activities.ts'
 import { createMediaTools } from '../../chat/tools/mediaTools.ts'
 import { callStats, createRunSpeeds } from './traceFacts.ts'
@@ -30,6 +30,7 @@ const put = (name: string, content: unknown) =>
 const open = () =>
   createTracing({
     configFolder: () => folder,
+    version: '1.2',
     serverFacts: () => ({ backendVersion: 'b10666' }),
     computeWindowSince: () => undefined,
     computeAttributes: () => ({}),
@@ -103,6 +104,8 @@ test('one trace holds a whole turn: calls with their speeds, tools, and what the
 
   expect(collector.tree()).toEqual([
     'ai.streamText',
+    '  queue',
+    '  model.load',
     '  ai.streamText.doStream',
     '  ai.tool media',
     '    ai.streamText',
@@ -127,6 +130,13 @@ test('one trace holds a whole turn: calls with their speeds, tools, and what the
     'zmbx.thinking': true,
     'zmbx.generation_tokens_per_second': expect.any(Number),
     'lmnr.span.input': expect.stringContaining('!call media'),
+    'gen_ai.input.messages': expect.stringMatching(/"role":"user","parts":\[{"type":"text","content":"!call media/),
+    'gen_ai.tool.definitions': expect.stringContaining('"name":"media"'),
+  })
+  expect(root.attributes).toMatchObject({
+    'gen_ai.conversation.id': expect.any(String),
+    'input.value': expect.stringMatching(/^!call media/),
+    'output.value': 'There it is.',
   })
 })
 
@@ -136,9 +146,10 @@ test('a turn that is stopped or fails ends its trace, and a reloaded window leav
   await tracing.start()
   const world = createChatWorld({
     localServer: () => server.baseUrl,
+    readKey: () => 'sk-secret',
     tracing: { chatRun: (start) => tracing.traces()?.chatRun(start) },
   })
-  await world.run(turnRequest('!status 500 overloaded', localModel()))
+  await world.run(turnRequest('!status 401 No such key: sk-secret', cloudModel(server.baseUrl)))
   const stopped = turnRequest('!say Well\n!hang', localModel())
   const { turnId } = await world.submitChatTurn(stopped)
   await world.waitFor((event) => event.type === 'chat-chunk' && event.chunk.type === 'text-delta')
@@ -152,14 +163,18 @@ test('a turn that is stopped or fails ends its trace, and a reloaded window leav
   tracing.handleWindowEvent('zmbxSpanStart', '{')
   await tracing.stop()
   expect(collector.tree()).toEqual([
-    expect.stringMatching(/^ai.streamText \(.*overloaded/),
-    expect.stringMatching(/^ {2}ai.streamText.doStream \(/),
+    'ai.streamText (No such key: ***)',
+    '  queue',
+    '  model.load',
+    '  ai.streamText.doStream (No such key: ***)',
     'ai.streamText (Stopped)',
+    '  queue',
+    '  model.load',
     '  ai.streamText.doStream (Stopped)',
     'models.download',
     'after the reload (Offline)',
   ])
-  expect(collector.spans.find(({ name }) => name === 'models.download')?.attributes).toEqual({ a: 1 })
+  expect(collector.spans.find(({ name }) => name === 'models.download')?.attributes).toMatchObject({ a: 1 })
   expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^dropped span event 'zmbxSpanStart'/), 'laminar')
 })
 
@@ -186,7 +201,9 @@ test('the turn of an agent is a trace like any other', async () => {
   world.stopListening()
   await tracing.stop()
   expect(collector.tree()).toEqual([
-    'Coder',
+    'Coder · Neon',
+    '  queue',
+    '  model.load',
     '  agent.model_call',
     '  write',
     '  agent.model_call',
@@ -202,6 +219,12 @@ test('the turn of an agent is a trace like any other', async () => {
     'lmnr.association.properties.metadata.genTps': expect.any(Number),
     'lmnr.association.properties.metadata.preset': 'Coder',
     'lmnr.association.properties.metadata.game': 'Neon',
+    'output.value': 'Done.',
+  })
+  const [, second] = collector.spans.filter(({ name }) => name === 'agent.model_call')
+  expect(second?.attributes).toMatchObject({
+    'gen_ai.request.model': expect.any(String),
+    'lmnr.span.input': expect.stringMatching(/"role":"system".*"role":"tool"/),
   })
 })
 

@@ -12,6 +12,7 @@ import { readTracingConfig } from './tracingConfig.ts'
 
 export interface TracingDeps extends Omit<TraceSources, 'warn'> {
   configFolder(): string
+  version: string
   log: Pick<Log, 'info' | 'warn'>
 }
 
@@ -48,7 +49,7 @@ const SpanEndSchema = z.object({
   error: z.string().optional(),
 })
 
-export function createTracing({ configFolder, log, ...sources }: TracingDeps) {
+export function createTracing({ configFolder, version, log, ...sources }: TracingDeps) {
   const warn = (message: string) => log.warn(message, SOURCE)
   let config: LaminarConfig | null | undefined
   let running: Running | undefined
@@ -77,7 +78,10 @@ export function createTracing({ configFolder, log, ...sources }: TracingDeps) {
           import('./runTraces.ts'),
           import('./agentRun.ts'),
         ])
-        const spans = openSpanExport(found)
+        const spans = openSpanExport(found, version, {
+          failing: (reason) => warn(`traces don't arrive: ${reason}`),
+          working: () => log.info('traces arrive again', SOURCE),
+        })
         const traces = createRunTraces(spans, { ...sources, warn })
         running = { traces, traceTurn: (turn) => traceAgentTurn(traces, turn, warn), close: spans.close }
         log.info(`tracing to ${found.baseUrl}:${found.httpPort}`, SOURCE)
