@@ -68,7 +68,7 @@ test('the settings show which MCP servers run, what they offer, and why one does
   for (const name of ['Everything', 'Odd', 'Crashing']) {
     await row(name).getByRole('button', { name: 'Start' }).click()
   }
-  await row('Everything').getByText('Connected · tools: 13').click()
+  await row('Everything').getByText('Connected · tools: 12').click()
   await row('Everything').getByText('get-sum').waitFor()
   await panel.getByText('Crashing: The server has ended with code 3: No calendar at ~/club.ics').waitFor()
 

@@ -2,8 +2,6 @@
  * One open connection to an MCP server. It comes with the protocol's library, which is large: only a start of a server
  * loads it. Answers are checked here and no further than needed, since a server with one odd tool is still of use.
  */
-import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import {
   Client,
   SdkHttpError,
@@ -16,16 +14,8 @@ import { z } from 'zod'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { isTooDeep } from '../../../common/lib/nesting.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
-import type { Log } from '../../observability/log.ts'
-import { createServerProcess, type ServerProcess } from './serverProcess.ts'
-import {
-  resolveStdioCommand,
-  secondStartAfter,
-  wasInVain,
-  withOwnPython,
-  type SecondStart,
-  type UvPlaces,
-} from './uvStart.ts'
+import { startProgram, type McpProgram, type ProgramOptions } from './programStart.ts'
+import type { ServerProcess } from './serverProcess.ts'
 
 export interface McpConnection {
   /** One page of the tools, as the server gave it. */
@@ -50,21 +40,14 @@ export interface McpToolPage {
   nextCursor?: unknown
 }
 
-export interface ConnectOptions extends UvPlaces {
-  /** Ends an attempt, and the server that it has started. */
-  signal: AbortSignal
-  /** Where a program writes files that it is given by name alone. */
-  folder: string
-  log: Log
-  /** What is being fetched for a server; nothing once all is there. */
-  onFetching(fetching: string | undefined): void
+export interface ConnectOptions extends ProgramOptions {
   /** The server offers other tools now. */
   onToolsChanged(): void
 }
 
 /** The longest that a call may take without any sign of progress. */
 const SILENT_CALL_MS = 10 * 60_000
-/** Packages may take hours on a slow line, and a fetch that is ended begins anew: this counts only while none is known of. */
+/** For a server over HTTP; a program has a limit of its own. */
 const CONNECT_MS = 5 * 60_000
 const NO_TIMEOUT = 2 ** 31 - 1
 
@@ -73,43 +56,9 @@ const LONGEST_RESULT = 1_000_000
 
 const anything = z.looseObject({})
 
-export async function connectMcpServer(
-  id: string,
-  config: McpServerConfig,
-  options: ConnectOptions,
-): Promise<McpConnection> {
+export function connectMcpServer(id: string, config: McpServerConfig, options: ConnectOptions): Promise<McpConnection> {
   if (!isProgram(config)) return connectBy(createHttpTransport(config), id, config, options)
-  // People also write one argument without a list, and numbers without quotation marks.
-  const args = [config.args ?? []].flat().map(String)
-  const more: SecondStart[] = []
-  let firstFailure: unknown
-  for (;;) {
-    const command = resolveStdioCommand(config.command, args, options.uv, more)
-    const given = Object.entries({ ...process.env, ...config.env }).filter(
-      (entry): entry is [string, string] => typeof entry[1] === 'string',
-    )
-    const env = Object.assign(
-      withOwnPython(Object.fromEntries(given), options.pythons),
-      ...more.map((start) => start.env),
-    )
-    const limit = createLimit(options)
-    const server = createServerProcess(
-      id,
-      { ...command, env, cwd: existsSync(options.folder) ? options.folder : homedir() },
-      { ...options, onFetching: limit.noteFetching },
-    )
-    try {
-      return await connectBy(server, id, config, { ...options, signal: limit.signal })
-    } catch (error) {
-      const next = limit.signal.aborted ? undefined : secondStartAfter(server.output, command, more)
-      if (!next) throw firstFailure && wasInVain(server.output) ? firstFailure : error
-      firstFailure ??= error
-      more.push(next)
-      options.log.info(`MCP server ${id} did not start; once more with ${JSON.stringify(next.args ?? next.env)}`, 'mcp')
-    } finally {
-      limit.end()
-    }
-  }
+  return startProgram(id, config, options, (server, signal) => connectBy(server, id, config, { ...options, signal }))
 }
 
 async function connectBy(
@@ -179,29 +128,7 @@ async function connectBy(
   }
 }
 
-/** Ends the start of a program that does nothing for too long. */
-function createLimit({ signal, onFetching }: Pick<ConnectOptions, 'signal' | 'onFetching'>) {
-  const late = new AbortController()
-  const begin = () =>
-    setTimeout(() => late.abort(new Error('The server did not answer within five minutes')), CONNECT_MS)
-  let timer = begin()
-  let isOver = false
-  return {
-    signal: AbortSignal.any([signal, late.signal]),
-    noteFetching(fetching: string | undefined) {
-      if (isOver) return
-      clearTimeout(timer)
-      if (fetching === undefined) timer = begin()
-      onFetching(fetching)
-    },
-    end() {
-      isOver = true
-      clearTimeout(timer)
-    },
-  }
-}
-
-function isProgram(config: McpServerConfig): config is Extract<McpServerConfig, { command: string }> {
+function isProgram(config: McpServerConfig): config is McpProgram {
   return 'command' in config && Boolean(config.command)
 }
 

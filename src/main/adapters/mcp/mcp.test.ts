@@ -160,11 +160,17 @@ test.each<[string, behaviour: Parameters<typeof uv.behave>[0], more: object, sta
     {},
     { state: 'error', lastError: expect.stringContaining('index.example') },
   ],
-])('a server of uvx %s is started once more', async (_case, behaviour, more, status) => {
+])('a server of uvx %s is started once more', async (name, behaviour, more, status) => {
   uv.behave(behaviour)
+  const id = `python ${name}`
+  servers[id] = { command: 'uvx', args: [misbehaving] }
   const before = uv.calls().length
-  expect(await mcp.startMcpServer('python')).toMatchObject(status)
+  expect(await mcp.startMcpServer(id)).toMatchObject(status)
   expect(uv.calls().slice(before)).toMatchObject([{ args: ['tool', 'run', misbehaving] }, more])
+  await mcp.stopMcpServer(id)
+  await mcp.startMcpServer(id)
+  // What has helped is done at once.
+  expect(uv.calls()[before + 2]).toMatchObject(more)
 })
 
 test('servers of uvx write where their user looks for files', async () => {

@@ -78,6 +78,7 @@ export function createMcp({
   connect = connectLater,
 }: McpDeps) {
   const servers = new Map<string, Server>()
+  const secondStarts: ConnectOptions['secondStarts'] = new Map()
 
   function serverOf(id: string): Server {
     const known = servers.get(id) ?? { status: { state: 'stopped' } }
@@ -136,6 +137,7 @@ export function createMcp({
       }
       const connection = await connect(id, all[id], {
         ...uvPlaces(),
+        secondStarts,
         signal,
         folder,
         log,

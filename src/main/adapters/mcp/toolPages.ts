@@ -62,10 +62,11 @@ async function inTime(id: string, read: (signal: AbortSignal) => Promise<McpTool
   }
 }
 
-/** One without a name can't be called. */
+/** One without a name can't be called, nor one that only runs as a task of its own. */
 function readTool(tool: unknown): McpToolInfo[] {
   if (!isRecord(tool) || typeof tool.name !== 'string' || tool.name === '') return []
-  const { name, description, inputSchema } = tool
+  const { name, description, inputSchema, execution } = tool
+  if (isRecord(execution) && execution.taskSupport === 'required') return []
   return [
     {
       name,

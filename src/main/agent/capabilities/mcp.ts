@@ -72,7 +72,7 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
   function skillsOf(serverId: string): SkillSource[] {
     const body = deps.instructionsOf(serverId)
     const description = `How to use the tools of ${nameOf(serverId)}`
-    return body ? [{ name: `mcp-${serverId}`, description, body }] : []
+    return body ? [{ name: offeredToolName(`mcp-${serverId}`), description, body }] : []
   }
 
   function nameOf(serverId: string): string {

@@ -15,7 +15,7 @@ import { HOME_AGENT_CHAT_PRESET_NAME } from '../../conversationNames.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 
 /** Tools of a modelling program's server that need accounts elsewhere, and would only fill the context. */
-const UNWANTED_MCP_TOOLS = /hyper|rodin|sketchfab|hunyuan|polyhaven/i
+const UNWANTED_MCP_TOOLS = /hyper3d|rodin|sketchfab|hunyuan|polyhaven/i
 
 export async function resolveTurnTools(turn: ChatTurnSettings): Promise<ChatToolSpec[]> {
   if (!takesTools(turn)) return []
