@@ -45,7 +45,7 @@ function open({
     held: (_id, answer) => void shown.push(answer && answer.text),
     onTurnEnd(listener) {
       end = listener
-      return () => {}
+      return () => void (end = () => {})
     },
   }
   const router = createAnswerRouter({
@@ -136,6 +136,18 @@ test('what the last close of the application lost is told once, where it was sai
   router.channelReady(telegram.adapter)
   await flushPromises()
   expect([telegram.said, slack.said, notes()]).toEqual([[expect.stringContaining('"Garden"')], [], []])
+})
+
+test('the end of the application, which ends all turns, is not taken for the desktop: the next start tells what was lost', async () => {
+  const { reply, settle, telegram, notes, router } = open({ results: [busy] })
+  await reply('one')
+  router.applicationCloses()
+  await settle('stopped')
+  expect(telegram.said).toHaveLength(1)
+  const next = open({ lost: notes() })
+  next.router.channelReady(next.telegram.adapter)
+  await flushPromises()
+  expect(next.telegram.said).toEqual([expect.stringContaining('closed before')])
 })
 
 test('a voice note that waits for its model is not overtaken by the next word', async () => {

@@ -113,7 +113,7 @@ export function createAnswerRouter({ sessions, questions, speech, log, ...holdin
     else confirm(given, result)
   }
 
-  return { route, channelReady: held.channelReady }
+  return { route, channelReady: held.channelReady, applicationCloses: held.applicationCloses }
 }
 
 interface Arrived {

@@ -64,6 +64,7 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, conf
   const attempts = new Map<string, { turnEnded: boolean }>()
   let lost = readLost()
   let heard: { sessions: AnswerSessions; stop(): void } | undefined
+  let isClosing = false
 
   function readLost(): HeldAnswerNote[] {
     try {
@@ -89,7 +90,7 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, conf
   }
 
   function listenTo(sessions: AnswerSessions): void {
-    if (heard?.sessions === sessions) return
+    if (isClosing || heard?.sessions === sessions) return
     heard?.stop()
     heard = { sessions, stop: sessions.onTurnEnd(settle) }
   }
@@ -174,6 +175,11 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, conf
     firstSend,
     hold,
     isHolding: (sessionId: string) => held.has(sessionId),
+    /** The end of the application ends all turns, and nobody took over: what is held is lost, and the notes have to stay. */
+    applicationCloses(): void {
+      isClosing = true
+      heard?.stop()
+    },
     /** The channel is up: it hears what the last close of the application has lost there. */
     channelReady(adapter: ChannelAdapter): void {
       const notes = lost.filter(({ channel }) => channel === adapter.kind)

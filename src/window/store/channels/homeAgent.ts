@@ -114,17 +114,18 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     adapterOf: (kind) => adapters[kind],
   })
   const unanswered = setUpUnanswered(STORAGE_KEY)
+  const answers = createAnswerRouter({
+    sessions: () => laterStores.answerSessions,
+    questions,
+    speech,
+    journal: heldAnswerJournal,
+    downloadQuestionChannel: () => questionChannel.value,
+    log: reportSilently,
+  })
   const inbound = createInbound({
     isActive: (kind) => channels.value[kind].active,
     deafUntil: (kind) => switchedOnAt[kind] ?? 0,
-    router: createAnswerRouter({
-      sessions: () => laterStores.answerSessions,
-      questions,
-      speech,
-      journal: heldAnswerJournal,
-      downloadQuestionChannel: () => questionChannel.value,
-      log: reportSilently,
-    }),
+    router: answers,
     chat: createRemoteChat({
       threads,
       turns,
@@ -296,6 +297,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   /** While the service still runs: the window is the last to go. */
   async function sayGoodbye(): Promise<void> {
+    answers.applicationCloses()
     const told = closeMessages()
     for (const kind of usableChannels) {
       inbound.forget(kind)
