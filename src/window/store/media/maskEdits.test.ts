@@ -129,3 +129,16 @@ test('a workflow that takes only numbers gets new ones with a new size', async (
     { left: 200, top: 0, right: 0, bottom: 412 },
   ])
 })
+
+test('while another size is typed, the placed picture keeps its own', async () => {
+  const { panel, choose, load } = await open()
+  await choose('Numbers')
+  await load('zmbx-media://media/a.png')
+  const placement = { ...{ x: 100, y: 50, width: 300, height: 150 }, crop: { x: 0, y: 0, width: 300, height: 150 } }
+  panel.storePlacement(placement, { width: 600, height: 300 })
+  for (const typed of [1, 12, 128, 1280]) {
+    panel.width = typed
+    await flushPromises()
+  }
+  expect(panel.storedPlacement?.placement).toEqual(placement)
+})

@@ -40,6 +40,8 @@ interface StoredPlacement {
   url: string
   source: Size
   placement: Placement
+  /** As the user left it, where another size of the output has moved it since. */
+  placedByUser?: Placement
 }
 
 export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) {
@@ -127,13 +129,14 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     return stored?.url === sourceUrl.value ? stored : undefined
   })
 
-  function storePlacement(placement: Placement, source: Size, url = sourceUrl.value): void {
+  function storePlacement(placement: Placement, source: Size, placedByUser?: Placement): void {
+    const url = sourceUrl.value
     const size = canvas.value
     const paddings = paddingsOf(placement, size)
     for (const side of SIDES) write(DIRECTION, side, paddings[side])
     write('ScaleImage', 'scale_by', scaleOf(placement, source))
     for (const [name, value] of Object.entries(roundedCrop(placement))) write('CropImage', name, value)
-    settings.saveInput(placementKey(), JSON.stringify({ url, source, placement }))
+    settings.saveInput(placementKey(), JSON.stringify({ url, source, placement, placedByUser }))
     storeSoon('outpaintCanvas', url, async () =>
       workOnPicture('exportPlacement', { picture: await readPicture(url), placement, canvas: size }),
     )
@@ -144,14 +147,17 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     if (input && input.current !== value) input.current = value
   }
 
-  /** A new size of the output: what was placed for the old one is placed anew, since a run takes what is stored. */
+  /**
+   * A new size of the output: what the user placed is placed anew, since a run takes what is stored. A size that is being typed
+   * passes through tiny ones, so never from what the last one left.
+   */
   watch(canvas, ({ width: across, height: down }, before) => {
     const stored = storedPlacement.value
     if (!stored || dialogs.maskEditorDialogVisible || (across === before.width && down === before.height)) return
-    const { source, placement } = stored
-    const isWhole = placement.crop.width === placement.width && placement.crop.height === placement.height
-    const fits = placement.width <= across && placement.height <= down
-    storePlacement(isWhole && !fits ? place(source, canvas.value) : constrain(placement, canvas.value), source)
+    const { source, placement, placedByUser: placed = placement } = stored
+    const isWhole = placed.crop.width === placed.width && placed.crop.height === placed.height
+    const fits = placed.width <= across && placed.height <= down
+    storePlacement(isWhole && !fits ? place(source, canvas.value) : constrain(placed, canvas.value), source, placed)
   })
 
   /** A mask fits the picture that it was painted on, and no other. */
@@ -180,7 +186,7 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
       outpaintPaddings,
       storedPlacement,
       storeMask,
-      storePlacement,
+      storePlacement: (placement: Placement, source: Size) => storePlacement(placement, source),
       storeEditsNow: storeNow,
     },
   }
