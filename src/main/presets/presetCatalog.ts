@@ -8,7 +8,7 @@ import { presetToRun } from '../../common/lib/presets/applyVariant.ts'
 import { PresetSchema, type ChatPreset, type ComfyUiPreset, type PresetFile } from '../../common/types/preset.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { Log } from '../observability/log.ts'
-import { PRESET_LOG_SOURCE, loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
+import { PRESET_LOG_SOURCE, loadPresetFiles, readUserPresets } from './presetFiles.ts'
 
 /** By preset name. */
 export interface PresetCatalog {
@@ -33,7 +33,7 @@ export function createPresetCatalog({ userPresetsDir, devPresets, log }: PresetC
   let memo: Promise<PresetCatalog> | undefined
 
   async function build(config: PresetLoadConfig, includeDevPresets: boolean): Promise<PresetCatalog> {
-    const [shipped, own] = await Promise.all([loadPresetFiles(config, log), readPresetsFromDir(userPresetsDir(), log)])
+    const [shipped, own] = await Promise.all([loadPresetFiles(config, log), readUserPresets(userPresetsDir(), log)])
     return buildPresetCatalog([...shipped, ...own.values()], log, includeDevPresets ? devPresets : [])
   }
 

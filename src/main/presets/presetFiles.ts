@@ -15,18 +15,43 @@ export const PRESET_LOG_SOURCE = 'host-backend'
 const LARGEST_FILE = 20_000_000
 
 /** The folder's preset files by name without ending. A name that begins with "_" is no preset. */
-export async function readPresetsFromDir(
+export function readPresetsFromDir(folder: string, log: Pick<Log, 'warn'>, imageFallbackDirs: string[] = []) {
+  return readFiles(folder, log, imageFallbackDirs, (name) => !name.startsWith('_'))
+}
+
+/** The user's own, whose names may begin with any letter: a file that got its "_" from there is one. */
+export function readUserPresets(folder: string, log: Pick<Log, 'warn'>) {
+  return readFiles(folder, log, [], (name, content) => !name.startsWith('_') || isNamedAfterPreset(name, content))
+}
+
+/** How the file of a preset is called, without its ending. */
+export function presetFileStem(presetName: string): string {
+  return presetName.replace(/[^A-Za-z0-9]/g, '_')
+}
+
+function isNamedAfterPreset(file: string, content: string): boolean {
+  try {
+    const preset: unknown = JSON.parse(content)
+    return isRecord(preset) && typeof preset.name === 'string' && file.startsWith(presetFileStem(preset.name))
+  } catch {
+    return false
+  }
+}
+
+async function readFiles(
   folder: string,
   log: Pick<Log, 'warn'>,
-  imageFallbackDirs: string[] = [],
+  imageFallbackDirs: string[],
+  isPreset: (name: string, content: string) => boolean,
 ): Promise<Map<string, PresetFile>> {
   if (!existsSync(folder)) return new Map()
-  const names = (await readdir(folder)).filter((name) => name.endsWith('.json') && !name.startsWith('_')).sort()
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.json')).sort()
   const files = await Promise.all(
     names.map(async (name) => {
       const key = name.slice(0, -'.json'.length)
       try {
         const content = withForwardSlashes(withoutByteOrderMark(await readBounded(join(folder, name), 'utf8')))
+        if (!isPreset(name, content)) return []
         return [[key, { content, image: await readPicture(key, [folder, ...imageFallbackDirs], log) }] as const]
       } catch (error) {
         log.warn(`Skipping preset file ${join(folder, name)} that can't be read: ${error}`, PRESET_LOG_SOURCE)

@@ -6,7 +6,7 @@ import type { PresetFile } from '../../common/types/preset.ts'
 import { LocalSettingsSchema } from '../../common/types/settings.ts'
 import { DemoProfileSchema } from '../../common/types/sharedUse.ts'
 import { buildPresetCatalog, createPresetCatalog, resolveComfyEntry } from './presetCatalog.ts'
-import { loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
+import { loadPresetFiles, readPresetsFromDir, readUserPresets } from './presetFiles.ts'
 import { listSharedUsePresets, presetFilesForWindow, withPreset } from './presetPolicy.ts'
 import { deleteUserPreset, saveUserPreset } from './userPresets.ts'
 
@@ -156,4 +156,13 @@ test('presets whose names look alike to a file system keep a file each', async (
     'My_Preset_.json': chat('My Preset!'),
   })
   await expect(saveUserPreset(folder, '{"name":1}')).rejects.toThrow()
+})
+
+test('a preset is there again whatever its name begins with; other files with "_" are none', async () => {
+  const { root } = folders({ 'user/_profile.json': chat('Profile') })
+  const folder = join(root, 'user')
+  const names = ['Übersetzer', '日本語の先生', '“Quoted”', '_', 'Tidy']
+  for (const name of names) await saveUserPreset(folder, chat(name))
+  const read = [...(await readUserPresets(folder, log)).values()].map(({ content }) => JSON.parse(content).name)
+  expect(read.sort()).toEqual(names.sort())
 })

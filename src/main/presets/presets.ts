@@ -7,7 +7,7 @@ import type { DemoProfile } from '../../common/types/sharedUse.ts'
 import type { PresetLoadConfig, ProductModes } from '../kernel/settings/productModes.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createPresetCatalog } from './presetCatalog.ts'
-import { loadPresetFiles, readPresetsFromDir } from './presetFiles.ts'
+import { loadPresetFiles, readUserPresets } from './presetFiles.ts'
 import {
   applySharedUsePolicyToCatalog,
   listSharedUsePresets,
@@ -52,7 +52,7 @@ export function createPresets({
     loadPresetFiles: (config: PresetLoadConfig) => loadPresetFiles(config, log),
     userPresets: {
       folder: userPresetsDir,
-      load: async (folder: string) => [...(await readPresetsFromDir(folder, log)).values()],
+      load: async (folder: string) => [...(await readUserPresets(folder, log)).values()],
       save: saveUserPreset,
       delete: deleteUserPreset,
     },

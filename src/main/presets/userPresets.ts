@@ -9,6 +9,7 @@ import { z } from 'zod'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite, makeWriteChains } from '../kernel/files/jsonFiles.ts'
+import { presetFileStem } from './presetFiles.ts'
 
 /** One change at a time, from the choice of a file to its end: two new presets must not get the same one. */
 const changes = makeWriteChains()
@@ -58,7 +59,7 @@ async function presetNameIn(file: string): Promise<string | undefined> {
 }
 
 function freeFile(folder: string, presetName: string): string {
-  const base = join(folder, presetName.replace(/[^A-Za-z0-9]/g, '_'))
+  const base = join(folder, presetFileStem(presetName))
   for (let number = 2, path = `${base}.json`; ; number += 1) {
     if (!existsSync(path)) return path
     path = `${base}_${number}.json`
