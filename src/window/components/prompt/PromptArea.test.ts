@@ -33,7 +33,7 @@ async function open(options: ChatWindowOptions = {}) {
   const engine = fakeChatEngine(chatWindow.host)
   const global = { plugins: [getActivePinia()!] }
   const prompt = usePromptStore()
-  const view = mount(Chat, { global })
+  mount(Chat, { global })
   const bar = mount(PromptArea, { global, attachTo: document.body })
   await flushPromises()
   const field = bar.get<HTMLTextAreaElement>('#prompt-input')
@@ -51,10 +51,6 @@ async function open(options: ChatWindowOptions = {}) {
       await field.setValue(question)
       await field.trigger('keydown', { key: 'Enter', ...event })
       await flushPromises()
-    },
-    close() {
-      view.unmount()
-      bar.unmount()
     },
     controls: () => bar.findAll('.send').map((button) => button.attributes('aria-label')),
   }
@@ -143,16 +139,10 @@ test('what was typed is still there when set-up has had the window in between', 
   expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
 })
 
-test('what no conversation has taken yet is in the field again after a restart', async () => {
-  const { send, field, conversations, close } = await open({ others: withoutModels(() => new Promise(() => {})) })
-  await send('Why?')
-  conversations.activeKey = conversations.createConversation()
-  await flushPromises()
-  await field.setValue('And how?')
-  close()
-  const stored = Object.entries(localStorage)
-  const before = () => stored.forEach(([key, value]) => localStorage.setItem(key, value))
-  expect((await open({ before })).text()).toBe('Why?\n\nAnd how?')
+test('what was typed never reaches the disk', async () => {
+  const { field } = await open()
+  await field.setValue('Half a thou')
+  expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('Half')
 })
 
 test('a conversation that waits for a model download takes no prompt; others do', async () => {
@@ -276,6 +266,26 @@ test('a double click on a cross takes one attachment away, not the next as well'
   expect(chat.fileInput).toEqual([parts[1], parts[3]])
 })
 
+test('whoever looks at the pictures finds the question half written, and a new bar finds it too', async () => {
+  const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
+  const { text, prompt, field, bar } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
+  await field.setValue('Half a thou')
+  const seen: string[] = []
+  for (const mode of ['imageGen', 'chat'] as const) {
+    prompt.setModeOnly(mode)
+    await flushPromises()
+    seen.push(text())
+  }
+  expect(seen).toEqual(['A boat', 'Half a thou'])
+  prompt.setModeOnly('imageGen')
+  await flushPromises()
+  bar.unmount()
+  const next = mount(PromptArea, { global: { plugins: [getActivePinia()!] } })
+  prompt.setModeOnly('chat')
+  await flushPromises()
+  expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
+})
+
 test('image modes keep their prompt, and share it with their panel', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const { send, text, prompt, controls, field } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
@@ -284,7 +294,6 @@ test('image modes keep their prompt, and share it with their panel', async () =>
     sent.push(question)
     return new Promise(() => {})
   })
-  await field.setValue('Hello')
   prompt.setModeOnly('imageGen')
   await flushPromises()
   expect(text()).toBe('A boat')

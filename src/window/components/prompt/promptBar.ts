@@ -35,7 +35,7 @@ export function usePromptBar(onSend: () => void) {
   const attachments = usePromptAttachments()
   const downloadGroup = useDownloadGroup()
 
-  const { text } = storeToRefs(useDraft())
+  const { text, setAside } = storeToRefs(useDraft())
   const mode = computed(() => prompt.currentMode)
   const isChatLike = computed(() => isChatLikeMode(mode.value))
   const session = computed(() => (mode.value === 'agent' ? (laterStores.agentMode?.openSessionId ?? null) : null))
@@ -115,7 +115,15 @@ export function usePromptBar(onSend: () => void) {
     if (resetSubmitted) prompt.promptSubmitted = false
   })
 
-  // After the watcher above, so that a send that failed at once doesn't empty the field it came back to.
+  /** Image modes share their prompt with the panel. What was being written to a chat comes back with the chat. */
+  watch([isChatLike, () => laterStores.imagePanel?.prompt ?? ''], ([isChat, panelPrompt], [wasChat]) => {
+    if (wasChat && !isChat) setAside.value = prompt.promptSubmitted ? '' : text.value
+    if (!isChat) text.value = panelPrompt
+    else if (!wasChat && setAside.value.trim()) text.value = setAside.value
+    if (isChat) setAside.value = ''
+  })
+
+  // After the watchers above, so that nothing takes the place of a prompt that came back to the field.
   watch(
     [() => chat.unsentPrompt, isChatLike],
     ([unsent, isChat]) => {
@@ -123,11 +131,6 @@ export function usePromptBar(onSend: () => void) {
     },
     { immediate: true },
   )
-
-  /** Image modes share their prompt with the panel; what was typed there goes along into a chat. */
-  watch([isChatLike, () => laterStores.imagePanel?.prompt ?? ''], ([isChat, panelPrompt]) => {
-    if (!isChat) text.value = panelPrompt
-  })
 
   watch(
     () => prompt.injectedPromptText,

@@ -145,7 +145,7 @@ export function isSomebodyWriting(): boolean {
   const field = document.activeElement
   const isText =
     field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
-  return useDraft().text.trim() !== '' || (isText && field.value !== '')
+  return !useDraft().isEmpty || (isText && field.value !== '')
 }
 
 export function textOf(parts: ZmbxUiMessage['parts'], separator: string): string {

@@ -1,25 +1,15 @@
 /**
- * What the user has written and no conversation has taken yet: the text in the prompt bar, and prompts that wait for their
- * model. It outlives the window, as a model's download can take hours: the next start finds it in the prompt bar.
+ * What the user is writing in the prompt bar. It outlives the bar, which goes while set-up has the window, and never reaches
+ * the disk.
  */
 import { defineStore } from 'pinia'
-import { ref, watch } from 'vue'
-import { demoAwareStorage, sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
-import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
-
-const STORAGE_KEY = 'promptDraft'
+import { computed, ref } from 'vue'
 
 export const useDraft = defineStore('promptDraft', () => {
-  const chat = useOpenAiCompatibleChat()
-  /** The prompt bar's. */
+  // Earlier versions left it there.
+  localStorage.removeItem('promptDraft')
   const text = ref('')
-
-  // The next visitor of a Shared Use station must not find it, nor the first one what the owner was writing.
-  if (sharedUseOptions() === null) {
-    text.value = demoAwareStorage.getItem(STORAGE_KEY) ?? ''
-    watch([() => chat.unsentPrompts, text], ([unsent, typed]) => {
-      demoAwareStorage.setItem(STORAGE_KEY, [...unsent, typed].filter((part) => part.trim()).join('\n\n'))
-    })
-  }
-  return { text }
+  /** Written to a chat or an agent, while the bar shows the prompt of a picture. */
+  const setAside = ref('')
+  return { text, setAside, isEmpty: computed(() => !text.value.trim() && !setAside.value.trim()) }
 })
