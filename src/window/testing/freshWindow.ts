@@ -41,6 +41,7 @@ export const freshAnswers: Answers = {
 export function freshWindow(answers: Answers = {}): FakeHostApi {
   localStorage.clear()
   sessionStorage.clear()
+  window.name = ''
   // The tests' page has no list of changes to type into.
   document.execCommand = () => false
   globalThis.__ZMBX_DEMO_MODE__ = false

@@ -33,7 +33,7 @@ async function open(options: ChatWindowOptions = {}) {
   const engine = fakeChatEngine(chatWindow.host)
   const global = { plugins: [getActivePinia()!] }
   const prompt = usePromptStore()
-  mount(Chat, { global })
+  const view = mount(Chat, { global })
   const bar = mount(PromptArea, { global, attachTo: document.body })
   await flushPromises()
   const field = bar.get<HTMLTextAreaElement>('#prompt-input')
@@ -51,6 +51,10 @@ async function open(options: ChatWindowOptions = {}) {
       await field.setValue(question)
       await field.trigger('keydown', { key: 'Enter', ...event })
       await flushPromises()
+    },
+    close() {
+      view.unmount()
+      bar.unmount()
     },
     controls: () => bar.findAll('.send').map((button) => button.attributes('aria-label')),
   }
@@ -139,10 +143,16 @@ test('what was typed is still there when set-up has had the window in between', 
   expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
 })
 
-test('what was typed never reaches the disk', async () => {
-  const { field } = await open()
-  await field.setValue('Half a thou')
-  expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('Half')
+test('what no conversation has taken yet is there when the page is loaded again, and never on the disk', async () => {
+  const { send, field, conversations, close } = await open({ others: withoutModels(() => new Promise(() => {})) })
+  await send('Why?')
+  conversations.activeKey = conversations.createConversation()
+  await flushPromises()
+  await field.setValue('And how?')
+  close()
+  expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toMatch(/Why|how/)
+  const kept = window.name
+  expect((await open({ before: () => void (window.name = kept) })).text()).toBe('Why?\n\nAnd how?')
 })
 
 test('a conversation that waits for a model download takes no prompt; others do', async () => {
@@ -288,7 +298,7 @@ test('whoever looks at the pictures finds the question half written, and a new b
 
 test('image modes keep their prompt, and share it with their panel', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
-  const { send, text, prompt, controls, field } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
+  const { send, text, prompt, controls } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
   const sent: string[] = []
   prompt.registerSubmitCallback('imageGen', (question) => {
     sent.push(question)

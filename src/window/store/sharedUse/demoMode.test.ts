@@ -13,6 +13,7 @@ import { useTextInference } from '../chat/textInference.ts'
 import { useDialogStore } from '../dialog.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
 import { usePresets } from '../presets.ts'
+import { useDraft } from '../prompt/draft.ts'
 import { toast } from '../toast.ts'
 import { useUIStore } from '../ui.ts'
 import { lockBrowserTools } from './browserTools.ts'
@@ -191,6 +192,16 @@ test('a reset clears what the visitor left before the page starts again', async 
   emptied.resolve({ success: true })
   await done
   expect([reload.mock.calls.length, sessionStorage.length]).toEqual([1, 0])
+})
+
+test('a station that keeps its data keeps no half-written prompt', async () => {
+  await open({ isDemoModeEnabled: true, demoModeEphemeral: false })
+  window.name = 'Dear'
+  const draft = useDraft()
+  expect(draft.text).toBe('')
+  draft.text = 'Hello'
+  await flushPromises()
+  expect(window.name).toBe('Dear')
 })
 
 test('a reset answers the question whether to close, which would wait for the next visitor', async () => {

@@ -14,7 +14,7 @@ import { laterStores } from '../../../parts/laterStores.ts'
 import { useProductMode } from '../../productMode.ts'
 import { withTitle } from '../conversationNames.ts'
 import { useConversations } from '../conversations.ts'
-import { useOpenChats } from '../openChats.ts'
+import { promptsOutside, useOpenChats } from '../openChats.ts'
 import { useTextInference } from '../textInference.ts'
 import { followMainTurns } from './mainTurns.ts'
 import { createOpenChat, type OpenChat } from './openChat.ts'
@@ -174,6 +174,12 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     waitingPrompt: computed(() => current.value?.waitingPrompt.value),
     unsentPrompt: computed(
       () => current.value?.unsentPrompt.value && promptText(current.value.unsentPrompt.value.prompt),
+    ),
+    /** Written by the user, in whatever conversation, and in no transcript yet. */
+    unsentPrompts: computed(() =>
+      [...chats.values()]
+        .filter(({ key }) => conversations.getThreadKind(key) === 'main')
+        .flatMap((chat) => promptsOutside(chat).map(promptText)),
     ),
     stop: () => current.value?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>
