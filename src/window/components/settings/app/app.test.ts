@@ -3,13 +3,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PermissionGrant } from '../../../../common/types/permissions.ts'
 import type { BackendStatus } from '../../../../common/types/services.ts'
 import { SharedUseOptionsSchema } from '../../../../common/types/settings.ts'
+import { loadPart } from '../../../parts/loadParts.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
+import { useDialogStore } from '../../../store/dialog.ts'
 import { usePermissionGrants } from '../../../store/settings/permissionGrants.ts'
 import { toast } from '../../../store/toast.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { service } from '../../../testing/services.ts'
 import DemoModeBlocker from '../../sharedUse/DemoModeBlocker.vue'
+import HubSettings from './HubSettings.vue'
 import { restartHubServices } from './restartHubServices.ts'
+import SettingsBasic from './SettingsBasic.vue'
 import SettingsPermissions from './SettingsPermissions.vue'
 
 beforeEach(() => {
@@ -72,6 +76,27 @@ test.each<[string, BackendStatus, BackendStatus, string | undefined, string[]]>(
   expect([await restartHubServices(), host.callsOf('startService').flat()]).toEqual([expected, started])
 })
 
+test('a mirror whose services didn’t start with it can be applied again', async () => {
+  vi.spyOn(toast, 'error').mockImplementation(() => ({ hide: () => {} }))
+  const host = freshWindow({
+    getServices: () => [service('ai-backend')],
+    stopService: () => 'stopped',
+    startService: () => 'failed',
+  })
+  await useBackendServices().hydrateFromMain()
+  vi.spyOn(useDialogStore(), 'requestConfirmation').mockResolvedValue(true)
+  const panel = mount(HubSettings)
+  await panel.findAll('input')[1]!.setValue('https://mirror.example')
+  for (const _ of ['', 'again']) {
+    await panel
+      .findAll('button')
+      .find((button) => button.text() === 'Apply & Restart Backends')!
+      .trigger('click')
+    await flushPromises()
+  }
+  expect(host.callsOf('startService')).toHaveLength(2)
+})
+
 test('on a locked station settings answer a click with the reason, and take no keys', async () => {
   const show = vi.spyOn(toast, 'show').mockImplementation(() => ({ hide: () => {} }))
   freshWindow()
@@ -80,4 +105,19 @@ test('on a locked station settings answer a click with the reason, and take no k
   expect(blocker.get('input').element.closest('[inert]')).not.toBeNull()
   await blocker.get('button').trigger('click')
   expect(show).toHaveBeenCalledWith('Clicking this feature is disabled during demo.')
+})
+
+test('on a locked station nothing in these settings can be changed but the look, whichever part it came from', async () => {
+  freshWindow({
+    'permissions:list': () => ({ success: true, grants: [] }),
+    'webBrowser:getState': () => ({ isOpen: false, isVisible: false, currentUrl: '', title: '' }),
+  })
+  globalThis.__ZMBX_SHARED_USE__ = SharedUseOptionsSchema.parse({})
+  await loadPart('tools')
+  const panel = mount(SettingsBasic)
+  await flushPromises()
+  const controls = panel.findAll('input, button:not(.over)')
+  const isLocked = ({ element }: { element: Element }) => element.closest('[inert]') !== null
+  expect(panel.find('[aria-label="Search service"]').exists()).toBe(true)
+  expect(controls.filter((control) => !isLocked(control)).map((control) => control.text())).toEqual(['Default'])
 })
