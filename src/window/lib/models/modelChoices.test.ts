@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { agentBackendChoices, llmModelChoices, type ChoiceModel, type ModelChoiceContext } from './modelChoices.ts'
+import { llmModelChoices, type ChoiceModel, type ModelChoiceContext } from './modelChoices.ts'
 
 const model = (name: string, fields: Partial<ChoiceModel> = {}): ChoiceModel => ({
   name,
@@ -55,13 +55,4 @@ test.each<[string, Partial<ModelChoiceContext>, string[]]>([
     ...context,
   })
   expect(found.map(({ name }) => name)).toEqual(expected)
-})
-
-test.each([
-  [{ productMode: 'studio' as const, cloudEnabled: false }, ['llamaCPP', 'karvex']],
-  [{ productMode: 'voridu' as const, cloudEnabled: false }, ['llamaCPP']],
-  [{ presetBackends: ['cloud', 'llamaCPP'] as const, productMode: null, cloudEnabled: false }, ['llamaCPP']],
-  [{ presetBackends: ['cloud', 'llamaCPP'] as const, productMode: null, cloudEnabled: true }, ['llamaCPP', 'cloud']],
-])('agents may run on %o', (context, expected) => {
-  expect(agentBackendChoices(context)).toEqual(expected)
 })

@@ -1,10 +1,9 @@
 /**
- * Which language models and backends a picker may offer. Every rule takes what it needs, so all pickers offer the same.
+ * Which language models a picker may offer. Every rule takes what it needs, so all pickers offer the same.
  */
 import { modelLabel } from '../../../common/lib/models/modelLibrary.ts'
 import type { LlmBackend } from '../../../common/types/models.ts'
 import type { ChatPreset } from '../../../common/types/preset.ts'
-import type { ProductMode } from '../../../common/types/settings.ts'
 import { modelMeetsPresetRequirements, type PresetModelGate, type PresetModelRequirements } from '../presets/gates.ts'
 
 export interface ChoiceModel extends PresetModelGate {
@@ -110,20 +109,4 @@ export function embeddingModelChoices(
     label: modelLabel(name),
     active: downloaded,
   }))
-}
-
-/** For agents: providers come last, and only while they are switched on. */
-export function agentBackendChoices({
-  presetBackends = ['llamaCPP', 'karvex'],
-  productMode,
-  cloudEnabled,
-}: {
-  presetBackends?: readonly LlmBackend[]
-  productMode: ProductMode | null
-  cloudEnabled: boolean
-}): LlmBackend[] {
-  const local = presetBackends.filter(
-    (backend) => backend !== 'cloud' && (backend !== 'karvex' || productMode !== 'voridu'),
-  )
-  return cloudEnabled ? [...local, 'cloud'] : local
 }

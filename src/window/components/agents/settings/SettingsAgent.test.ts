@@ -1,15 +1,20 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { AgentTask } from '../../../../common/types/agent.ts'
+import type { AgentSessionSettings, AgentTask } from '../../../../common/types/agent.ts'
 import { useAgentTasks } from '../../../store/agents/agentTasks.ts'
 import { openAgentWindow, settled, type AgentWindowOptions } from '../../../store/agents/testing.ts'
+import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { useModels } from '../../../store/models/models.ts'
 import { fakeAgentEngine } from '../../../testing/agentEngine.ts'
+import { service } from '../../../testing/services.ts'
+import DropDownNew from '../../widgets/menu/DropDownNew.vue'
 import SettingsAgent from './SettingsAgent.vue'
 
 enableAutoUnmount(afterEach)
 afterEach(() => void vi.unstubAllGlobals())
+
+const device = { id: '0', name: 'Example GPU', selected: true }
 
 async function open(options: AgentWindowOptions = {}) {
   const window = await openAgentWindow({
@@ -107,6 +112,41 @@ test('a server that is gone stops the session until the user lets go of it', asy
     .find('input')
     .setValue(false)
   expect([agent.settingsProblems, agent.capabilities]).toEqual([[], ['web']])
+})
+
+test.each([
+  {
+    gone: { backend: 'cloud', cloudProviderId: 'removed' },
+    problem: { field: 'cloudProvider', value: 'removed' },
+    row: 'Provider',
+    pick: 'custom',
+  },
+  {
+    gone: { device: { id: '7', uuid: 'sold' } },
+    problem: { field: 'device', value: '7' },
+    row: 'Device',
+    pick: '0',
+  },
+])('whoever picks what the marked row shows can go on: $row', async ({ gone, problem, row, pick }) => {
+  const { agent, engine } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.reply(id, 'Done.')
+  await settled()
+  const record = engine.records.get(id)!
+  engine.records.set(id, { ...record, settings: { ...record.settings, ...gone } as AgentSessionSettings })
+
+  const later = await open({ engine, services: [service('llamacpp-backend', { devices: [device] })] })
+  useCloudMode().isFeatureEnabled = true
+  await later.agent.switchSession(id)
+  await settled()
+  expect(later.agent.settingsProblems).toEqual([problem])
+  const menu = later.panel.findAllComponents(DropDownNew).find(({ vm }) => vm.$attrs['aria-label'] === row)!
+  expect(menu.props('value')).toBe(pick)
+  menu.vm.$emit('change', pick)
+  await settled()
+  expect(later.agent.settingsProblems).toEqual([])
 })
 
 test('the keyboard stays with a step that is added or moved', async () => {

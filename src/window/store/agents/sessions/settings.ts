@@ -23,7 +23,11 @@ import {
   updateSessionSettingsFromBag,
   type BagDerivedSetting,
 } from '../../../lib/agents/sessionSettings.ts'
-import { sessionSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
+import {
+  sessionSettingsProblems,
+  type SessionSettingsProblem,
+  type SessionSettingsProblemField,
+} from '../../../lib/agents/settingsProblems.ts'
 import { persistPick } from '../../../lib/storage/persistPick.ts'
 /**
  * What an agent session runs on. The live model settings are the chat's; under the Agent preset, and presets saved from an
@@ -41,6 +45,15 @@ import { STORAGE_KEY } from './hydration.ts'
 import type { SessionState } from './state.ts'
 
 export type SessionSettings = ReturnType<typeof setUpSessionSettings>
+
+const FIELDS_OF_PROBLEM: Record<SessionSettingsProblemField, BagDerivedSetting[]> = {
+  backend: ['backend', 'model', 'device'],
+  cloudProvider: ['cloudProviderId'],
+  device: ['device'],
+  model: ['model'],
+  embeddingModel: ['embeddingModel'],
+  mcpServer: [],
+}
 
 export function setUpSessionSettings(state: SessionState, { changeRecord }: SessionFiles) {
   const { openRecord, openSessionId, sessionScoped, activeAgentPreset } = state
@@ -229,6 +242,19 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
       : [],
   )
 
+  /**
+   * The panel shows something usable in place of what is gone. Whoever picks just that has chosen, though nothing changes in
+   * the live settings; a model and a device go with their backend.
+   */
+  function pickShownSetting(field: SessionSettingsProblemField): void {
+    if (!loaded || !openSettings.value || !settingsProblems.value.some((problem) => problem.field === field)) return
+    const { baseline, edited } = loaded
+    const picked = FIELDS_OF_PROBLEM[field].filter((name) => !edited.has(name))
+    const shown = Object.fromEntries(picked.map((name) => [name, baseline[name]]))
+    loaded = { baseline, edited: new Set([...edited, ...picked]) }
+    openSettings.value = { ...openSettings.value, ...shown }
+  }
+
   async function loadMcpServersFor(capabilityIds: readonly string[]): Promise<void> {
     const { serversLoaded, refreshAvailableServers } = useMcp()
     if (!serversLoaded && capabilityIds.some((id) => mcpServerIdOf(id) !== undefined)) await refreshAvailableServers()
@@ -287,6 +313,7 @@ export function setUpSessionSettings(state: SessionState, { changeRecord }: Sess
       saveAsDefault,
       resetToDefault,
       settingsProblems,
+      pickShownSetting,
       openSessionSettings,
       problemsOf,
       loadMcpServersFor,
