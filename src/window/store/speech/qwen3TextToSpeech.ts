@@ -78,14 +78,20 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
   const resolveVoice = (name: string) => findVoice(savedVoices.value, name)
   const client = createQwen3Client(() => service.value?.baseUrl.replace(/\/$/, ''), modelRepoForMode)
 
-  async function ensureBackendRunning(): Promise<void> {
+  function demandBackend(): void {
     if (!isBackendSetUp.value) throw new Error(t('SPEECH_TTS_NOT_INSTALLED'))
+  }
+
+  async function ensureBackendRunning(): Promise<void> {
+    demandBackend()
     await startSpeechService(SERVICE, 'SPEECH_TTS_START_FAILED', 'inference/tts-failed')
   }
 
   const isModelInstalled = (mode = defaultMode.value) => models.checkQwenTtsModelExists(modelRepoForMode(mode))
 
+  /** Without the service its gigabytes would be of no use. */
   async function ensureModelInstalled(mode = defaultMode.value): Promise<void> {
+    demandBackend()
     const missing = await models.getMissingQwenTtsModels([modelRepoForMode(mode)])
     if (missing.length === 0) return
     try {

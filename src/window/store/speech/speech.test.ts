@@ -179,6 +179,12 @@ test('what is missing says so, and unattended nobody is asked', async () => {
   expect(speech.preparingStt).toBe(false)
 })
 
+test('nobody downloads a voice for a service that isn’t there', async () => {
+  const { speech } = await open()
+  await expect(speech.synthesizeClip({ text: 'Hi' })).rejects.toThrow('Text To Speech is not installed')
+  expect(host.callsOf('permissions:requestDownload')).toEqual([])
+})
+
 test('the key of an endpoint is kept in the keychain alone; an old one moves there', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const old = { ...external.fallback, apiKey: 'old secret' }
