@@ -24,6 +24,7 @@ import type {
 } from '../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
 import type { RequiredModel } from '../../common/types/preset.ts'
+import type { BackendServiceName } from '../../common/types/services.ts'
 import type { ModelRef } from '../lib/agents/modelNeeds.ts'
 import type { AnswerSessions } from '../lib/channels/answerSessions.ts'
 import type { WorkflowModeType } from '../lib/presets/modes.ts'
@@ -86,6 +87,7 @@ export interface LaterStores {
     selectedEditedImageId: string | null
     selectedVideoId: string | null
     syncSelectedReferenceImage(): void
+    setBlocked(id: string, isNsfwBlocked: boolean): void
     copyImageAsInputForMode(item: ImageMediaItem, mode: 'imageEdit'): Promise<unknown>
     deleteImage(id: string): void
     deleteAllImagesForMode(mode: WorkflowModeType): void
@@ -168,6 +170,8 @@ export interface LaterStores {
   speechSetup: {
     /** An endpoint outside this computer is set up for speech to text. */
     hasExternalTranscription: boolean
+    /** Where texts are spoken; none: by an endpoint. */
+    speakingService: BackendServiceName | undefined
     /** Whether such an endpoint serves: writable. */
     textToSpeechEndpointOn: boolean
     speechToTextEndpointOn: boolean

@@ -164,6 +164,7 @@ export function quietStores(): LaterStores {
       selectedEditedImageId: null,
       selectedVideoId: null,
       syncSelectedReferenceImage: nothing,
+      setBlocked: nothing,
       copyImageAsInputForMode: async () => {},
       deleteImage: nothing,
       deleteAllImagesForMode: nothing,
@@ -219,6 +220,7 @@ export function quietStores(): LaterStores {
     },
     speechSetup: {
       hasExternalTranscription: false,
+      speakingService: undefined,
       textToSpeechEndpointOn: false,
       speechToTextEndpointOn: false,
       initialize: nothing,

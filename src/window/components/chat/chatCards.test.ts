@@ -1,9 +1,14 @@
 import { flushPromises, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { useActivities } from '../../store/activities.ts'
+import { openChatWindow } from '../../store/chat/testing.ts'
 import { useConfirmations } from '../../store/confirmations.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
+import { chatPreset } from '../../testing/presets.ts'
+import { service } from '../../testing/services.ts'
+import { quietStores, standIn } from '../../testing/standIns.ts'
 import ChatActivityIndicator from './ChatActivityIndicator.vue'
 import ChatConfirmation from './ChatConfirmation.vue'
 import ChatMcpToolDisplay from './ChatMcpToolDisplay.vue'
@@ -11,6 +16,7 @@ import ChatReasoningDisplay from './ChatReasoningDisplay.vue'
 import ChatToolDisplay from './ChatToolDisplay.vue'
 import ChatTtsToolResult from './ChatTtsToolResult.vue'
 import ChatWebBrowseDisplay from './ChatWebBrowseDisplay.vue'
+import PromptStatusBar from './PromptStatusBar.vue'
 import { classifyInferenceDevice, shortModelName } from './statusBar.ts'
 import { mcpToolName, mcpToolState, payloadText, streamedSize, toolState, toolSubject } from './toolCard.ts'
 import type { WebBrowseEntry } from './webBrowse.ts'
@@ -230,6 +236,15 @@ test('the activity line shows the newest step, and none of the media runs', asyn
   activities.begin({ category: 'generation', label: 'Step 3', scope })
   await flushPromises()
   expect(line.text()).toBe('Generating image…46%')
+})
+
+test('the row above the prompt names the device that speaks', async () => {
+  const speaking = service('qwen3-tts-backend', { devices: [{ id: 'cpu', name: 'Some CPU', selected: true }] })
+  await openChatWindow({ presets: [chatPreset('Text To Speech', { ttsPreset: true })], services: [speaking] })
+  standIn({ speechSetup: { ...quietStores().speechSetup, speakingService: 'qwen3-tts-backend' } })
+  const row = mount(PromptStatusBar, { global: { plugins: [getActivePinia()!] } })
+  await flushPromises()
+  expect(row.find('.device').attributes('aria-label')).toBe('Inference device: Some CPU')
 })
 
 test.each([

@@ -2,7 +2,9 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
+import type { MediaItem } from '../../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import { checkIfNsfwBlocked } from '../../lib/media/shownPictures.ts'
 import type { AgentSession, AgentSessionTurn } from '../../parts/laterStores.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
 import { useHistorySessions } from '../../store/chat/history/historySessions.ts'
@@ -13,7 +15,10 @@ import { quietStores, standIn } from '../../testing/standIns.ts'
 import { statusMarker, workspacePlace } from './entryTexts.ts'
 import HistoryEntryRow from './HistoryEntryRow.vue'
 import HistoryList from './HistoryList.vue'
+import MediaThumbnail from './MediaThumbnail.vue'
 import RenameDialog from './RenameDialog.vue'
+
+vi.mock(import('../../lib/media/shownPictures.ts'), () => ({ checkIfNsfwBlocked: vi.fn(async () => false) }) as never)
 
 const NOW = new Date(2025, 4, 14, 12).getTime()
 const HOUR = 3_600_000
@@ -230,4 +235,16 @@ test.each([
   ['/home/me/games', { isGame: false, text: '/home/me/games' }],
 ])('the workspace %s', (folder, place) => {
   expect(workspacePlace(folder)).toEqual(place)
+})
+
+test('a picture that was blocked says so before anybody opens it', async () => {
+  vi.stubGlobal('requestIdleCallback', (run: () => void) => run())
+  vi.mocked(checkIfNsfwBlocked).mockResolvedValue(true)
+  const setBlocked = vi.fn()
+  standIn({ gallery: { ...quietStores().gallery, setBlocked } })
+  const media = { type: 'image', id: 'a', mode: 'imageGen', state: 'done', imageUrl: 'zmbx-media://media/a.png' }
+  const row = mount(MediaThumbnail, { props: { media: media as MediaItem } })
+  await vi.waitFor(() => expect(setBlocked).toHaveBeenCalledWith('a', true))
+  await row.setProps({ media: { ...media, isNsfwBlocked: true } as MediaItem })
+  expect([row.text(), setBlocked.mock.calls.length]).toEqual(['NSFW Blocked', 1])
 })

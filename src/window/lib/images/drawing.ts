@@ -112,10 +112,22 @@ function underOneMegapixel({ width, height }: PixelSize): PixelSize | undefined 
 }
 
 export async function loadImage(url: string): Promise<HTMLImageElement> {
+  const image = imageOf(url)
+  await image.decode()
+  return image
+}
+
+/** Only its size is known then, which takes no time for the largest photo. It can be drawn all the same. */
+export async function measureImage(url: string): Promise<HTMLImageElement> {
+  const image = imageOf(url)
+  await new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject }))
+  return image
+}
+
+function imageOf(url: string): HTMLImageElement {
   const image = new Image()
   image.crossOrigin = 'anonymous'
   image.src = readableUrl(url)
-  await image.decode()
   return image
 }
 

@@ -1,5 +1,5 @@
 /** What is done with a picture that the window shows: looking whether it was blocked, and copying it. */
-import { drawn, encode, loadImage } from '../images/drawing.ts'
+import { drawn, encode, loadImage, measureImage } from '../images/drawing.ts'
 
 /** The safety checker's stand-in for a blocked picture: black, and exactly this large. */
 const PLACEHOLDER_EDGE = 512
@@ -30,7 +30,7 @@ export async function copyImage(url: string): Promise<void> {
 /** Whether the picture is the safety checker's black stand-in. Never fails; what can't be read isn't blocked. */
 export async function checkIfNsfwBlocked(url: string): Promise<boolean> {
   try {
-    const image = await loadImage(url)
+    const image = await measureImage(url)
     if (image.width !== PLACEHOLDER_EDGE || image.height !== PLACEHOLDER_EDGE) return false
     const context = drawn(image, image, { willReadFrequently: true }).getContext('2d')
     return PLACEHOLDER_SAMPLES.every(([x, y]) =>

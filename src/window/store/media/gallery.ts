@@ -62,6 +62,12 @@ export function setUpGallery() {
     generatedImages.value = at < 0 ? [...generatedImages.value, item] : generatedImages.value.with(at, item)
   }
 
+  /** Found by whoever shows the picture; it may be deleted by then. */
+  function setBlocked(id: string, isNsfwBlocked: boolean): void {
+    const item = generatedImages.value.find((candidate) => candidate.id === id)
+    if (item && isImage(item) && item.isNsfwBlocked !== isNsfwBlocked) updateImage({ ...item, isNsfwBlocked })
+  }
+
   function addGalleryItem(item: MediaItem): void {
     generatedImages.value = [...generatedImages.value, item]
     if (!mediaRecordsHydrated.value || item.state !== 'done') return
@@ -184,6 +190,7 @@ export function setUpGallery() {
       mediaRecordsHydrated,
       addGalleryItem,
       updateImage,
+      setBlocked,
       removeItems,
       deleteImage,
       deleteAllImages: () => deleteItems(generatedImages.value),

@@ -1,6 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import DOMPurify from 'dompurify'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import {
   getMessageTextForCopy,
@@ -10,15 +11,18 @@ import {
   reasoningStartedAtFor,
 } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
+import { useActivities } from '../../store/activities.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
-import { standIn } from '../../testing/standIns.ts'
+import { quietStores, standIn } from '../../testing/standIns.ts'
+import AssistantMessage from './AssistantMessage.vue'
 import { drawTool } from './builtInTools.ts'
 import Chat from './Chat.vue'
 import { loadTranscript } from './loadTranscript.ts'
+import type { ShownThread } from './shownThread.ts'
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -151,6 +155,18 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   view.unmount()
   prompt.submitPrompt('Nobody listens')
   expect(prompt.promptSubmitted).toBe(false)
+})
+
+test('what goes on is told once: by the card of a picture that is being made, else by a line', async () => {
+  await openChatWindow()
+  useActivities().begin({ category: 'tools', label: 'Making…', scope: { kind: 'chat', conversationKey: 'c' } })
+  let phase: ArtifactPhase | undefined = 'running'
+  standIn({ artifactRuns: { ...quietStores().artifactRuns, viewFor: () => ({ items: [], phase }) } })
+  const props = { message: message(call('media', 'input-available')), thread: { key: 'c' } as ShownThread, isLast: true }
+  const isLineThere = () => mount(AssistantMessage, { props }).text().includes('Making…')
+  const whileItRuns = isLineThere()
+  phase = undefined
+  expect([whileItRuns, isLineThere()]).toEqual([false, true])
 })
 
 test('an answer that is slow to draw grows in steps, and is whole as soon as it is written', async () => {
