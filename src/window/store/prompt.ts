@@ -38,9 +38,13 @@ export const usePromptStore = defineStore('prompt', () => {
   /** False when the mode can't be used yet; the user has been told. */
   function setCurrentMode(mode: ModeType, { skipPresetSwitch = false } = {}): boolean {
     if (lacksComfyUi(mode)) return false
+    enterMode(mode, { skipPresetSwitch })
+    return true
+  }
+
+  function enterMode(mode: ModeType, { skipPresetSwitch = false } = {}): void {
     currentMode.value = mode
     if (!skipPresetSwitch) followWithPreset(mode)
-    return true
   }
 
   function setModeOnly(mode: ModeType): void {
@@ -66,7 +70,7 @@ export const usePromptStore = defineStore('prompt', () => {
       () => {
         const newest = postponedMode
         postponedMode = null
-        if (newest) setCurrentMode(newest)
+        if (newest) enterMode(newest)
       },
     )
   }
@@ -89,15 +93,18 @@ export const usePromptStore = defineStore('prompt', () => {
     )
   }
 
-  /** Each time the window starts to run. A start page wins over the active preset, once. */
+  /**
+   * Each time the window starts to run. A start page wins over the active preset, once; ComfyUI hasn't been looked at by then,
+   * and only seems to be missing.
+   */
   function syncModeToActivePreset(): void {
     whenever(
       () => presets.catalogLoaded,
       () => {
         const wished = startMode
         startMode = null
-        if (wished && setCurrentMode(wished)) return
-        if (presets.activePreset?.type === 'chat') setModeOnly(presetToMode(presets.activePreset))
+        if (wished) enterMode(wished)
+        else if (presets.activePreset?.type === 'chat') setModeOnly(presetToMode(presets.activePreset))
       },
     )
   }

@@ -172,6 +172,7 @@ test.each([
   Object.assign(presets, { activePresetName: stored, catalogLoaded: false })
   if (startPage) prompt.setCurrentMode(startPage)
   else prompt.alignModeToActivePreset()
+  useBackendServices().info = [service('comfyui-backend', { isSetUp: false, status: 'uninitializedStatus' })]
   prompt.syncModeToActivePreset()
   presets.catalogLoaded = true
   await flushPromises()

@@ -237,7 +237,7 @@ test('a remote turn downloads in its own way; a spoken answer may skip the quest
 test.for([
   { key: undefined, remote: true },
   { key: 'agent', remote: false },
-  { key: 'chat', remote: false },
+  { key: 'chat', remote: true },
   { key: answerDownloadKey('s'), remote: true },
 ])('whether a question for $key belongs to a remote turn: $remote', async ({ key, remote }) => {
   openSession()

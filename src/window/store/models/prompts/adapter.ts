@@ -7,7 +7,6 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import type { PermissionsPromptPayload, VramWarningAnswer } from '../../../../common/types/permissions.ts'
 import { t } from '../../../lib/texts.ts'
 import { laterStores } from '../../../parts/laterStores.ts'
-import { useConversations } from '../../chat/conversations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { downloadForPanel } from './panelDownload.ts'
 import {
@@ -39,11 +38,9 @@ export async function answerPrompt(prompt: OpenPrompt, dropped: AbortController)
   }
 }
 
-/** Whoever chats at the computer meanwhile is asked there. */
+/** While a phone is answered, chats are asked about there, too: whoever holds it is the one who is there. */
 function isOfRemoteTurn(key: string | undefined): boolean {
-  if (!remoteTurnPort()?.isActive() || isAgentSessionTurn(key)) return false
-  const { conversationList, getThreadKind } = useConversations()
-  return key === undefined || !Object.hasOwn(conversationList, key) || getThreadKind(key) === 'homeAgent'
+  return remoteTurnPort()?.isActive() === true && !isAgentSessionTurn(key)
 }
 
 /** The first rule that applies: a remote turn must not take the questions of a session that works on this computer. */
