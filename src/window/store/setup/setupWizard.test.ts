@@ -10,6 +10,7 @@ import { asFiles, chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
 import { pretend, standIn } from '../../testing/standIns.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { useConversations } from '../chat/conversations.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useGlobalSetup } from '../globalSetup.ts'
 import { usePresets } from '../presets.ts'
@@ -159,6 +160,17 @@ test.each<[string, Answers['startService'], string]>([
   await wizard.initialize()
   await wizard.commitAndInstall()
   expect(vi.mocked(toast.error).mock.calls).toEqual([[told]])
+})
+
+test.each<[string, States, string, number]>([
+  ['without the required service', { 'ai-backend': 'failed', 'comfyui-backend': 'running' }, 'running', 1],
+  ['when only another one has failed', { 'ai-backend': 'running', 'comfyui-backend': 'failed' }, 'setupWizard', 0],
+])('whoever has chats opens on %s', async (_, states, opensOn, told) => {
+  const warn = vi.spyOn(toast, 'warning').mockImplementation(() => ({ hide: () => {} }))
+  const wizard = open(states, { productMode: 'studio' })
+  useConversations().conversationList = { 1: [{ id: 'm', role: 'user', parts: [] }] }
+  await wizard.initialize()
+  expect([useGlobalSetup().loadingState, warn.mock.calls.length]).toEqual([opensOn, told])
 })
 
 test('whoever leaves set-up finds the presets of the chosen mode, and chats that something can answer', async () => {

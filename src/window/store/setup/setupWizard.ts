@@ -105,13 +105,15 @@ export const useSetupWizard = defineStore('setupWizard', () => {
         selection.restoreDisabledBackends(),
       ])
       const isReady = readiness === 'ready'
-      const isComplete = backends.info.every(
-        ({ isRequired, isSetUp, status }) => (isSetUp || !isRequired) && !FAILED.includes(status),
+      const hasFailed = backends.info.some(({ status }) => FAILED.includes(status))
+      const lacksRequired = backends.info.some(
+        ({ isRequired, isSetUp, status }) => isRequired && (!isSetUp || FAILED.includes(status)),
       )
-      // A locked station has no set-up for its visitors: what has failed is only started again. And whoever has chats comes
-      // for them first: on a disk where nothing can be installed any more set-up would keep them away for good.
-      if (isReady && (isComplete || isLocked || hasChats())) {
-        if (!isComplete && !isLocked) tellWhatIsMissing()
+      // A locked station has no set-up for its visitors: what has failed is only started again. And without the required
+      // service set-up can't be left: on a disk where nothing can be installed any more it would keep the chats away for good.
+      const isSpared = isLocked || (lacksRequired && hasChats())
+      if (isReady && (isSpared || !(hasFailed || lacksRequired))) {
+        if (lacksRequired && !isLocked) tellWhatIsMissing()
         pendingProductMode.value = product.productMode
         selection.seedInstallSelection()
         startWork()
