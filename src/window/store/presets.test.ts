@@ -9,10 +9,12 @@ import { asFiles, chatPreset, comfyPreset } from '../testing/presets.ts'
 import { service } from '../testing/services.ts'
 import { pretend, showModes, standIn } from '../testing/standIns.ts'
 import { useBackendServices } from './backendServices.ts'
+import { chatTools } from './chat/chatTools.ts'
 import { useTextInference } from './chat/textInference.ts'
 import { usePresets } from './presets.ts'
 import { loadDevPresets } from './presets/devPresets.ts'
 import { useProductMode } from './productMode.ts'
+import { useDeveloperSettings } from './settings/developerSettings.ts'
 
 beforeEach(() => {
   for (const channel of ['warn', 'error'] as const) vi.spyOn(console, channel).mockImplementation(() => {})
@@ -209,14 +211,21 @@ test("a chat preset's settings also go to the store that loads them", async () =
 
 test('developers get instant workflows at the end, under the rules of Shared Use', async () => {
   vi.stubGlobal('envVars', { debugToolsEnabled: true })
-  const { names } = await loadPresets({ reloadPresets: () => asFiles(chatPreset('A')) })
+  const { names } = await loadPresets({ reloadPresets: () => asFiles(chatPreset('A'), comfyPreset('Real', { toolCategory: 'create-images' })),
+  })
   expect(names().map((name) => name.split(' (')[0])).toEqual([
     'A',
+    'Real',
     'Dummy Image',
     'Dummy Edit',
     'Dummy Video',
     'Dummy 3D Model',
   ])
+
+  useDeveloperSettings().forceDummyMediaWorkflows = true
+  const choices = { builtinToolEnablement: {}, builtinToolPresetEnablement: {}, builtinToolDefaultPresets: {} }
+  const offered = () => chatTools.getAvailableWorkflows(choices).map(({ name }) => name.split(' (')[0])
+  expect(offered()).toEqual(['Dummy Image', 'Dummy Video'])
 
   globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS }
   expect(loadDevPresets().map(({ name }) => name)).toEqual(['Dummy Image (test)', 'Dummy Edit (test)'])

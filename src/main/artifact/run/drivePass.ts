@@ -5,7 +5,8 @@
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { buildDummyGlb } from '../../../common/lib/media/dummies/dummyGlb.ts'
-import { DUMMY_3D_PRESET_NAME, GLB_FIXTURE, VIEW_FIXTURE } from '../../../common/lib/media/dummies/dummyPresets.ts'
+import { GLB_FIXTURE, VIEW_FIXTURE } from '../../../common/lib/media/dummies/dummyPresets.ts'
+import { DUMMY_PRESETS } from '../../../common/lib/media/dummies/names.ts'
 import {
   SDCPP_IMAGE_NODE_PACKAGE,
   workflowUsesKsrvImage,
@@ -86,7 +87,7 @@ export async function driveRun(run: ActiveRun, options: DriveDeps, onPosting: (p
   if (run.hasEnded()) return undefined
   if (!baseUrl) throw failure('media/not-ready')
   failRunWhenComfyStops(run, options.watchComfyStatus)
-  if (options.isDeveloperMode() && preset.name === DUMMY_3D_PRESET_NAME) await uploadFixtures(client)
+  if (options.isDeveloperMode() && preset.name === DUMMY_PRESETS.model3d) await uploadFixtures(client)
 
   const imageServers = await startImageServers(run, service, options)
   if (!imageServers || run.hasEnded()) return undefined

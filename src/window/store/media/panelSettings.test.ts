@@ -35,13 +35,17 @@ const large = comfyPreset('Large', {
   variants: [{ name: 'Fast' }, { name: 'Fine' }],
 })
 
+const sized = comfyPreset('Sized', {
+  settings: [input('width', { defaultValue: 1024 })] as ComfyUiPreset['settings'],
+})
+
 const odd = comfyPreset('Odd', {
   settings: [input('Model', { type: 'model', modelType: '__proto__' })] as ComfyUiPreset['settings'],
 })
 
 async function open(sections: Record<string, unknown> = {}) {
   const host = freshWindow({
-    reloadPresets: () => asFiles(large, comfyPreset('Small'), odd),
+    reloadPresets: () => asFiles(large, comfyPreset('Small'), odd, sized),
     'mediaItems:bootstrap': () => ({ status: 'empty' }),
     'preferences:read': () => ({ success: true, sections }),
     'artifact:run': () => ({ state: 'cancelled', items: [] }),
@@ -102,6 +106,20 @@ test('a workflow’s inputs take the size, the locked strength and every model t
     'own---repo\\sub\\a.safetensors',
     'sub\\b.safetensors',
   ])
+})
+
+test('to look at a workflow changes none of its sizes', async () => {
+  const { panel, choose, valueOf } = await open()
+  await choose('Large')
+  await choose('Sized')
+  const seen = [valueOf('width')]
+  panel.comfyInputs[0]!.current = 832
+  await choose('Large')
+  panel.comfyInputs[0]!.current = 640
+  await choose('Sized')
+  seen.push(valueOf('width'))
+  await choose('Large')
+  expect([...seen, valueOf('width')]).toEqual([1024, 832, 640])
 })
 
 test('pictures that an input holds whole stay out of the preferences', async () => {

@@ -123,7 +123,7 @@ export function setUpPanelSettings() {
       Object.assign(standard[name], { value })
     }
     isLoading = false
-    tellSize()
+    if (['width', 'height', 'resolution'].some(settingOf)) tellSize({ isChosen: false })
   }
 
   watch(
@@ -144,17 +144,24 @@ export function setUpPanelSettings() {
     }
   }
 
-  /** Workflows that work towards a size read it from these inputs. */
-  function tellSize(): void {
+  /** Workflows that work towards a size read it from these inputs. What the user entered there stands until he picks another. */
+  function tellSize({ isChosen }: { isChosen: boolean }): void {
     for (const [title, size] of [
       ['width', width.value],
       ['height', height.value],
     ] as const) {
       const input = findInput(title, 'value')
-      if (input && input.current !== size) input.current = size
+      if (!input || input.current === size) continue
+      if (isChosen || savedInputs.value?.[input.reference] === undefined) input.current = size
     }
   }
-  watch([width, height], tellSize)
+  watch(
+    [width, height],
+    () => {
+      if (!isLoading) tellSize({ isChosen: true })
+    },
+    { flush: 'sync' },
+  )
 
   function resetActivePresetSettings(): void {
     prompt.value = ''

@@ -3,15 +3,8 @@ import { devPresets } from '../../../common/lib/media/dummies/dummyPresets.ts'
 import { applySharedUsePolicy, contentPolicyOf } from '../../../common/lib/sharedUse/contentPolicy.ts'
 import type { Preset } from '../../../common/types/preset.ts'
 import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
-import { developerMode } from '../settings/debugSettings.ts'
-import { useDeveloperSettings } from '../settings/developerSettings.ts'
 
 export function loadDevPresets(): Preset[] {
   const options = sharedUseOptions()
   return applySharedUsePolicy([...devPresets], options && contentPolicyOf({ ...options, isDemoModeEnabled: true }))
-}
-
-/** Whether media tools offer nothing else, and need no model. */
-export function dummyWorkflowsOnly(): boolean {
-  return developerMode() && useDeveloperSettings().forceDummyMediaWorkflows
 }

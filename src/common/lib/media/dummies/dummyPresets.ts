@@ -4,8 +4,7 @@
  */
 import type { ComfyInput, ComfyUiNode, ComfyUiPreset, ResolutionConfig, Setting } from '../../../types/preset.ts'
 import { SAFETY_NODE_TITLE } from '../../sharedUse/contentPolicy.ts'
-
-export const DUMMY_3D_PRESET_NAME = 'Dummy 3D Model (test)'
+import { DUMMY_PRESETS } from './names.ts'
 
 /** The 3D workflow saves a file of ComfyUI's input folder again, and reads its views from there: these must lie there. */
 export const GLB_FIXTURE = { subfolder: '3d', name: 'zmbx-dummy.glb' }
@@ -82,7 +81,7 @@ const safetyPlaceholder = node(SAFETY_NODE_TITLE, 'PrimitiveFloat', { value: 0.5
 
 const dummyImage: ComfyUiPreset = {
   ...shared,
-  name: 'Dummy Image (test)',
+  name: DUMMY_PRESETS.image,
   description: 'Dev only: instant solid-colour image, no model involved',
   extendedDescription:
     'Produces a single solid-colour image in a fraction of a second. Use it to verify that image generation is wired up correctly without paying for a real diffusion run.',
@@ -118,7 +117,7 @@ const dummyImage: ComfyUiPreset = {
 
 const dummyEdit: ComfyUiPreset = {
   ...shared,
-  name: 'Dummy Edit (test)',
+  name: DUMMY_PRESETS.edit,
   description: 'Dev only: instantly inverts the colours of the input image',
   extendedDescription:
     'Inverts the colours of the reference image. The visible change proves the source image really reached ComfyUI, which makes it a cheap check for image-to-image chaining.',
@@ -137,7 +136,7 @@ const dummyEdit: ComfyUiPreset = {
 
 const dummyVideo: ComfyUiPreset = {
   ...shared,
-  name: 'Dummy Video (test)',
+  name: DUMMY_PRESETS.video,
   description: 'Dev only: instant solid-colour clip, no model involved',
   extendedDescription:
     'Encodes a handful of identical solid-colour frames into an mp4 in a fraction of a second, so the video path can be verified without a real video model.',
@@ -188,7 +187,7 @@ const dummyVideo: ComfyUiPreset = {
 
 const dummy3D: ComfyUiPreset = {
   ...shared,
-  name: DUMMY_3D_PRESET_NAME,
+  name: DUMMY_PRESETS.model3d,
   description: 'Dev only: instantly returns a placeholder .glb mesh',
   extendedDescription:
     'Returns a small placeholder pyramid mesh instead of running a real image-to-3D model, so the 3D output path can be verified in a fraction of a second.',

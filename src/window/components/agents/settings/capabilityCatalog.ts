@@ -3,7 +3,7 @@ import { shallowRef, watch } from 'vue'
 import type { AgentCapabilityInfo } from '../../../../common/types/agent.ts'
 import { getAgentToolSpecs } from '../../../lib/chat/agentToolSpecs.ts'
 import { useAgentMode } from '../../../store/agents/agentMode.ts'
-import { agentToolCatalogue } from '../../../store/agents/turns/toolCatalogue.ts'
+import { chatTools } from '../../../store/chat/chatTools.ts'
 import { useTextInference } from '../../../store/chat/textInference.ts'
 import { useErrors } from '../../../store/errors.ts'
 
@@ -18,7 +18,7 @@ export function useCapabilityCatalog() {
   const query = () => ({
     workspaceDir: agent.workspaceDir || undefined,
     embeddingModel: chat.activeEmbeddingModel,
-    toolSpecs: getAgentToolSpecs(agentToolCatalogue(), chat),
+    toolSpecs: getAgentToolSpecs(chatTools, chat),
   })
 
   async function refresh(): Promise<void> {

@@ -21,7 +21,7 @@ import { useErrors } from '../../errors.ts'
 import { requestDownload } from '../../models/consent.ts'
 import { useModels } from '../../models/models.ts'
 import { usePresets } from '../../presets.ts'
-import { dummyWorkflowsOnly } from '../../presets/devPresets.ts'
+import { dummyWorkflowsOnly } from '../../presets/dummiesOnly.ts'
 
 export type ModelWarnings = ReturnType<typeof useModelWarnings>
 type CheckedModel = Awaited<ReturnType<ReturnType<typeof useModels>['checkModelAlreadyLoaded']>>[number]

@@ -11,10 +11,10 @@ import { getAgentToolSpecs } from '../../../lib/chat/agentToolSpecs.ts'
 import { t } from '../../../lib/texts.ts'
 import { CLOUD_DEFAULT_MODEL, cloudModelCapabilities } from '../../chat/cloudProviders.ts'
 import { chatBackendLoad } from '../../chat/settings/loadMemory.ts'
+import { chatTools } from '../../chat/chatTools.ts'
 import type { StoredSessionInference } from '../../chat/settings/perSession.ts'
 import { useCloudMode } from '../../cloud/cloudMode.ts'
 import { useDeveloperSettings } from '../../settings/developerSettings.ts'
-import { agentToolCatalogue } from './toolCatalogue.ts'
 
 export interface TurnConfigInput {
   sessionId: string
@@ -31,13 +31,13 @@ export interface TurnConfigInput {
 
 export async function buildTurnConfig(input: TurnConfigInput): Promise<AgentModeTurnConfig> {
   const { inference, tools } = input.inference
-  const toolSpecs = getAgentToolSpecs(agentToolCatalogue(), tools)
+  const toolSpecs = getAgentToolSpecs(chatTools, tools)
   const usesSpecialist = toolSpecs.some(({ name }) => name === 'media')
   const common = {
     sessionId: input.sessionId,
     workspaceDir: input.workspaceDir,
     toolSpecs,
-    ...(usesSpecialist && { mediaAgent: agentToolCatalogue().serializeMediaAgentInner(tools) }),
+    ...(usesSpecialist && { mediaAgent: chatTools.serializeMediaAgentInner(tools) }),
     presetName: input.presetName,
     instructions: withResponseLanguage(input.systemPrompt.trim(), input.responseLocale),
     capabilities: [...input.capabilities],
