@@ -26,7 +26,8 @@ class Bot(ABC):
         self._inbox = inbox
 
     def pair(self, owner: str) -> None:
-        if not owner:
+        # Whoever wrote before this was asked again still counts.
+        if self.owner and not owner:
             self.seen = ''
         self.owner = owner
 

@@ -124,6 +124,9 @@ test('Telegram: only the paired person is heard; before that somebody is only re
   telegram.say('/start')
   await expect.poll(async () => json(service.call('/channel/telegram/identity'))).toEqual({ identity: '42' })
   expect(await poll(service, 'telegram')).toEqual([])
+  // Who looks again finds whoever has written since the last time.
+  await service.call('/channel/telegram/config', { token: telegram.token })
+  expect(await json(service.call('/channel/telegram/identity'))).toEqual({ identity: '42' })
   const config = { token: telegram.token, chatId: '42' }
   expect(await json(service.call('/channel/telegram/config', config))).toEqual({ status: 'already_running' })
   telegram.addFile('stolen', 'picture')
