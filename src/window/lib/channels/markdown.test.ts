@@ -13,6 +13,13 @@ test.each([
   ['1 < 2 && <b>raw</b>', '1 &lt; 2 &amp;&amp; &lt;b&gt;raw&lt;/b&gt;', '1 &lt; 2 &amp;&amp; &lt;b&gt;raw&lt;/b&gt;'],
   ['```js title=x\na < b\n```', '<pre><code class="language-js">a &lt; b</code></pre>', '```\na &lt; b\n```'],
   ['3. x\n4. y\n   - z', '3. x\n4. y\n  • z', '3. x\n4. y\n  • z'],
+  [
+    '1. **Open** it\n\n   Turn it left.\n2. Shut it:\n   ```\n   off\n   ```',
+    '1. <b>Open</b> it\nTurn it left.\n2. Shut it:\n<pre><code>off</code></pre>',
+    '1. *Open* it\nTurn it left.\n2. Shut it:\n```\noff\n```',
+  ],
+  ['## **Leek** soup', '<b>Leek soup</b>', '*Leek soup*'],
+  ['- [x] done', '• done', '• done'],
   ['> a\n>\n> b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> b'],
   ['> a\n> > b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> > b'],
   ['| a | b |\n| - | - |\n| 1 | <2 |', 'a | b\n1 | &lt;2', 'a | b\n1 | &lt;2'],

@@ -53,7 +53,8 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
     case 'paragraph':
       return `${inner()}\n\n`
     case 'heading':
-      return `${dialect.strong(inner())}\n\n`
+      // A second pair of stars would show.
+      return `${dialect.strong(renderTokens(token.tokens, { ...dialect, strong: (content) => content }))}\n\n`
     case 'code':
       return `${dialect.codeBlock(token.text, token.lang ?? '')}\n`
     case 'blockquote':
@@ -85,15 +86,11 @@ function renderList({ ordered, start, items }: Tokens.List, dialect: Dialect): s
 function renderListItem({ tokens }: Tokens.ListItem, dialect: Dialect): string {
   return (tokens as MarkedToken[])
     .map((token) => {
-      if (token.type === 'text') return renderToken(token, dialect)
-      if (token.type === 'paragraph') return renderTokens(token.tokens, dialect)
-      if (token.type !== 'list') return renderToken(token, dialect).trimEnd()
-      return `\n${renderList(token, dialect)
-        .trimEnd()
-        .replace(/^(?=.)/gm, '  ')}`
+      const block = renderToken(token, dialect).trimEnd()
+      return token.type === 'list' ? block.replace(/^(?=.)/gm, '  ') : block
     })
-    .join('')
-    .trim()
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** The first `limit` units, and never half a sign. */
