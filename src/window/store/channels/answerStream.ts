@@ -31,6 +31,8 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
   let settled: Cut = { part: 0, length: 0 }
   let mediaInFlight = 0
   let media: Promise<void> = Promise.resolve()
+  /** Its newest message, on its way: nothing may overtake it. */
+  let words: Promise<void> = Promise.resolve()
   let isStopped = false
 
   /** An answer of an earlier turn is never shown again. */
@@ -56,7 +58,7 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
 
   /** Up to and with the part that made the medium, else up to the last word. */
   async function checkpoint(madeBy?: number): Promise<void> {
-    if (isStopped) return
+    if (isStopped) return words.catch(() => {})
     const parts = partsOfTurn()
     const next = madeBy === undefined ? endOf(parts) : { part: madeBy + 1, length: 0 }
     if (next.part < settled.part || (next.part === settled.part && next.length <= settled.length)) return
@@ -65,7 +67,8 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
     // Before the wait: what comes meanwhile is the next draft's.
     settled = next
     draft = adapter.createDraftStream(meta)
-    await finished.finalize(text)
+    words = finished.finalize(text)
+    await words
   }
 
   function queueMedia(parts: readonly ZmbxUiMessagePart[]): void {
@@ -110,16 +113,17 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
       partsOfTurn()
         .map((part) => (part.type === 'text' ? part.text : ''))
         .join(''),
-    /** Settles when everything has been sent. */
+    /** The last words wait for no upload: media that are late follow them. Settles when everything has been sent. */
     async flush(): Promise<void> {
       if (isStopped) return
       clearInterval(timer)
-      const parts = partsOfTurn()
-      queueMedia(parts)
-      // The last words belong below the pictures that came before them.
-      await media
       isStopped = true
-      await draft.finalize(adapter.formatFinal(between(parts, settled)))
+      const parts = partsOfTurn()
+      const rest = adapter.formatFinal(between(parts, settled))
+      words = words.catch(() => {}).then(() => draft.finalize(rest))
+      queueMedia(parts)
+      await words
+      await media
     },
   }
 }
