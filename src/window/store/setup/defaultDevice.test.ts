@@ -1,9 +1,11 @@
-import { flushPromises } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
+import { getActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import type { InferenceDevice } from '../../../common/types/services.ts'
 import type { PreferredDevice } from '../../../common/types/settings.ts'
 import { chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
+import DefaultDevice from '../../views/setup/DefaultDevice.vue'
 import { openChatWindow } from '../chat/testing.ts'
 import { useProductMode } from '../productMode.ts'
 import { matchDevice } from './defaultDevice.ts'
@@ -47,6 +49,18 @@ test('the best GPU comes first, two of one name stay apart, and one that is gone
   await wizard.initPendingPreferredDevice()
   expect(wizard.preferredDeviceOptions.map(({ key }) => key)).toEqual(['gpu:1', 'gpu:2', 'gpu:0'])
   expect(wizard.pendingPreferredDevice?.instanceId).toBe('1')
+
+  const view = mount(DefaultDevice, { attachTo: document.body, global: { plugins: [getActivePinia()!] } })
+  await view.get('button').trigger('click')
+  await flushPromises()
+  const entries = [...document.querySelectorAll('[role=menuitemradio]')].map(({ textContent }) => textContent)
+  expect([view.get('button').text(), ...entries].map((entry) => entry?.replace('Card', ''))).toEqual([
+    'Dedicated GPU',
+    'Dedicated GPU',
+    'Dedicated GPU',
+    'Integrated GPU',
+  ])
+  view.unmount()
 })
 
 test('on request every chat preset and every chat backend moves to the chosen GPU, and what runs is started anew', async () => {
