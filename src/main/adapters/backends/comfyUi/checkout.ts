@@ -12,6 +12,7 @@ import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
+import { renewFiles } from './renewFiles.ts'
 
 export interface CheckoutOptions {
   folder: string
@@ -25,6 +26,9 @@ export interface CheckoutOptions {
 const SOURCE = 'comfyui-backend'
 /** What the user and the custom nodes have in a folder that is replaced. Packages that nodes have added stand in no list. */
 const KEPT = ['user', 'input', 'output', 'models', 'custom_nodes', '.venv']
+
+/** They stand in place of the checkout's: the packages are installed by them. */
+const OURS = ['pyproject.toml', 'uv.lock']
 
 export type ComfyCheckout = ReturnType<typeof createCheckout>
 
@@ -69,6 +73,18 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       return await checkoutMatchesRevision(wanted)
     } catch (error) {
       log.warn(`in-place ComfyUI update to ${ref} failed: ${error}`, SOURCE)
+      return false
+    }
+  }
+
+  /** Whoever installs what is installed already has lost files, or damaged ones. */
+  async function renew(): Promise<boolean> {
+    try {
+      await renewFiles(git, folder, { except: OURS, signal })
+      return true
+    } catch (error) {
+      signal?.throwIfAborted()
+      log.warn(`ComfyUI's files could not be written anew: ${error}`, SOURCE)
       return false
     }
   }
@@ -124,10 +140,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       if (existsSync(previous)) await finishInterrupted()
       if (!existsSync(folder)) return clone(ref, folder)
       if (await isOwnGitRepo()) {
-        if (await checkoutMatchesRevision(ref)) {
-          return log.info('comfyUI already at requested revision, skipping', SOURCE)
-        }
-        if (await updateExistingCheckout(ref)) return undefined
+        const isThere = (await checkoutMatchesRevision(ref)) || (await updateExistingCheckout(ref))
+        if (isThere && (await renew())) return undefined
         log.warn('In-place ComfyUI update failed; falling back to a fresh clone', SOURCE)
       } else log.warn(`${folder} is no checkout of its own and is replaced by a fresh clone`, SOURCE)
       return replaceFolder(ref)

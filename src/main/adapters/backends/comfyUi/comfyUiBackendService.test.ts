@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { chmod, cp } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -90,6 +90,29 @@ test('without its guard it is not left running', async () => {
   expect(await service.start()).toBe('failed')
   expect(service.get_info().errorDetails?.stderr).toContain('answers without a token')
   await expect(fetch(`${service.baseUrl}/queue`)).rejects.toThrow()
+})
+
+test('a reinstallation brings back every file that was lost or damaged, and leaves what is the user’s', async () => {
+  const service = await createService()
+  await install(service)
+  writeTree(comfy, { 'user/default/workflows/mine.json': '{}' })
+  const manager = file('custom_nodes', 'ComfyUI-Manager', '__init__.py')
+  const intact = [read('comfyui_version.py'), readFileSync(manager, 'utf8'), read('pyproject.toml')]
+  // As a disk does it, which leaves size and date alone.
+  const { atime, mtime } = statSync(file('comfyui_version.py'))
+  writeFileSync(file('comfyui_version.py'), intact[0]!.replaceAll('0', '8'))
+  utimesSync(file('comfyui_version.py'), atime, mtime)
+  rmSync(file('main.py'))
+  rmSync(manager)
+  expect(await install(service)).toMatchObject({ status: 'success' })
+  expect([read('comfyui_version.py'), readFileSync(manager, 'utf8'), read('pyproject.toml')]).toEqual(intact)
+  expect([existsSync(file('main.py')), read('user', 'default', 'workflows', 'mine.json')]).toEqual([true, '{}'])
+
+  // Where the store of the checkout is damaged as well, another clone takes its place.
+  rmSync(file('main.py'))
+  rmSync(file('.git', 'objects'), { recursive: true })
+  expect(await install(service)).toMatchObject({ status: 'success' })
+  expect([existsSync(file('main.py')), read('user', 'default', 'workflows', 'mine.json')]).toEqual([true, '{}'])
 })
 
 test('an update that fails costs nothing, one that succeeds keeps what is the user’s', async () => {

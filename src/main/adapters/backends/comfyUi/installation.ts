@@ -20,6 +20,7 @@ import type { ComfyCustomNodes } from './customNodes.ts'
 import { installComfyUiDependencies } from './dependencies.ts'
 import { createLinuxDependencies } from './linuxDependencies.ts'
 import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
+import { renewFiles } from './renewFiles.ts'
 import { markInstalledVariant, type ComfyUiVariant } from './variants.ts'
 
 export interface ComfyInstallationOptions {
@@ -110,7 +111,7 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
 }
 
 /** Answers what became of it: ComfyUI works without. */
-async function installManager({ customNodes, serviceDir, host }: ComfyInstallationOptions): Promise<string> {
+async function installManager({ customNodes, serviceDir, host, git }: ComfyInstallationOptions): Promise<string> {
   const { log, warnUser } = host
   const folder = customNodes.resolveCustomNodeDir(MANAGER.repoName)
   try {
@@ -118,6 +119,7 @@ async function installManager({ customNodes, serviceDir, host }: ComfyInstallati
     if (existsSync(folder) && readdirSync(folder).every((name) => name === 'config.ini')) {
       await rm(folder, { recursive: true })
     }
+    if (existsSync(folder)) await renewFiles(git, folder).catch(() => rm(folder, { recursive: true }))
     if (!(await customNodes.downloadCustomNode(MANAGER))) throw new Error('it could not be downloaded')
     return 'ComfyUI Manager installation complete'
   } catch (error) {
