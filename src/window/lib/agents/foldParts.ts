@@ -4,16 +4,13 @@
  */
 import { reasoningElapsedMsFromParts } from '../../../common/lib/chat/reasoningTimings.ts'
 import { toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
-import { isRecord } from '../../../common/lib/isRecord.ts'
-import { textOf } from '../../../common/lib/textOf.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { localFigure, t } from '../texts.ts'
 import { hasFailed, type EndedCall } from '../tools/callEnds.ts'
 
 export type TranscriptSegment<Part = ZmbxUiMessagePart> =
   | { kind: 'part'; key: string; part: Part }
-  /** `changed`: the files that were written. */
-  | { kind: 'chain'; key: string; parts: Part[]; summary: string; changed: string[] }
+  | { kind: 'chain'; key: string; parts: Part[]; summary: string }
 
 export interface GroupOptions<Part> {
   messageId: string
@@ -42,7 +39,7 @@ export function groupTranscriptParts<Part = ZmbxUiMessagePart>(
     else {
       const folded = run.map(({ part }) => part)
       const key = `${messageId}:chain:${run[0]!.index}`
-      segments.push({ kind: 'chain', key, parts: folded, summary: summarize(folded), changed: changedFiles(folded) })
+      segments.push({ kind: 'chain', key, parts: folded, summary: summarize(folded) })
     }
     run = []
   }
@@ -65,17 +62,6 @@ function summarize(parts: readonly unknown[]): string {
   const failed = (tools as EndedCall[]).filter(hasFailed).length
   const summary = describeWork(elapsed, tools.length, parts.length)
   return failed > 0 ? t('AGENT_FOLD_FAILED', { summary, count: failed }) : summary
-}
-
-/** Each once, as the agent called it. What a command has changed nobody knows. */
-function changedFiles(parts: readonly unknown[]): string[] {
-  const paths = parts.flatMap((part) => {
-    const isWritten = isRecord(part) && part.state === 'output-available' && isRecord(part.input)
-    if (!isWritten || !['write', 'edit'].includes(toolPartNameOf(part) ?? '')) return []
-    const { path, file_path: older } = part.input as Record<string, unknown>
-    return textOf(path) ?? textOf(older) ?? []
-  })
-  return [...new Set(paths)]
 }
 
 function describeWork(elapsed: number, tools: number, steps: number): string {

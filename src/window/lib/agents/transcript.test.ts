@@ -63,18 +63,6 @@ test.each([
   expect(fold(parts)).toEqual(shown)
 })
 
-test('a fold names the files that were written', () => {
-  const parts = [
-    call('write', { input: { path: 'list.txt' } }),
-    call('edit', { input: { path: 'src/index.html' } }),
-    call('edit', { input: { file_path: 'list.txt' } }),
-    call('write', { input: { path: 'no.txt' }, state: 'output-error' }),
-    call('read', { input: { path: 'notes.md' } }),
-  ]
-  const [segment] = groupTranscriptParts(parts, { messageId: 'm', live: false, foldable: () => true })
-  expect(segment).toMatchObject({ changed: ['list.txt', 'src/index.html'] })
-})
-
 test('while the agent works, everything shows', () => {
   expect(fold([thought(1000), call('bash'), thought(0, 'streaming')], true)).toEqual([
     'reasoning',

@@ -177,18 +177,14 @@ test('a schedule runs its agent when the time has come, but never twice at once'
   })
 })
 
-test('what passed while the application was closed or asleep is told, not made up for', async () => {
+test('what passed while the application was closed or asleep is not made up for', async () => {
   const schedule = hourly({ startAt: Date.now() - 3 * HOUR })
-  const missed = Date.now() - 2 * HOUR
-  const { engine, tasks } = await open({ saved: [savedAgent({ schedule, nextRunAt: missed })] })
-  expect(tasks.missedSlots.tidy).toBe(missed)
+  const { engine, tasks } = await open({ saved: [savedAgent({ schedule, nextRunAt: Date.now() - 2 * HOUR })] })
   expect(tasks.tasks[0]?.nextRunAt).toBe(Date.now() + HOUR)
 
-  const slept = Date.now() + HOUR
   vi.setSystemTime(Date.now() + 5.5 * HOUR)
   await vi.advanceTimersByTimeAsync(30_000)
   await settled()
-  expect(tasks.missedSlots.tidy).toBe(slept)
   expect(engine.turns).toEqual([])
 })
 

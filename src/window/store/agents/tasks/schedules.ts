@@ -1,8 +1,8 @@
 /**
- * When saved agents run by themselves. One timer looks after all of them, while the application is open; what was missed isn't
- * made up for, but told.
+ * When saved agents run by themselves. One timer looks after all of them, while the application is open; what was missed is
+ * skipped.
  */
-import { onScopeDispose, shallowRef } from 'vue'
+import { onScopeDispose } from 'vue'
 import { mcpServerIdOf } from '../../../../common/lib/agentCapabilities.ts'
 import type { AgentTask, AgentTaskSchedule } from '../../../../common/types/agent.ts'
 import { nextSlotAfter, scheduleProblem, type ScheduleProblem } from '../../../lib/agents/schedule.ts'
@@ -37,20 +37,13 @@ export interface ScheduleDeps {
 export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: ScheduleDeps) {
   const agent = useAgentMode()
   const dialogs = useDialogStore()
-  /** By agent, the last time that passed without a run. */
-  const missedSlots = shallowRef<Readonly<Record<string, number | undefined>>>({})
   let timer: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(timer))
-
-  function tellMissed(id: string, slot: number | undefined): void {
-    if (missedSlots.value[id] !== slot) missedSlots.value = { ...missedSlots.value, [id]: slot }
-  }
 
   async function setSchedule(id: string, schedule: AgentTaskSchedule): Promise<SetScheduleResult> {
     const problem = scheduleProblem(schedule)
     if (problem) return { ok: false, reason: 'invalid', problem }
     if (!list.find(id)) return { ok: false, reason: 'no-task' }
-    tellMissed(id, undefined)
     const nextRunAt = schedule.enabled ? nextSlotAfter(schedule, Date.now()) : undefined
     const isWritten = await list.changeOrRestore(id, { schedule: { ...schedule }, nextRunAt })
     const task = list.find(id)
@@ -58,7 +51,6 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
   }
 
   function removeSchedule(id: string): Promise<boolean> {
-    tellMissed(id, undefined)
     return list.changeOrRestore(id, { schedule: undefined, nextRunAt: undefined })
   }
 
@@ -72,7 +64,7 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
 
   function start(): void {
     const now = Date.now()
-    for (const task of list.tasks.value) tellMissed(task.id, takeDueSlot(task, now))
+    for (const task of list.tasks.value) takeDueSlot(task, now)
     clearInterval(timer)
     timer = setInterval(tick, SCHEDULE_TICK_MS)
   }
@@ -85,9 +77,9 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
       const slot = isBeingDeleted(id) ? undefined : takeDueSlot(task, now)
       if (slot === undefined) continue
       const { running } = runs.members.taskState(id)
-      if (now - slot >= FRESH_SLOT_MS) tellMissed(id, slot)
-      else if (running?.paused) runs.countSkippedSlot(id)
-      else if (!running) void runOnSchedule(id, slot)
+      if (now - slot >= FRESH_SLOT_MS) continue
+      if (running?.paused) runs.countSkippedSlot(id)
+      else if (!running) void runOnSchedule(id)
     }
   }
 
@@ -96,14 +88,12 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
     return isWanted && !runs.runs.value.has(id) && !runs.starting.has(id)
   }
 
-  async function runOnSchedule(id: string, slot: number): Promise<void> {
+  async function runOnSchedule(id: string): Promise<void> {
     const task = list.find(id)
     if (!task || !isFree(id)) return
-    tellMissed(id, undefined)
     await agent.loadMcpServersFor(task.settingsTemplate.capabilities ?? [])
     const hasFolder = (await hostApi.existsPath(task.workspaceDir).catch(() => false)) === true
     // Somebody may be quitting by now.
-    if (dialogs.schedulesHeld) tellMissed(id, slot)
     if (!isFree(id)) return
     const message = refusalOf(task, hasFolder)
     if (message === undefined) return runs.startRun(list.find(id) ?? task, true)
@@ -121,5 +111,5 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
     return hasFolder ? undefined : t('AGENT_WORKSPACE_FOLDER_MISSING', { path: workspaceDir })
   }
 
-  return { start, members: { setSchedule, removeSchedule, missedSlots } }
+  return { start, members: { setSchedule, removeSchedule } }
 }
