@@ -211,7 +211,8 @@ test("a chat preset's settings also go to the store that loads them", async () =
 
 test('developers get instant workflows at the end, under the rules of Shared Use', async () => {
   vi.stubGlobal('envVars', { debugToolsEnabled: true })
-  const { names } = await loadPresets({ reloadPresets: () => asFiles(chatPreset('A'), comfyPreset('Real', { toolCategory: 'create-images' })),
+  const { names } = await loadPresets({
+    reloadPresets: () => asFiles(chatPreset('A'), comfyPreset('Real', { toolCategory: 'create-images' })),
   })
   expect(names().map((name) => name.split(' (')[0])).toEqual([
     'A',

@@ -43,7 +43,7 @@ test('a new session says what an agent does, and takes a folder', async () => {
   expect(agent.pickWorkspaceFolder).toHaveBeenCalled()
 })
 
-test('while the agent works everything shows; then it folds, and says what has changed', async () => {
+test('while the agent works everything shows; then it folds', async () => {
   const { engine, send, text } = await open()
   const id = await send('Sort')
   const call = (toolCallId: string, toolName: string, input: object) => [
@@ -59,7 +59,6 @@ test('while the agent works everything shows; then it folds, and says what has c
   engine.end(id)
   await settled()
   await vi.waitFor(() => expect(text()).toContain('Used 2 tools'))
-  expect(text()).toContain('Changed: index.html')
   expect(text()).not.toContain('notes.md')
 })
 

@@ -162,7 +162,11 @@ test('what goes on is told once: by the card of a picture that is being made, el
   useActivities().begin({ category: 'tools', label: 'Making…', scope: { kind: 'chat', conversationKey: 'c' } })
   let phase: ArtifactPhase | undefined = 'running'
   standIn({ artifactRuns: { ...quietStores().artifactRuns, viewFor: () => ({ items: [], phase }) } })
-  const props = { message: message(call('media', 'input-available')), thread: { key: 'c' } as ShownThread, isLast: true }
+  const props = {
+    message: message(call('media', 'input-available') as ZmbxUiMessagePart),
+    thread: { key: 'c' } as ShownThread,
+    isLast: true,
+  }
   const isLineThere = () => mount(AssistantMessage, { props }).text().includes('Making…')
   const whileItRuns = isLineThere()
   phase = undefined
