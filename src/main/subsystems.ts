@@ -332,7 +332,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 
-  const git = new GitService({ installRoot: packagedResourcesRoot(), toolsDir: packagedResourcesRoot(), log })
+  const git = new GitService({ installRoot: packagedResourcesRoot(), log })
   const presetUpdates = createPresetUpdates({
     git: (args, folder) => git.run(args, NO_ENDLESS_WAIT, folder),
     repositoryUrl: (repository) => `${codeHost()}/${repository}`,

@@ -1,7 +1,8 @@
-/** The git that installers run: a portable one in the install root on Windows, the system's elsewhere. */
+/** The git that installers run: the system's; on Windows, where few have one, a portable one in the install root. */
 import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
+import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
 import { codeHost, portableGit, requireConfigured } from '../install/outsideAddresses.ts'
@@ -10,9 +11,8 @@ import { NO_PIP_CONFIG, sha256 } from '../install/tools.ts'
 
 export interface GitServiceOptions {
   installRoot: string
-  /** The folder of shipped tools, which holds the archive extractor. */
-  toolsDir: string
   log: Log
+  platform?: NodeJS.Platform
 }
 
 /** Git would wait for a connection that brings nothing as long as it is open. */
@@ -24,14 +24,25 @@ export class GitService {
   readonly name = 'git'
   readonly dir: string
   readonly #options: GitServiceOptions
+  readonly #isWindows: boolean
+  /** What the portable one is unpacked from. It goes last: while it is there, the unpacking hasn't come to its end. */
+  readonly #archive: string
 
   constructor(options: GitServiceOptions) {
     this.#options = options
-    this.dir = process.platform === 'win32' ? join(options.installRoot, 'portable-git') : '/usr/bin'
+    this.#isWindows = (options.platform ?? process.platform) === 'win32'
+    this.dir = this.#isWindows ? join(options.installRoot, 'portable-git') : '/usr/bin'
+    this.#archive = join(options.installRoot, 'portable-git.7z.exe')
   }
 
   getExePath(): string {
-    return process.platform === 'win32' ? join(this.dir, 'cmd', 'git.exe') : join(this.dir, 'git')
+    if (!this.#isWindows) return join(this.dir, 'git')
+    const portable = join(this.dir, 'cmd', 'git.exe')
+    return this.#hasPortable() ? portable : (usersGit() ?? portable)
+  }
+
+  #hasPortable(): boolean {
+    return existsSync(join(this.dir, 'cmd', 'git.exe')) && !existsSync(this.#archive)
   }
 
   /** Installs git when it doesn't run; services that find it missing at the same moment share one installation. */
@@ -56,7 +67,7 @@ export class GitService {
         cwd: workDir,
         signal,
         env: {
-          ...(process.platform === 'win32' && { GIT_SSL_CAINFO: certificates }),
+          ...(this.#isWindows && this.#hasPortable() && { GIT_SSL_CAINFO: certificates }),
           ...env,
           ...NO_PIP_CONFIG,
         },
@@ -72,24 +83,26 @@ export class GitService {
   }
 
   async install(): Promise<void> {
-    if (process.platform !== 'win32') {
+    if (!this.#isWindows) {
       throw new Error(
         'git not found. Install it with your package manager (Ubuntu: sudo apt-get install git) and retry setup.',
       )
     }
-    const { installRoot, toolsDir, log } = this.#options
+    const { log } = this.#options
     log.info('start installing', this.name)
-    const archive = join(installRoot, 'portable-git.7z.exe')
-    await this.#download(archive)
-    await spawnProcessAsync(join(toolsDir, '7zr.exe'), ['x', archive, `-o${this.dir}`, '-y']).catch((error) => {
+    await this.#download()
+    await rm(this.dir, { recursive: true, force: true })
+    await spawnProcessAsync(this.#archive, ['-y', `-o${this.dir}`]).catch((error) => {
       throw new Error(`Unzip error: ${error}`)
     })
     log.info('Unzipping git archive successful', this.name)
-    await rm(archive, { force: true })
+    // A virus scanner looks through a program that has just run.
+    await withPatience(() => rm(this.#archive, { force: true }), JUST_UNPACKED)
   }
 
-  async #download(archive: string): Promise<void> {
+  async #download(): Promise<void> {
     const { log } = this.#options
+    const archive = this.#archive
     const expected = requireConfigured(portableGit.sha256, 'checksum of the portable git')
     if (existsSync(archive)) {
       if ((await sha256(archive)) === expected) return log.info('Using existing git archive', this.name)
@@ -99,8 +112,14 @@ export class GitService {
     log.info('downloading git archive', this.name)
     const response = await fetchInstallArtifact(codeHost() + portableGit.path)
     if (response.status !== 200 || !response.body) throw new Error(`Failed to download git: ${response.statusText}`)
-    await writeFile(archive, response.body)
+    // It unpacks itself.
+    await writeFile(archive, response.body, { mode: 0o755 })
     if ((await sha256(archive)) !== expected) throw new Error(`Checksum mismatch: ${archive}`)
     log.info('git archive successfully downloaded', this.name)
   }
+}
+
+function usersGit(): string | undefined {
+  const folders = process.env.PATH?.split(delimiter) ?? []
+  return folders.map((folder) => join(folder, 'git.exe')).find((path) => existsSync(path))
 }

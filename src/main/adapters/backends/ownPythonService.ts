@@ -81,8 +81,6 @@ export abstract class OwnPythonService extends LongLivedPythonApiService {
 
   async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     yield { step: 'start', message: 'starting to set up environment' }
-    // These services run without git, so a machine without it must not be kept from its first window.
-    await this.#git.ensureInstalled().catch((error: Error) => this.host.log.warn(error.message, this.name))
     yield { step: 'install dependencies', message: 'installing dependencies' }
     await this.installCleanPythonEnv(() => this.#install(stopped))
     yield { step: 'install dependencies', message: 'dependencies installed' }

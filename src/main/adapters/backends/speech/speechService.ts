@@ -163,8 +163,6 @@ export class SpeechService extends LongLivedPythonApiService {
 
   async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     yield { step: 'start', message: 'starting to set up environment' }
-    // Its packages come without git, and so can this.
-    await this.#git.ensureInstalled().catch((error: Error) => this.#warn(error.message))
     const step = 'install dependencies'
     yield { step, message: 'installing dependencies (torch may take several minutes)' }
     yield* stepsDuring((tell) => {

@@ -1,0 +1,57 @@
+import { createHash } from 'node:crypto'
+import { chmodSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startReleaseServer } from '../../../../tests/fakes/releaseServer.ts'
+import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
+import { portableGit } from '../install/outsideAddresses.ts'
+import { GitService } from './gitService.ts'
+
+/** An archive that unpacks itself into the folder of `-o`, as the portable git does, without a question. */
+const archive = Buffer.from(`#!/bin/sh
+[ "$1" = -y ] && folder="\${2#-o}" && mkdir -p "$folder/cmd" || exit 1
+printf '#!/bin/sh\\necho "portable $*"\\n' > "$folder/cmd/git.exe"
+chmod +x "$folder/cmd/git.exe"
+`)
+const log = { info() {}, warn() {}, error() {} }
+
+afterEach(() => void vi.unstubAllEnvs())
+
+async function windowsWithoutGit() {
+  const server = await startReleaseServer(archive)
+  onTestFinished(server.stop)
+  const { sha256 } = portableGit
+  onTestFinished(() => void Object.assign(portableGit, { sha256 }))
+  portableGit.sha256 = createHash('sha256').update(archive).digest('hex')
+  vi.stubEnv('ZMBX_CODE_HOST', server.url)
+  vi.stubEnv('GIT_SSL_CAINFO', '')
+  const installRoot = join(temporaryFolder(), 'A folder')
+  writeTree(installRoot, { 'log/': '' })
+  return { server, installRoot, git: new GitService({ installRoot, log, platform: 'win32' }) }
+}
+
+// The programs here are shell scripts.
+test.skipIf(process.platform === 'win32')(
+  'Windows gets a git that unpacks itself, anew if that was broken off',
+  async () => {
+    const { server, installRoot, git } = await windowsWithoutGit()
+    const install = () => git.ensureInstalled().then(() => git.run(['status']))
+    expect(await install()).toBe('portable status\n')
+    expect(Object.keys(readTree(installRoot))).toEqual(['log/', 'portable-git/cmd/git.exe'])
+
+    writeTree(installRoot, { 'portable-git.7z.exe': archive.toString(), 'portable-git/cmd/git.exe': 'half of it' })
+    chmodSync(join(installRoot, 'portable-git.7z.exe'), 0o755)
+    expect([await install(), server.requests.length]).toEqual(['portable status\n', 1])
+  },
+)
+
+test.skipIf(process.platform === 'win32')('the git that a user of Windows has will do', async () => {
+  const { server, installRoot, git } = await windowsWithoutGit()
+  const programs = writeTree(temporaryFolder(), { 'git.exe': '#!/bin/sh\necho "mine: $GIT_SSL_CAINFO"\n' })
+  chmodSync(join(programs, 'git.exe'), 0o755)
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  await git.ensureInstalled()
+  // It knows by itself whom to trust.
+  expect(await git.run(['status'])).toBe('mine: \n')
+  expect([server.requests, existsSync(join(installRoot, 'portable-git'))]).toEqual([[], false])
+})
