@@ -3,13 +3,15 @@ import type { DialogTool } from '../dialogs.ts'
 import { runPowerShell, type RunTool } from '../runTool.ts'
 
 /**
+ * Sizes are numbers: in a text, .NET looks for the separator of lists in the user's region, which often is ";".
+ *
  * Without an owner a dialog can open behind the application, so it gets one that stays on top. It is shown, though
  * nobody sees it: the first window of a program that was started without its console may stay hidden.
  */
 const OWNER = `
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 $owner = New-Object Windows.Forms.Form -Property @{
-  TopMost = $true; Opacity = 0; ShowInTaskbar = $false; StartPosition = 'CenterScreen'; Size = '1,1' }
+  TopMost = $true; Opacity = 0; ShowInTaskbar = $false; StartPosition = 'CenterScreen'; Size = New-Object Drawing.Size 1, 1 }
 $owner.Show()
 $owner.Activate()`
 
@@ -32,7 +34,7 @@ $form = New-Object Windows.Forms.Form -Property @{
   MaximizeBox = $false; MinimizeBox = $false; StartPosition = 'CenterScreen'; TopMost = $true; Padding = 12 }
 $rows = New-Object Windows.Forms.FlowLayoutPanel -Property @{ FlowDirection = 'TopDown'; AutoSize = $true }
 $rows.Controls.Add((New-Object Windows.Forms.Label -Property @{
-  Text = $data.text; UseMnemonic = $false; AutoSize = $true; MaximumSize = '480,0' }))
+  Text = $data.text; UseMnemonic = $false; AutoSize = $true; MaximumSize = New-Object Drawing.Size 480, 0 }))
 $row = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
 $script:pressed = $null
 for ($i = 0; $i -lt $data.buttons.Count; $i++) {
