@@ -100,6 +100,7 @@ export function createAgentMode(deps: AgentModeDeps) {
       workspaceDir,
       toolSpecs,
       agentDir: agentFolder(dataFolder()),
+      skillsRoot: '',
       keepModelsLoaded: false,
       ...(embeddingModel && { embeddingModel }),
     }

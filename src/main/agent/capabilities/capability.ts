@@ -21,6 +21,8 @@ export interface CapabilityHost {
   chatModel?: ChatModelConfig
   /** The application's own folder for agents. */
   agentDir: string
+  /** Where the agent reads its skills. */
+  skillsRoot: string
   /** In tokens. */
   contextWindow?: number
   embeddingModel?: string

@@ -219,6 +219,7 @@ function searchTool(host: CapabilityHost, deps: DocumentSearchDeps): AgentTool {
         },
       },
     },
+    prepareArguments: (input) => (isRecord(input) ? { ...input, files: fileList(input.files) } : input),
     execute: (toolCallId, input, signal) =>
       search(toolCallId, input, signal).then(
         (text) => textResult(text),

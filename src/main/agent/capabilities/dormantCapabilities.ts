@@ -6,7 +6,8 @@
 import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
 import type { Log } from '../../observability/log.ts'
 import { textResult, type AgentTool } from '../tools/agentTool.ts'
-import { estimateToolTokens, type ResolvedCapability } from './capability.ts'
+import { skillLocation } from '../tools/skills.ts'
+import { estimateToolTokens, type CapabilityHost, type ResolvedCapability } from './capability.ts'
 
 export const CAPABILITIES_TOOL_NAME = 'capabilities'
 
@@ -35,7 +36,8 @@ export function dormantPromptSection(dormant: ResolvedCapability[]): string {
 export function createCapabilitiesExtension(
   resolved: ResolvedCapability[],
   dormant: ResolvedCapability[],
-  { contextWindow = Infinity, log }: { contextWindow?: number; log: Log },
+  { contextWindow = Infinity, skillsRoot }: Pick<CapabilityHost, 'contextWindow' | 'skillsRoot'>,
+  log: Log,
 ): ExtensionFactory {
   const asleep = new Map(dormant.map((entry) => [entry.capability.id, entry]))
   return (api) => {
@@ -78,7 +80,7 @@ export function createCapabilitiesExtension(
       if (tools.length === entry.tools.length) asleep.delete(id)
       api.setActiveTools([...new Set([...api.getActiveTools(), ...tools.map(({ name }) => name)])])
       log.info(`activated capability '${id}' (${namesOf(tools)})`, 'capabilities/core')
-      const locations = skills.map(({ name }) => `${name}/SKILL.md`).join(' and ')
+      const locations = skills.map(({ name }) => skillLocation(name, skillsRoot)).join(' and ')
       return [
         `Activated "${id}". ${capability.summary}`,
         `Its tools are now callable: ${namesOf(tools)}.`,

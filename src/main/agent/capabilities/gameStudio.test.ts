@@ -26,6 +26,7 @@ beforeEach(() => {
     workspaceDir: createGame(temporaryFolder(), { name: 'draft' }).dir,
     toolSpecs: specs('media'),
     agentDir: '',
+    skillsRoot: '/skills',
     keepModelsLoaded: false,
   }
 })

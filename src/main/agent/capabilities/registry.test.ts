@@ -19,6 +19,7 @@ const host: CapabilityHost = {
   workspaceDir: '/ws',
   toolSpecs: [],
   agentDir: '/agent',
+  skillsRoot: '/skills',
   keepModelsLoaded: false,
 }
 const capability = (id: string, more: Partial<AgentCapability> = {}): AgentCapability => ({

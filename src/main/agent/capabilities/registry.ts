@@ -70,9 +70,7 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
     const dormantIds = dormant.map(({ capability }) => capability.id)
     const extensionFactories = resolved.map((entry) => extensionOf(entry, host))
     if (dormant.length > 0) {
-      extensionFactories.push(
-        createCapabilitiesExtension(resolved, dormant, { contextWindow: host.contextWindow, log }),
-      )
+      extensionFactories.push(createCapabilitiesExtension(resolved, dormant, host, log))
       const kept = dormantIds.join(', ')
       log.info(`capability tools (~${tokens} tokens) exceed the context budget; keeping ${kept} dormant`, SOURCE)
     }

@@ -52,6 +52,7 @@ async function use(id: string, name: string, input: object, more: Partial<Capabi
     workspaceDir: workspace,
     toolSpecs: specs,
     agentDir: workspace,
+    skillsRoot: '/skills',
     keepModelsLoaded: false,
     embeddingModel: 'emb',
     ...more,
@@ -201,7 +202,14 @@ Skipped:
 
   test('a file is split again only when it has changed', async () => {
     const capability = createCatalog(deps as unknown as CatalogDeps).find(({ id }) => id === 'rag')
-    const host = { sessionId: 's', workspaceDir: workspace, toolSpecs: [], agentDir: '', keepModelsLoaded: false }
+    const host = {
+      sessionId: 's',
+      workspaceDir: workspace,
+      toolSpecs: [],
+      agentDir: '',
+      skillsRoot: '/skills',
+      keepModelsLoaded: false,
+    }
     const [tool] = (await capability?.buildTools?.({ ...host, embeddingModel: 'emb' })) ?? []
     const ask = () => tool.execute('c', { files: ['report.pdf'], query: 'x' })
     await ask()

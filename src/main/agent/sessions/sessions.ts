@@ -24,6 +24,7 @@ import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } 
 import { createRunToEnd } from '../runtime/runToEnd.ts'
 import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import type { ReadDocumentText } from '../toolbox/readableText.ts'
+import { SANDBOX_SKILLS_DIR } from '../toolbox/sandbox.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
 import { stoppable } from '../tools/agentTool.ts'
 import { buildSkillsPromptSection, writeAgentSkills } from '../tools/skills.ts'
@@ -101,8 +102,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const host = hostOf(config, workspaceDir, agentDir)
     const capabilities = await deps.resolveCapabilities(host, enabledCapabilityIds(config), signal)
     logCapabilities(capabilities)
-    const skillsDir = join(agentDir, 'skills')
-    const skills = await writeAgentSkills(skillsDir, capabilities.skillSources, log.warn)
+    const skills = await writeAgentSkills(skillsFolder(agentDir), capabilities.skillSources, log.warn)
     const line = connect({}, config)
     const sampling = copySampling(modelConfig, deps.tracing !== undefined)
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
@@ -114,7 +114,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       isDraftModelLoaded: deps.isDraftModelLoaded,
     })
     const access = createAgentToolAccess(
-      { workspaceDir, unsandboxed: config.unsandboxed === true, skillsDir, skills, ...capabilities.ownSession },
+      { workspaceDir, unsandboxed: config.unsandboxed === true, skills, ...capabilities.ownSession },
       { ...deps, runtime },
     )
     try {
@@ -130,7 +130,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         ...noDiscovery,
         ...promptOf(config, capabilities, [
           buildWorkspaceInstructions({ cwd: access.cwd, workspaceDir, unsandboxed: config.unsandboxed === true }),
-          buildSkillsPromptSection(announced, access.skillsRoot),
+          buildSkillsPromptSection(announced, host.skillsRoot),
         ]),
         agentsFilesOverride: ({ agentsFiles }) => ({
           agentsFiles: capabilities.ownSession ? [] : ownContextFiles(agentsFiles, workspaceDir, access.cwd),
@@ -189,6 +189,8 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     }
   }
 
+  const skillsFolder = (agentDir: string) => join(agentDir, 'skills')
+
   function hostOf(config: AgentModeTurnConfig, workspaceDir: string, agentDir: string): CapabilityHost {
     const { sessionId, toolSpecs = [], modelConfig, embeddingModel, embeddingBackend = 'llamaCPP' } = config
     return {
@@ -196,6 +198,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       workspaceDir,
       toolSpecs,
       agentDir,
+      skillsRoot: config.unsandboxed ? skillsFolder(agentDir) : SANDBOX_SKILLS_DIR,
       contextWindow: modelConfig.contextWindow,
       ...(embeddingModel && { embeddingModel, embeddingBackend }),
       ...mediaOf(config),

@@ -43,6 +43,8 @@ test('several edits count from the same file, and their lines are told', () => {
     [' 1 zero', '-2 one', '-3 two', '-4 three', '+2 three', '+3 two', '+4 one', ' 5 '].join('\n'),
     2,
   ])
+  const long = Buffer.from(`one\n${'more\n'.repeat(10_000)}three`)
+  expect(applyEdits(long, edits, 'file').diff.length).toBeLessThan(10_000)
   expect(() =>
     applyEdits(
       Buffer.from('one two'),

@@ -10,8 +10,8 @@ export interface Edit {
 }
 
 export interface EditedFile {
-  bytes: Buffer
-  /** The changed lines with their neighbours, for the transcript. */
+  bytes: Uint8Array
+  /** The changed lines with their neighbours, for the transcript; not all of them when they are many. */
   diff: string
   /** In the new file, from 1. */
   firstChangedLine: number
@@ -36,6 +36,8 @@ const LINE_ENDS = /\r(?=\n)/g
 const LOOKALIKES =
   /\r(?=\n)|(?<![ \t])[ \t]+(?=\r?\n|$)|\xe2\x80[\x98-\x9b]|\xe2\x80[\x9c-\x9f]|\xe2\x80[\x90-\x95]|\xe2\x88\x92|\xc2\xa0|\xe2\x80[\x82-\x8a\xaf]|\xe3\x80\x80/g
 const CONTEXT_LINES = 4
+/** Two changes at the ends of a large file would write all of it into the transcript, with each edit anew. */
+const MOST_LINES = 500
 
 export function applyEdits(original: Buffer, edits: Edit[], path: string): EditedFile {
   if (edits.length === 0) throw new Error(`No edits were given for ${path}.`)
@@ -138,7 +140,8 @@ function describe(before: string, after: string): { diff: string; firstChangedLi
   const width = String(Math.max(old.length, edited.length)).length
   const line = (sign: string, lines: string[], index: number) =>
     `${sign}${String(index + 1).padStart(width)} ${lines[index].replace(/\r$/, '')}`
-  const range = (start: number, end: number) => Array.from({ length: Math.max(0, end - start) }, (_, i) => start + i)
+  const range = (start: number, end: number) =>
+    Array.from({ length: Math.min(MOST_LINES + 1, Math.max(0, end - start)) }, (_, i) => start + i)
   const from = Math.max(0, first - CONTEXT_LINES)
   const until = Math.min(old.length, old.length - last + CONTEXT_LINES)
   const diff = [
@@ -147,6 +150,7 @@ function describe(before: string, after: string): { diff: string; firstChangedLi
     ...range(first, edited.length - last).map((index) => line('+', edited, index)),
     ...range(old.length - last, until).map((index) => line(' ', old, index)),
   ]
+  if (diff.length > MOST_LINES) diff.splice(MOST_LINES, Infinity, '…')
   return { diff: diff.join('\n'), firstChangedLine: first + 1 }
 }
 

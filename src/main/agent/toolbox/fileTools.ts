@@ -6,7 +6,7 @@ import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
-import { applyEdits, type Edit } from './exactEdit.ts'
+import type { Edit } from './exactEdit.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { imageTypeOf, type ModelImage } from './images.ts'
 import { readableText, type ReadDocumentText } from './readableText.ts'
@@ -40,7 +40,7 @@ export interface Workspace {
   assertReadable(path: string): Promise<void>
   /** Fails before anything is read when the agent may not change the file. */
   assertEditable(path: string): Promise<void>
-  write(path: string, bytes: string | Buffer, action: 'write' | 'edit'): Promise<void>
+  write(path: string, bytes: string | Uint8Array, action: 'write' | 'edit'): Promise<void>
   makeFolder(path: string): Promise<void>
   /** Commands begin in the workspace. */
   runCommand(command: string, options: CommandOptions): Promise<CommandResult>
@@ -94,7 +94,7 @@ export function createFileTools(
     {
       ...plain(edit),
       execute: (_id: string, { path, edits }: { path: string; edits: Edit[] }, signal?: AbortSignal) =>
-        editFile(runtime, workspace, { path, edits }, signal),
+        editFile(runtime, workspace, heavy, { path, edits }, signal),
     },
     commandTool(workspace),
     searchTool(workspace, heavy),
@@ -124,14 +124,15 @@ function plain<Tool extends { renderCall?: unknown; renderResult?: unknown }>(to
 async function editFile(
   runtime: AgentRuntime,
   workspace: Workspace,
+  heavy: HeavyWork,
   { path, edits }: { path: string; edits: Edit[] },
   signal?: AbortSignal,
 ): Promise<AgentToolResult> {
   const file = resolveToolPath(path, workspace.cwd)
   return runtime.withFileMutationQueue(file, async () => {
     await workspace.assertEditable(file)
-    const { bytes, ...changes } = applyEdits(await workspace.read(file), edits, path)
-    if (signal?.aborted) throw new Error('Operation aborted')
+    const original = await workspace.read(file)
+    const { bytes, ...changes } = await heavy.run('applyEdits', { bytes: original, edits, path }, signal)
     await workspace.write(file, bytes, 'edit')
     return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, changes)
   })

@@ -3,6 +3,7 @@
  * stopped gets a moment to end by itself; an expression or a command that doesn't come to an end takes its thread along.
  */
 import { Worker } from 'node:worker_threads'
+import type { Edit, EditedFile } from './exactEdit.ts'
 import type { ModelImage } from './images.ts'
 import type { SandboxCall, SandboxOptions } from './sandbox.ts'
 import type { FileSearch, FoundText, TextSearch } from './search.ts'
@@ -10,6 +11,7 @@ import type { FileSearch, FoundText, TextSearch } from './search.ts'
 interface HeavyRequests {
   searchText: { args: TextSearch; value: FoundText }
   findFiles: { args: FileSearch; value: string[] }
+  applyEdits: { args: { bytes: Uint8Array; edits: Edit[]; path: string }; value: EditedFile }
   imageForModel: { args: { bytes: Uint8Array; mimeType: string }; value: ModelImage }
   sandbox: { args: SandboxCall; value: unknown }
 }

@@ -4,6 +4,8 @@
  */
 import { readdirSync, readFileSync, realpathSync, statSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
+import { createContext, Script } from 'node:vm'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { globToRegExp } from './globs.ts'
 
@@ -39,6 +41,7 @@ const LONGEST_LINE = 1000
 const LARGEST_FILE = 256 * 1024 * 1024
 /** Folders full of what others wrote. They come last, so that their matches don't take the place of the project's own. */
 const FOREIGN = new Set(['node_modules', '.git', '.venv'])
+const FILE_TAKES_MS = 5000
 /** What a text doesn't hold is looked for in this many bytes. */
 const BEGINNING = 8000
 
@@ -46,7 +49,7 @@ const BEGINNING = 8000
 export function searchText(search: TextSearch, onFile: () => void): FoundText {
   const { root, path, literal, ignoreCase, limit } = search
   const source = literal ? search.pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&') : search.pattern
-  const expression = new RegExp(source, ignoreCase ? 'i' : '')
+  const matchesOf = createMatcher(new RegExp(source, ignoreCase ? 'i' : ''))
   const glob = search.glob === undefined ? undefined : globToRegExp(search.glob)
   const lines: string[] = []
   for (const file of filesBelow(root, path)) {
@@ -54,13 +57,34 @@ export function searchText(search: TextSearch, onFile: () => void): FoundText {
     onFile()
     const text = readText(join(root, file))
     if (text === undefined) continue
-    for (const [index, line] of text.split('\n').entries()) {
-      if (!expression.test(line)) continue
+    const content = text.split('\n')
+    for (const index of matchesOf(content, limit - lines.length + 1)) {
       if (lines.length >= limit) return { lines, truncated: true }
+      const line = content[index]!
       lines.push(`${file}:${index + 1}:${line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line}`)
     }
   }
   return { lines, truncated: false }
+}
+
+/** Some expressions try every way to match, which may take longer than anybody lives. Only a script can be ended then. */
+function createMatcher(expression: RegExp): (lines: string[], most: number) => number[] {
+  const place = { expression, lines: [] as string[], most: 0 }
+  const context = createContext(place)
+  const script = new Script(`{
+    const found = []
+    for (let at = 0; at < lines.length && found.length < most; at += 1) if (expression.test(lines[at])) found.push(at)
+    found
+  }`)
+  return (lines, most) => {
+    Object.assign(place, { lines, most })
+    try {
+      return script.runInContext(context, { timeout: FILE_TAKES_MS })
+    } catch (error) {
+      if (!isRecord(error) || error.code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+      throw new Error('This expression takes too long to match. Try a simpler one.', { cause: error })
+    }
+  }
 }
 
 /** Gives paths relative to the root. */

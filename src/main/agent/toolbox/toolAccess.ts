@@ -7,14 +7,13 @@ import { createFileTools } from './fileTools.ts'
 import { createHeavyWork } from './heavyWork.ts'
 import { createHostWorkspace } from './hostShell.ts'
 import type { ReadDocumentText } from './readableText.ts'
-import { createSandbox, SANDBOX_SKILLS_DIR } from './sandbox.ts'
+import { createSandbox } from './sandbox.ts'
 
 export interface AgentToolAccessOptions {
   /** Its links are resolved. */
   workspaceDir: string
   /** The user switched the real shell on, and the application is in developer mode. */
   unsandboxed: boolean
-  skillsDir: string
   skills: AgentSkill[]
   /** The only tools that stay; of a capability that owns its session, as `writableFiles`. */
   baseTools?: string[]
@@ -25,8 +24,6 @@ export interface AgentToolAccessOptions {
 export interface AgentToolAccess {
   definitions: ToolDefinition[]
   cwd: string
-  /** Where the agent reads the skills. */
-  skillsRoot: string
   dispose(): void
 }
 
@@ -42,7 +39,7 @@ export function createAgentToolAccess(
   options: AgentToolAccessOptions,
   { runtime, workerEntry, readDocumentText, log }: ToolAccessDeps,
 ): AgentToolAccess {
-  const { workspaceDir, unsandboxed, skillsDir, baseTools } = options
+  const { workspaceDir, unsandboxed, baseTools } = options
   const { skills, writableFiles } = options
   const heavy = createHeavyWork(workerEntry, unsandboxed ? undefined : { workspaceDir, skills, writableFiles })
   const workspace = unsandboxed ? createHostWorkspace(runtime, options, heavy) : createSandbox(options, heavy)
@@ -56,7 +53,6 @@ export function createAgentToolAccess(
   return {
     definitions,
     cwd: workspace.cwd,
-    skillsRoot: unsandboxed ? skillsDir : SANDBOX_SKILLS_DIR,
     dispose() {
       heavy.dispose()
       workspace.dispose?.()

@@ -50,7 +50,7 @@ const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
 
 async function tools(options: Partial<AgentToolAccessOptions> = {}) {
   const access = await createAgentToolAccess(
-    { workspaceDir: workspace, unsandboxed: false, skillsDir: join(outside, 'skills'), skills: [], ...options },
+    { workspaceDir: workspace, unsandboxed: false, skills: [], ...options },
     { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), readDocumentText, log },
   )
   open.push(access)
@@ -145,6 +145,13 @@ test('documents and letters of older encodings are read as text, and of other fi
   expect(await read('bad.docx', Buffer.from('PK'))).toBe('[“bad.docx” is damaged.]')
   const greeting = 'Viele Grüße aus München und schöne Tage'
   expect(await read('latin.txt', Buffer.from(greeting, 'latin1'))).toBe(greeting)
+  for (const [name, words] of Object.entries({
+    cafe: 'See you at the café\n',
+    street: 'Gruß\n',
+    price: 'Preis: 5 €\n',
+  })) {
+    expect(await read(`${name}.txt`, Buffer.from(words.replace('€', '\x80'), 'latin1'))).toBe(words)
+  }
   expect(await read('wide.txt', Buffer.from(`\ufeff${greeting}`, 'utf16le'))).toBe(greeting)
   for (const bytes of [Buffer.from([0, 200, 1, 255]), Buffer.from('ff0000000f010000', 'hex')]) {
     expect(await read('data.bin', bytes)).toBe(`[data.bin holds no text: ${bytes.length} bytes of another kind.]`)
@@ -230,6 +237,14 @@ test('an expression that never ends is stopped, and holds up nobody', async () =
   stop.abort()
   expect(await search).toContain('aborted')
   expect(performance.now() - stoppedAt).toBeLessThan(500)
+})
+
+test('an expression that never ends gives up by itself, and costs no file of the sandbox', async () => {
+  writeFileSync(join(workspace, 'long.txt'), `${'a'.repeat(40)}!`)
+  const { use } = await tools()
+  await use('bash', { command: 'echo kept > /tmp/note.txt' })
+  expect(await told(use('grep', { pattern: '(a+)+$' }))).toContain('takes too long to match')
+  expect(await use('bash', { command: 'cat /tmp/note.txt' })).toBe('kept\n')
 })
 
 test.each([

@@ -1,6 +1,7 @@
 /** The thread that holds the sandbox, searches folders and prepares pictures; see heavyWork.ts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { applyEdits } from './exactEdit.ts'
 import type { HeavyAnswer, HeavyRequest } from './heavyWork.ts'
 import { imageForModel } from './images.ts'
 import { createSandboxFiles, type SandboxOptions } from './sandbox.ts'
@@ -38,6 +39,8 @@ async function work(request: Exclude<HeavyRequest, { type: 'stop' }>, signal: Ab
       return searchText(request.args, giveSignOfLife)
     case 'findFiles':
       return findFiles(request.args, giveSignOfLife)
+    case 'applyEdits':
+      return applyEdits(Buffer.from(request.args.bytes), request.args.edits, request.args.path)
     case 'imageForModel':
       return imageForModel(Buffer.from(request.args.bytes), request.args.mimeType)
     case 'sandbox':

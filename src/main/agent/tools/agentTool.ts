@@ -13,6 +13,8 @@ export interface AgentTool {
   promptSnippet?: string
   promptGuidelines?: string[]
   parameters: Record<string, unknown>
+  /** Mends what models often get wrong, before the runtime holds it against the parameters. */
+  prepareArguments?(input: unknown): unknown
   /** `onUpdate` shows on the call's card what goes on. */
   execute(
     toolCallId: string,

@@ -35,7 +35,7 @@ export async function writeAgentSkills(
     .map(({ name, description, body }) => ({
       name,
       description,
-      relativePath: `${name}/SKILL.md`,
+      relativePath: relativePathOf(name),
       content: `---\nname: ${name}\ndescription: ${description}\n---\n${body}\n`,
     }))
   for (const { name, content } of skills) {
@@ -49,11 +49,15 @@ export async function writeAgentSkills(
   return skills
 }
 
-/** `root`: where the agent reads them. */
+/** `root`: where the agent reads its skills. */
+export function skillLocation(name: string, root: string): string {
+  return root.startsWith('/') ? `${root}/${relativePathOf(name)}` : join(root, relativePathOf(name))
+}
+
+const relativePathOf = (name: string) => `${name}/SKILL.md`
+
 export function buildSkillsPromptSection(skills: AgentSkill[], root: string): string {
   if (skills.length === 0) return ''
-  const locationOf = ({ relativePath }: AgentSkill) =>
-    root.startsWith('/') ? `${root}/${relativePath}` : join(root, relativePath)
   return [
     'The following skills provide specialized instructions for specific tasks.',
     "Use the read tool to load a skill's file when the task matches its description.",
@@ -63,7 +67,7 @@ export function buildSkillsPromptSection(skills: AgentSkill[], root: string): st
       '  <skill>',
       `    <name>${skill.name}</name>`,
       `    <description>${skill.description}</description>`,
-      `    <location>${locationOf(skill)}</location>`,
+      `    <location>${skillLocation(skill.name, root)}</location>`,
       '  </skill>',
     ]),
     '</available_skills>',

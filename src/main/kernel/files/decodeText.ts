@@ -19,7 +19,9 @@ export function decodeText(bytes: Buffer): string | undefined {
   if (isUtf8(bytes) || isMostlyWhole(text)) return text
   // Until the first letter that isn't ASCII all of them look alike.
   const start = bytes.findIndex((byte) => byte > 0x7f)
-  return new TextDecoder(detect(bytes.subarray(start, start + SAMPLE_BYTES)) ?? 'windows-1252').decode(bytes)
+  const guess = detect(bytes.subarray(start, start + SAMPLE_BYTES))
+  // Two or three bytes look like anything, but the wide ones would hold zeros.
+  return new TextDecoder(guess && !/^UTF-(16|32)/.test(guess) ? guess : 'windows-1252').decode(bytes)
 }
 
 /** A log may hold a few broken bytes among its letters. What isn't UTF-8 at all has hardly a letter right. */
