@@ -36,7 +36,7 @@ test('the user sees a server start, and hears that the agent has to do without i
   )
 })
 
-test('what a server answers comes as it is, but its pictures as pictures, and its failures as failures', async () => {
+test('what a server answers comes as it is, but its pictures as pictures, and its failures whole, but shown as such', async () => {
   const text = { type: 'text', text: 'A fox' }
   const image = { type: 'image', data: 'AAAA', mimeType: 'image/png' }
   expect(await answerOf({ content: [text] })).toMatchObject({
@@ -45,7 +45,11 @@ test('what a server answers comes as it is, but its pictures as pictures, and it
   expect(await answerOf({ content: [{ ...image, annotations: {} }, text] })).toMatchObject({
     content: [{ type: 'text', text: '{"content":[{"type":"text","text":"A fox"}]}' }, image],
   })
-  await expect(answerOf({ isError: true, content: [text] })).rejects.toThrow('A fox')
+  const failure = { content: [text], structuredContent: { reason: 'rain' }, isError: true }
+  expect(await answerOf(failure)).toEqual({
+    content: [{ type: 'text', text: JSON.stringify(failure) }],
+    details: { failed: true },
+  })
 })
 
 test('a tool gets the very values that the model wrote, or none', async () => {

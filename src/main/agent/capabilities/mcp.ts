@@ -11,7 +11,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'
 import type { EventBus } from '../../kernel/events/eventBus.ts'
 import type { Log } from '../../observability/log.ts'
-import { jsonResult, textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
+import { failedResult, jsonResult, textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { SkillSource } from '../tools/skills.ts'
 import type { AgentCapability, CapabilityHost } from './capability.ts'
 import { whileShown, type ShownWorkDeps } from './shownWork.ts'
@@ -121,12 +121,9 @@ function onlyShown(schema: Record<string, unknown>): Record<string, unknown> {
 function toResult(answer: unknown): AgentToolResult {
   const read = readableResult(answer)
   if (!isRecord(read) || !Array.isArray(read.content)) return jsonResult(read)
-  if (read.isError === true) {
-    const texts = read.content.flatMap((part) => (isRecord(part) && typeof part.text === 'string' ? [part.text] : []))
-    throw new Error(texts.join('\n') || 'The tool failed')
-  }
+  const resultOf = read.isError === true ? failedResult : jsonResult
   const isPicture = (part: unknown) => picturesIn({ content: [part] }).length > 0
-  const { content, details } = jsonResult({ ...read, content: read.content.filter((part) => !isPicture(part)) })
+  const { content, details } = resultOf({ ...read, content: read.content.filter((part) => !isPicture(part)) })
   return { content: [...content, ...picturesIn(answer).map(pictureOf)], details }
 }
 
