@@ -2,6 +2,7 @@
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import type { WebBrowserState } from '../../src/common/types/webBrowser.ts'
 import { createWebBrowser } from '../../src/main/adapters/webBrowser/webBrowser.ts'
@@ -109,6 +110,15 @@ test('a page can neither ask the user, nor load files, nor hold up who comes nex
   const next = browser.navigate(`${address}/story`)
   await expect(stuck).rejects.toThrow("The page didn't react within 10 seconds")
   expect((await next).title).toBe('Story')
+})
+
+test('a page whose script never ends is left behind when the next one of its site is opened', async () => {
+  pages['/ends-never'] = '<title>Busy</title>Words<script>setTimeout(() => { for (;;); }, 500)</script>'
+  expect((await browser.navigate(`${address}/ends-never`)).title).toBe('Busy')
+  await delay(600)
+  const askedAt = performance.now()
+  expect((await browser.navigate(`${address}/story`)).title).toBe('Story')
+  expect(performance.now() - askedAt).toBeLessThan(10_000)
 })
 
 test('no page makes its answer long, whatever it does to the language', async () => {

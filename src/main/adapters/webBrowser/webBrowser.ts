@@ -44,6 +44,8 @@ const LOAD_MS = 30_000
 const AFTER_CLICK_MS = 6000
 /** For whatever a page is asked once it is there. */
 const REACTION_MS = 10_000
+/** A page that is busy for a moment may stay. */
+const SIGN_OF_LIFE_MS = 3000
 /** Many pages write their text only once they have loaded. */
 const FIRST_WORDS_MS = 4000
 const LOOK_AGAIN_MS = 200
@@ -101,11 +103,27 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     }
   }
 
+  /** For another address. A script that never ends would hold up the next page of its site, too. */
+  async function reactingPage(): Promise<BrowserPage> {
+    const current = await livePage()
+    try {
+      await current.evaluateApart('0', SIGN_OF_LIFE_MS)
+    } catch (error) {
+      if (!(error instanceof PageHangsError)) return current
+      await current.close()
+    }
+    return livePage()
+  }
+
   /** One after another, in the order of the calls; a failure concerns its caller alone. */
-  function inLine<Result>(work: (page: BrowserPage) => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+  function inLine<Result>(
+    work: (page: BrowserPage) => Promise<Result>,
+    signal?: AbortSignal,
+    pageFor = livePage,
+  ): Promise<Result> {
     const result = lastInLine.then(async () => {
       signal?.throwIfAborted()
-      const current = await livePage()
+      const current = await pageFor()
       try {
         return await work(current)
       } catch (error) {
@@ -187,7 +205,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
 
     async navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
       const address = webAddress(url)
-      return inLine((current) => load(current, address, signal), signal)
+      return inLine((current) => load(current, address, signal), signal, reactingPage)
     },
 
     readPage: () => inLine(read),
@@ -197,15 +215,19 @@ export function createWebBrowser(deps: WebBrowserDeps) {
       if (words === '') throw new Error('No search query provided')
       const count = Math.min(MOST_RESULTS, Math.max(1, Math.trunc(maxResults || USUAL_RESULTS)))
       const address = resultsAddress(searchAddress(), words)
-      return inLine(async (current) => {
-        log.info(`Searching web for: ${words}`, 'web-browser')
-        const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
-        // Without results nobody could tell it from a search that found nothing.
-        if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
-        const answer = await current.evaluateApart(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
-        tellState()
-        return { query: words, results: resultsSchema.parse(answer) }
-      }, signal)
+      return inLine(
+        async (current) => {
+          log.info(`Searching web for: ${words}`, 'web-browser')
+          const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
+          // Without results nobody could tell it from a search that found nothing.
+          if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
+          const answer = await current.evaluateApart(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
+          tellState()
+          return { query: words, results: resultsSchema.parse(answer) }
+        },
+        signal,
+        reactingPage,
+      )
     },
 
     interact: (interaction: WebBrowserInteraction, signal?: AbortSignal): Promise<WebPageSnapshot> =>
