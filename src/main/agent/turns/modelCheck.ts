@@ -15,9 +15,6 @@ export interface ModelCheckDeps extends Pick<Permissions, 'requestDownloadConsen
   log: AgentLog
 }
 
-/** The window answers from what it knows; one that says nothing must not hold up the turn. */
-const CHECK_TAKES_MS = 5000
-
 /** Whether anything was downloaded, and the turn has given its place away. */
 export async function downloadMissingModels(
   { missingChatModels, requestDownloadConsent, log }: ModelCheckDeps,
@@ -29,7 +26,7 @@ export async function downloadMissingModels(
   const { serviceName, llmModelName } = readiness
   const needsVision = modelConfig.supportsVision === true && promptHasImageAttachment(prompt)
   const question = missingChatModels({ kind: 'chat-check-models', serviceName, llmModelName, needsVision })
-  const missing = await abortable(inTime(question), signal, TURN_CANCELLED).catch((error) => {
+  const missing = await abortable(question, signal, TURN_CANCELLED).catch((error) => {
     if (signal.aborted) throw error
     // The model may well be there.
     log.warn(`could not check the turn's models: ${extractMessage(error)}`, LOG_SOURCE)
@@ -43,10 +40,4 @@ export async function downloadMissingModels(
     throw isDeclined && !signal.aborted ? new Error(MODEL_DOWNLOAD_DECLINED, { cause: error }) : error
   }
   return true
-}
-
-async function inTime<Answer>(question: Promise<Answer>): Promise<Answer> {
-  const late = Promise.withResolvers<Answer>()
-  const timer = setTimeout(() => late.reject(new Error('the window did not answer')), CHECK_TAKES_MS)
-  return Promise.race([question, late.promise]).finally(() => clearTimeout(timer))
 }

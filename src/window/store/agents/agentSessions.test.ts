@@ -195,10 +195,11 @@ test.each([
 })
 
 test.each([
-  { what: 'taken up when the turn has ended', confirms: true, stops: false, turns: 2 },
-  { what: 'declined', confirms: false, stops: false, turns: 1 },
-  { what: 'dropped with a stopped turn', confirms: true, stops: true, turns: 1 },
-])('the offer to go on with the thorough game preset is $what', async ({ confirms, stops, turns }) => {
+  { what: 'taken up when the turn has ended', confirms: true, end: 'reply', turns: 2 },
+  { what: 'taken up when the turn has failed', confirms: true, end: 'fail', turns: 2 },
+  { what: 'declined', confirms: false, end: 'reply', turns: 1 },
+  { what: 'dropped with a stopped turn', confirms: true, end: 'stop', turns: 1 },
+])('the offer to go on with the thorough game preset is $what', async ({ confirms, end, turns }) => {
   const { agent, engine, ask, usePreset } = await open({ answers: games })
   await usePreset('Rudiv Uzovo')
   const id = await ask('A duck')
@@ -214,7 +215,8 @@ test.each([
   const confirmations = useConfirmations()
   confirmations.cancelForConversation(id, confirms)
   await settled()
-  if (stops) await agent.stop()
+  if (end === 'stop') await agent.stop()
+  else if (end === 'fail') engine.end(id, 'gone')
   else engine.reply(id, 'Over to the other.')
   await vi.waitFor(async () => {
     await settled()

@@ -52,11 +52,11 @@ export function setUpGameHandoff({ state, moving, openDraft, refreshCurrentGame,
     }
   }
 
-  /** Only from a turn that ran to its end: who stopped it, or opened another game, has gone on to something else. */
+  /** Also from a turn that failed in its last words. Who stopped it, or opened another game, has gone on to something else. */
   function endTurn(sessionId: string, outcome: TurnOutcome): void {
     const handoff = accepted.get(sessionId)
     accepted.delete(sessionId)
-    if (handoff && outcome.kind === 'completed') void start(sessionId, handoff)
+    if (handoff && outcome.kind !== 'stopped') void start(sessionId, handoff)
   }
 
   async function start(sessionId: string, handoff: { summary: string; request: string }): Promise<void> {
