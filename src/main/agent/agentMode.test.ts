@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import { chunk, streamed } from '../../../tests/fakes/modelEndpoint.ts'
@@ -136,6 +137,18 @@ test.each<[what: string, prompt: string, begun?: ZmbxUiMessageChunk['type']]>([
   expect(performance.now() - stoppedAt).toBeLessThan(1000)
   expect([last, errors, world.ends.map(({ outcome }) => outcome)]).toEqual(['agent-turn-done', [], ['cancelled']])
   expect((await world.run('!say Here again.', { capabilities: ['test'] })).text).toBe('Here again.')
+  await world.shutdownAgentMode()
+})
+
+test('neither the window nor the model gets a picture of many megabytes from a tool', async () => {
+  const paper = sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'white' } })
+  const data = (await paper.png({ compressionLevel: 0 }).toBuffer()).toString('base64')
+  const look = tool('look', async () => ({ content: [{ type: 'image', data, mimeType: 'image/png' }], details: {} }))
+  const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [byName([look])] })
+  const { chunks } = await world.run(answers(call('look', {}), '!say Seen.'), { capabilities: ['test'] })
+  const output = chunks.find((chunk) => chunk.type === 'tool-output-available')?.output
+  expect(output).toMatchObject({ content: [{ type: 'image', mimeType: 'image/png' }] })
+  expect(JSON.stringify(output).length).toBeLessThan(200_000)
   await world.shutdownAgentMode()
 })
 

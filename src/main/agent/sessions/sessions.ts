@@ -135,7 +135,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         agentsFilesOverride: ({ agentsFiles }) => ({
           agentsFiles: capabilities.ownSession ? [] : ownContextFiles(agentsFiles, workspaceDir, access.cwd),
         }),
-        extensionFactories: [...capabilities.extensionFactories, runOnlyWholeCalls],
+        extensionFactories: [...capabilities.extensionFactories, access.extension, runOnlyWholeCalls],
         // The runtime keeps the first tool of a name, and here the later one is to win.
         extensionsOverride: (loaded) => ({ ...loaded, extensions: loaded.extensions.toReversed() }),
       })

@@ -1,11 +1,12 @@
 /** The file and shell tools of one session, in the sandbox or on the real computer. */
-import type { ToolDefinition } from '@mariozechner/pi-coding-agent'
+import type { ExtensionFactory, ToolDefinition } from '@mariozechner/pi-coding-agent'
 import type { Log } from '../../observability/log.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
 import { createFileTools } from './fileTools.ts'
 import { createHeavyWork } from './heavyWork.ts'
 import { createHostWorkspace } from './hostShell.ts'
+import { shrinkLargePictures } from './largePictures.ts'
 import type { ReadDocumentText } from './readableText.ts'
 import { createSandbox } from './sandbox.ts'
 
@@ -24,6 +25,8 @@ export interface AgentToolAccessOptions {
 export interface AgentToolAccess {
   definitions: ToolDefinition[]
   cwd: string
+  /** What the session's other tools need of this one's thread. */
+  extension: ExtensionFactory
   dispose(): void
 }
 
@@ -53,6 +56,7 @@ export function createAgentToolAccess(
   return {
     definitions,
     cwd: workspace.cwd,
+    extension: shrinkLargePictures(heavy),
     dispose() {
       heavy.dispose()
       workspace.dispose?.()
