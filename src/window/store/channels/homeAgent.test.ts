@@ -7,6 +7,7 @@ import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
 import { pretend } from '../../testing/standIns.ts'
 import '../../testing/partTexts.ts'
+import { showQueueEvent } from '../chat/queueActivities.ts'
 import { openChatWindow } from '../chat/testing.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
@@ -105,6 +106,21 @@ test('a message becomes a turn of the Home Agent, and its answer streams back', 
   ])
   await answer('On.')
   expect(said.filter((line) => line.startsWith('reply'))).toEqual(['reply: It is <b>off</b>.', 'reply: On.'])
+})
+
+test('whoever waits at the phone for the turn of another is told so', async () => {
+  const { hear, said, wait, answer, homeAgent } = await open()
+  await hear('Is the oven off?')
+  const conversationKey = homeAgent.activeRemoteConversationKey!
+  const turn = { kind: 'text', runKey: 'r', work: 'chat', conversationKey, queueDepth: 1 } as const
+  showQueueEvent({ ...turn, action: 'enqueued', position: 1, holder: 'agent' })
+  await wait(12_000)
+  expect(said).toEqual(['post: ⏳ Queued (1st), waiting for an agent turn to finish'])
+  showQueueEvent({ ...turn, action: 'started' })
+  await wait(60_000)
+  await answer('It is.')
+  expect(said.slice(1)).toContain('reply: It is.')
+  expect(said.filter((line) => line.includes('⏳'))).toHaveLength(1)
 })
 
 test('whoever writes at the computer keeps the window and their preset, and the phone is answered all the same', async () => {

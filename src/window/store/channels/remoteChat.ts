@@ -6,13 +6,16 @@ import { downscaleDataUriTo1MP } from '../../lib/images/drawing.ts'
 import { saveImageToMediaInput } from '../../lib/images/images.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
+import { queuedLabelOf } from '../chat/queueActivities.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { streamAnswer } from './answerStream.ts'
-import { relayTurnError, reply, replyMarkdown, reportSilently, whileTyping, type Place } from './place.ts'
+import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
 import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
 
+/** Whoever only sees that somebody types would wait for an agent that works for hours. */
+const TOLD_OF_QUEUE_AFTER_MS = 10_000
 const DOCUMENTS = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
 
 export interface RemoteMessage {
@@ -33,17 +36,24 @@ export interface RemoteChatOptions {
 export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium, speak }: RemoteChatOptions) {
   /** Answers the turn's failure; a turn that was declined or stopped has none. */
   async function runTurn(
+    place: Place,
     key: string,
     text: string,
     files: Awaited<ReturnType<typeof prepareImages>>,
   ): Promise<unknown> {
     const chat = useOpenAiCompatibleChat()
+    const patience = setTimeout(() => {
+      const label = queuedLabelOf(key)
+      if (label) void tell(place, `⏳ ${escapeHtml(label)}`)
+    }, TOLD_OF_QUEUE_AFTER_MS)
     try {
       await chat.generate(text, { conversationKey: key, clearInputs: false, files })
       threads.nameThread(key)
       return chat.consumeTurnError(key)
     } catch (failure) {
       return failure
+    } finally {
+      clearTimeout(patience)
     }
   }
 
@@ -68,7 +78,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
         await stream.end()
       },
     }
-    const failure = await turns.during(turn, () => runTurn(key, text, files)).finally(stopTyping)
+    const failure = await turns.during(turn, () => runTurn(place, key, text, files)).finally(stopTyping)
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.
       return void stream.flush().catch((error) => reportSilently('homeAgent: ending an answer failed', error))
@@ -87,7 +97,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const before = lastAnswerId(key)
     await whileTyping(place, async () => {
       const turn: RemoteTurn = { ...place }
-      const failure = await turns.during(turn, () => runTurn(key, text, files))
+      const failure = await turns.during(turn, () => runTurn(place, key, text, files))
       if (!isHomeAgentActive()) return
       if (failure) return tellFailure(turn, failure)
       const message = threads.messagesOf(key).findLast(({ role }) => role === 'assistant')

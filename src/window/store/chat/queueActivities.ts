@@ -16,8 +16,14 @@ const WAITING_FOR: Record<TurnWork, MessageKey> = {
   generation: 'COM_ACTIVITY_TURN_QUEUED_FOR_GENERATION',
 }
 
-/** Activities by the turn that waits. */
-const waitingTurns = new Map<string, string>()
+interface WaitingTurn {
+  conversationKey: string
+  activityId: string
+  label: string
+}
+
+/** By their keys in the queue. */
+const waitingTurns = new Map<string, WaitingTurn>()
 /** By the run that waits: its tool's activity, and what that said before. */
 const parkedRuns = new Map<string, { activityId: string; label: string }>()
 
@@ -38,14 +44,20 @@ function showWaitingTurn({ runKey, work, conversationKey, position, holder }: Ke
   const activities = useActivities()
   const known = waitingTurns.get(runKey)
   if (position === undefined) {
-    if (known !== undefined) activities.end(known)
+    if (known !== undefined) activities.end(known.activityId)
     waitingTurns.delete(runKey)
     return
   }
   const label = turnQueuedLabel(position, holder)
-  if (known !== undefined) activities.update(known, { label })
-  else
-    waitingTurns.set(runKey, activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } }))
+  const activityId =
+    known?.activityId ?? activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } })
+  if (known !== undefined) activities.update(activityId, { label })
+  waitingTurns.set(runKey, { conversationKey, activityId, label })
+}
+
+/** What the conversation's turn waits for, in words; nothing when it doesn't. */
+export function queuedLabelOf(key: string): string | undefined {
+  return waitingTurns.values().find(({ conversationKey }) => conversationKey === key)?.label
 }
 
 function showParkedRun({ runKey, action, activityId, queueDepth }: KernelQueueEvent): void {
