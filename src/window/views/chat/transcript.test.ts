@@ -192,6 +192,8 @@ test('an answer that is slow to draw grows in steps, and is whole as soon as it 
   const arrive = async (count: number) => {
     engine.say(key, ...chunks.splice(0, count))
     await flushPromises()
+    vi.advanceTimersByTime(0)
+    await flushPromises()
     seen.push(view.get('article .markdown').text())
   }
   await arrive(4)

@@ -1,7 +1,8 @@
 /**
  * The live messages of one conversation. The newest message stands apart from the earlier ones, since it alone grows:
  * whoever draws the earlier ones isn't bothered by a new word. Messages and parts are never edited in place; what hasn't
- * changed stays the same object. The client that runs turns and puts answers together comes with the first turn: the window
+ * changed stays the same object. Words that come faster than they can be drawn are drawn together: after a reload, or
+ * behind the thousandth step of an agent, the window would stand still for as long as that takes. The client that runs turns and puts answers together comes with the first turn: the window
  * opens without it.
  */
 import type { ChatState, ChatStatus, ChatTransport } from 'ai'
@@ -17,6 +18,9 @@ export interface ChatThreadOptions {
   onError(error: Error): void
 }
 
+/** What takes longer is seen. */
+const FRAME_MS = 16
+
 export const loadChatClient = () => import('./chatClient.ts')
 
 export function createChatThread({ messages, ...options }: ChatThreadOptions) {
@@ -26,6 +30,7 @@ export function createChatThread({ messages, ...options }: ChatThreadOptions) {
   return {
     view,
     get messages() {
+      view.draw()
       return view.messages
     },
     set messages(list) {
@@ -50,8 +55,35 @@ function createThreadView(initial: readonly ZmbxUiMessage[]) {
   const messages = computed(() => (newest.value ? [...earlier.value, newest.value] : earlier.value))
   const status = ref<ChatStatus>('ready')
   const error = shallowRef<Error>()
+  /** The client's own message, while it says more than is drawn. */
+  let written: ZmbxUiMessage | undefined
+  let isResting = false
+
+  function draw(): void {
+    const message = written
+    written = undefined
+    if (message) newest.value = copyOf(message, newest.value)
+  }
+
+  /** Gives the page as much time for everything else as the last words took. */
+  function drawInTime(): void {
+    if (isResting || !written) return
+    isResting = true
+    draw()
+    const drawnAt = performance.now()
+    setTimeout(() => {
+      const took = performance.now() - drawnAt
+      const rest = () => {
+        isResting = false
+        drawInTime()
+      }
+      if (took < FRAME_MS) rest()
+      else setTimeout(rest, took)
+    })
+  }
 
   function install(list: readonly ZmbxUiMessage[]): void {
+    written = undefined
     earlier.value = list.slice(0, -1)
     newest.value = list.at(-1)
   }
@@ -73,6 +105,7 @@ function createThreadView(initial: readonly ZmbxUiMessage[]) {
       return status.value
     },
     set status(value) {
+      if (value !== 'streaming') draw()
       status.value = value
     },
     get error() {
@@ -81,11 +114,17 @@ function createThreadView(initial: readonly ZmbxUiMessage[]) {
     set error(value) {
       error.value = value
     },
-    pushMessage: (message) => install([...messages.value, copyOf(message)]),
+    draw,
+    pushMessage(message) {
+      draw()
+      install([...messages.value, copyOf(message)])
+    },
     popMessage: () => install(earlier.value),
     replaceMessage(index, message) {
-      if (index === earlier.value.length) newest.value = copyOf(message, newest.value)
-      else earlier.value = earlier.value.with(index, copyOf(message, earlier.value[index]))
+      if (index === earlier.value.length) {
+        written = message
+        drawInTime()
+      } else earlier.value = earlier.value.with(index, copyOf(message, earlier.value[index]))
     },
     snapshot: (value) => structuredClone(value),
   } satisfies ChatState<ZmbxUiMessage> & Record<string, unknown>
