@@ -10,10 +10,16 @@ test('hundreds of steps that come at once are drawn together, and none is lost',
     { type: 'text-end', id: `${step}` },
   ])
   const chunks: ZmbxUiMessageChunk[] = [{ type: 'start', messageId: 'answer' }, ...steps.flat(), { type: 'finish' }]
+  const stream = new ReadableStream<ZmbxUiMessageChunk>({
+    start(controller) {
+      for (const chunk of chunks) controller.enqueue(chunk)
+      controller.close()
+    },
+  })
   const thread = createChatThread({
     id: 'key',
     messages: [],
-    transport: { sendMessages: async () => ReadableStream.from(chunks), reconnectToStream: async () => null },
+    transport: { sendMessages: async () => stream, reconnectToStream: async () => null },
     onError(error) {
       throw error
     },
