@@ -2,8 +2,9 @@
  * The live messages of one conversation. The newest message stands apart from the earlier ones, since it alone grows:
  * whoever draws the earlier ones isn't bothered by a new word. Messages and parts are never edited in place; what hasn't
  * changed stays the same object. Words that come faster than they can be drawn are drawn together: after a reload, or
- * behind the thousandth step of an agent, the window would stand still for as long as that takes. The client that runs turns and puts answers together comes with the first turn: the window
- * opens without it.
+ * behind the thousandth step of an agent, the window would stand still for as long as that takes.
+ *
+ * The client that runs turns and puts answers together comes with the first turn: the window opens without it.
  */
 import type { ChatState, ChatStatus, ChatTransport } from 'ai'
 import { computed, ref, shallowRef } from 'vue'
