@@ -80,6 +80,24 @@ test('a broken capability costs itself, and of tools with one name none is lost'
   for (const reason of ['no luck', 'Not here']) expect(lines.join()).toContain(reason)
 })
 
+test('a model that wakes a capability reads where its skill is', async () => {
+  const media = capability('media', {
+    lazyEligible: true,
+    buildTools: () => [tool('media', 'x'.repeat(9000))],
+    skills: [{ name: 'pictures', description: 'How to', body: 'So.' }],
+  })
+  const { extensionFactories } = await registryOf(media).resolveCapabilities({ ...host, contextWindow: 4096 }, [
+    'media',
+  ])
+  const tools: AgentTool[] = []
+  const api = { registerTool: (one: AgentTool) => tools.push(one), getActiveTools: () => [], setActiveTools() {} }
+  for (const extend of extensionFactories) await extend(api as never)
+  const answer = await tools
+    .find(({ name }) => name === 'capabilities')!
+    .execute('1', { action: 'activate', id: 'media' })
+  expect(answer.content).toMatchObject([{ text: expect.stringContaining('Read /skills/pictures/SKILL.md for how') }])
+})
+
 test('two capabilities can not both shape a session', async () => {
   const { resolveCapabilities, listCapabilities } = registryOf(
     capability('one', { planningEnd: 'plan-file' }),

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { validateToolArguments } from '@mariozechner/pi-ai'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
@@ -198,6 +199,15 @@ Skipped:
     deps.executeToolInRenderer.mockResolvedValue({ status: 'declined' })
     expect(await search({ files: ['report.pdf'], query: 'x' })).toContain('declined the embedding model')
     expect(deps.ingestDocument).not.toHaveBeenCalled()
+  })
+
+  test('one file may be given as a text: small models write it so', async () => {
+    const [tool] = (await createCatalog(deps as unknown as CatalogDeps).find(({ id }) => id === 'rag')!.buildTools!({
+      sessionId: 's',
+    } as CapabilityHost))!
+    const written = tool.prepareArguments?.({ files: 'report.pdf', query: 'x' }) as Record<string, unknown>
+    const call = { type: 'toolCall' as const, id: '1', name: 'rag', arguments: written }
+    expect(validateToolArguments(tool as never, call)).toEqual({ files: ['report.pdf'], query: 'x' })
   })
 
   test('a file is split again only when it has changed', async () => {
