@@ -83,7 +83,7 @@ test('a broken capability costs itself, and of tools with one name none is lost'
 test('a model that wakes a capability reads where its skill is', async () => {
   const media = capability('media', {
     lazyEligible: true,
-    buildTools: () => [tool('media', 'x'.repeat(9000))],
+    buildTools: () => [tool('media', 'x'.repeat(4500))],
     skills: [{ name: 'pictures', description: 'How to', body: 'So.' }],
   })
   const { extensionFactories } = await registryOf(media).resolveCapabilities({ ...host, contextWindow: 4096 }, [
