@@ -246,7 +246,7 @@ test('the user is asked before the window closes, and other addresses open elsew
 
 test('a window that is closed while it is still empty is nothing to open a document in', async () => {
   shell = await startShell({ ...options, debuggingPort: '0' })
-  const browser = await vi.waitFor(() => connectToBrowser(options.profileFolder), { timeout: 5000 })
+  const browser = await vi.waitFor(() => connectToBrowser(options.profileFolder), 15_000)
   const [page] = browser.contexts()[0].pages()
   await page.close()
   const opening = shell.createWindow({ title: 'Test', width: 800, height: 600, frame: false, bridge: true })

@@ -157,7 +157,7 @@ test('a turn is stopped while a capability never gets ready', async () => {
   const stuck = byName([], { buildTools })
   const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [stuck] })
   const running = world.run('!say No.', { capabilities: ['test'] })
-  await vi.waitUntil(() => buildTools.mock.calls.length > 0)
+  await expect.poll(() => buildTools.mock.calls.length).toBeGreaterThan(0)
   const stoppedAt = performance.now()
   world.cancelAgentTurn('zmbx-agent-1')
   expect(await running).toMatchObject({ chunks: [], last: 'agent-turn-done' })
@@ -173,7 +173,7 @@ test('a turn is stopped while the session before it has still much to remember',
   await world.run('!say First.', { capabilities: ['test'] })
   const other = { sessionId: 'zmbx-agent-2' }
   const running = world.run('!say No.', other)
-  await vi.waitUntil(() => remember.mock.calls.length > 0)
+  await expect.poll(() => remember.mock.calls.length).toBeGreaterThan(0)
   const stoppedAt = performance.now()
   world.cancelAgentTurn('zmbx-agent-2')
   expect((await running).chunks).toEqual([])

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import sharp from 'sharp'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import {
   dummy3D,
   dummyEdit,
@@ -101,14 +101,14 @@ test.each(['renders', 'waits for its post', 'opens its socket'])(
   async (when) => {
     const runs = await createRuns({ behaviour: when === 'waits for its post' ? { postMs: 400 } : { nodeMs: 300 } })
     const running = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))
-    if (when === 'renders') await vi.waitUntil(() => runs.phases.includes('running'))
-    if (when === 'waits for its post') await vi.waitUntil(async () => (await runs.prompts()).length > 0)
-    if (when === 'opens its socket') await vi.waitUntil(() => runs.phases.includes('preparing-backend'))
+    if (when === 'renders') await expect.poll(() => runs.phases.includes('running')).toBe(true)
+    if (when === 'waits for its post') await expect.poll(async () => (await runs.prompts()).length).toBeGreaterThan(0)
+    if (when === 'opens its socket') await expect.poll(() => runs.phases.includes('preparing-backend')).toBe(true)
     runs.artifact.cancelActiveArtifactRun()
     expect(await running).toEqual({ state: 'cancelled', items: [], error: 'Generation cancelled.' })
     expect(runs.items.slice(-3).map(({ state }) => state)).toEqual(['stopped', 'stopped', 'stopped'])
 
-    await vi.waitUntil(async () => (await runs.queueLength()) === 0, { timeout: 2000 })
+    await expect.poll(() => runs.queueLength()).toBe(0)
     const next = await runs.artifact.startArtifactRun(payload(dummyImage))
     expect(next.state).toBe('completed')
     expect(await runs.queueLength()).toBe(0)
@@ -150,7 +150,7 @@ test.each([{ silentFrom: 'execution_start' }, { closeSocketAt: 'execution_start'
 test('late words of an old run do not reach the next', async () => {
   const runs = await createRuns({ behaviour: { nodeMs: 60, lateMs: 150 } })
   const first = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2 }))
-  await vi.waitUntil(() => runs.phases.includes('running'))
+  await expect.poll(() => runs.phases.includes('running')).toBe(true)
   runs.artifact.cancelActiveArtifactRun()
   await first
   const next = await runs.artifact.startArtifactRun(payload(dummyImage, { seed: 99 }))
@@ -163,7 +163,7 @@ test.each([
 ])('a ComfyUI that ends fails the run at once: %s', async (status, error) => {
   const runs = await createRuns({ behaviour: { nodeMs: 5000 } })
   const running = runs.artifact.startArtifactRun(payload(dummyImage))
-  await vi.waitUntil(() => runs.phases.includes('running'))
+  await expect.poll(() => runs.phases.includes('running')).toBe(true)
   runs.setStatus(status)
   expect(await running).toMatchObject({ state: 'failed', error })
 })
@@ -214,7 +214,7 @@ test('the next run waits for what a cancelled one installs', async () => {
     },
   )
   const first = runs.artifact.startArtifactRun(payload({ ...dummyImage, requiredCustomNodes: ['owner/slow'] }))
-  await vi.waitUntil(() => runs.told.includes('stop'))
+  await expect.poll(() => runs.told.includes('stop')).toBe(true)
   runs.artifact.cancelActiveArtifactRun()
   expect(await first).toMatchObject({ state: 'cancelled' })
   const next = runs.artifact.startArtifactRun(payload(dummyImage))

@@ -302,7 +302,7 @@ test.each([
   await expect(files.saveChatTurnConversation(request('100', 'u1', 'a1'))).rejects.toThrow()
   await data.remove('conversations')
   await next()
-  await vi.waitFor(async () => expect(await data.names('conversations')).toContain('100.json'))
+  await expect.poll(() => data.names('conversations')).toContain('100.json')
   expect(await shown()).toEqual({ lastMainKey: null, threads: expect.arrayContaining(threads) })
 })
 

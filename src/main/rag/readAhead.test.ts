@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import { GROUP_SEPARATOR, trevaneKmContextPrefix, type WarmupWorkerRequest } from '../../common/types/rag.ts'
 import { createChatWorld } from '../chat/testWorld.ts'
@@ -85,7 +85,7 @@ function world() {
     onKernelEvent,
     warn() {},
   })
-  const reading = (group: string) => vi.waitFor(() => expect(running?.group).toBe(group))
+  const reading = (group: string) => expect.poll(() => running?.group).toBe(group)
   return { queue, readAhead, read, reading, finish: () => running?.end(true), isReading: () => running !== undefined }
 }
 const groups = ['a', 'b'].map((groupId) => ({ groupId, content: groupId }))

@@ -86,9 +86,9 @@ test('a server that dies in the middle of a call fails that call, and starts aga
     isError: true,
     content: [{ text: expect.stringMatching(/^Failed to call MCP tool exit: /) }],
   })
-  await vi.waitFor(() =>
-    expect(told.at(-1)).toMatchObject(['odd', { state: 'error', lastError: 'The server has ended with code 1' }]),
-  )
+  await expect
+    .poll(() => told.at(-1))
+    .toMatchObject(['odd', { state: 'error', lastError: 'The server has ended with code 1' }])
   expect(await mcp.invokeMcpServerTool('odd', 'echo', {})).toMatchObject({ isError: true })
   // An agent's session goes on with the tools that it has, unless the user has stopped the server.
   expect(await echo.execute({ text: 'again' })).toEqual({ content: [{ type: 'text', text: '{"text":"again"}' }] })
@@ -101,7 +101,7 @@ test('a server that dies in the middle of a call fails that call, and starts aga
 test('a server that never answers holds up neither a session nor a stop', async () => {
   const stop = new AbortController()
   const tools = mcp.getMcpServerTools('silent', { signal: stop.signal })
-  await vi.waitFor(() => expect(ownedPids('mcp:silent')).toHaveLength(1))
+  await expect.poll(() => ownedPids('mcp:silent')).toHaveLength(1)
   stop.abort(new Error('Stopped by the user'))
   await expect(tools).rejects.toThrow('Stopped by the user')
   const start = mcp.startMcpServer('silent')
@@ -116,7 +116,7 @@ test('a known list is answered at once, and follows what the server changes', as
   told.length = 0
   await mcp.invokeMcpServerTool('late', 'add_tool', {})
   expect(await mcp.listMcpServerTools('late')).toHaveLength(6)
-  await vi.waitFor(async () => expect(await mcp.listMcpServerTools('late')).toHaveLength(7), { timeout: 2000 })
+  await expect.poll(() => mcp.listMcpServerTools('late')).toHaveLength(7)
   // The window counts them anew.
   expect(told).toEqual([['late', { state: 'running' }]])
 })
@@ -131,9 +131,9 @@ test('a server over HTTP that has gone is reported, not kept', async () => {
   server.kill()
   await once(server, 'exit')
   expect(await mcp.invokeMcpServerTool('remote', 'echo', {})).toMatchObject({ isError: true })
-  await vi.waitFor(() =>
-    expect(mcp.getMcpServerStatus('remote').lastError).toMatch(/^127\.0\.0\.1:\d+ can't be reached \(.*ECONNREFUSED/),
-  )
+  await expect
+    .poll(() => mcp.getMcpServerStatus('remote').lastError)
+    .toMatch(/^127\.0\.0\.1:\d+ can't be reached \(.*ECONNREFUSED/)
 })
 
 test('an address that leads to no server says what answered there', async () => {

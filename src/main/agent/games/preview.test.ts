@@ -229,7 +229,7 @@ describe('the browser', () => {
     const ticks = await ask('ticks')
     await expect.poll(() => ask('ticks')).toBeGreaterThan(ticks)
     rests.mockClear()
-    await vi.waitUntil(() => rests.mock.calls.length > 0)
+    await expect.poll(() => rests.mock.calls.length).toBeGreaterThan(0)
     await other.closeBrowser()
   })
 

@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import SideModalBase from './SideModalBase.vue'
 
 test('a double click on Close gives the focus back to the button that opened the panel', async () => {
@@ -14,7 +14,7 @@ test('a double click on Close gives the focus back to the button that opened the
   const close = panel.get<HTMLElement>('header button').element
   await panel.setProps({ isVisible: false })
   close.focus()
-  await vi.waitFor(() => expect(close.isConnected).toBe(false))
+  await expect.poll(() => close.isConnected).toBe(false)
   expect(document.activeElement?.id).toBe('opener')
   panel.unmount()
 })

@@ -104,7 +104,7 @@ test('a turn that ended while an answer was on its way is not waited for', async
   const first = Promise.withResolvers<AnswerSendResult>()
   const { reply, sent, shown, settle } = open({ results: [first.promise] })
   const answered = reply('one')
-  await vi.waitUntil(() => sent.length === 1)
+  await expect.poll(() => sent.length).toBe(1)
   await settle('completed')
   first.resolve(busy)
   await answered
@@ -158,6 +158,6 @@ test('a voice note that waits for its model is not overtaken by the next word', 
   await reply('and then')
   expect(sent).toEqual([])
   download.resolve(true)
-  await vi.waitUntil(() => sent.length === 2)
+  await expect.poll(() => sent.length).toBe(2)
   expect(sent).toEqual(['spoken', 'and then'])
 })

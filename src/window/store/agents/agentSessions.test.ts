@@ -218,10 +218,12 @@ test.each([
   if (end === 'stop') await agent.stop()
   else if (end === 'fail') engine.end(id, 'gone')
   else engine.reply(id, 'Over to the other.')
-  await vi.waitFor(async () => {
-    await settled()
-    expect(engine.turns).toHaveLength(turns)
-  })
+  await expect
+    .poll(async () => {
+      await settled()
+      return engine.turns
+    })
+    .toHaveLength(turns)
   if (turns === 1) return
   expect(engine.turns[1]).toMatchObject({
     prompt: expect.stringContaining('It flies.'),

@@ -48,5 +48,5 @@ test('a tool of an agent waits for the part that runs it', async () => {
     part: { start: () => ({ agentMode: { answerTool: async () => ({ accepted: true }) } as never }) },
   })
   host.push('agentMode:executeTool', call)
-  await vi.waitFor(() => expect(host.callsOf('agentMode:toolResult')).toEqual([['r', { accepted: true }]]))
+  await expect.poll(() => host.callsOf('agentMode:toolResult')).toEqual([['r', { accepted: true }]])
 })

@@ -84,7 +84,7 @@ async function need(session: Awaited<ReturnType<typeof open>>, ...models: Downlo
       () => 'done',
       (failure: Error) => (isCancellation(failure) ? 'declined' : failure.message),
     )
-  await vi.waitUntil(() => session.said.length > 0)
+  await expect.poll(() => session.said.length).toBeGreaterThan(0)
   await flushPromises()
   return outcome
 }
@@ -92,11 +92,11 @@ async function need(session: Awaited<ReturnType<typeof open>>, ...models: Downlo
 test('a yes from the phone downloads, and one message tells how far it is', async () => {
   const session = await open()
   const outcome = (async () => need(session, X))()
-  await vi.waitUntil(() => session.buttons().length === 2)
+  await expect.poll(() => session.buttons().length).toBe(2)
   expect(session.said).toEqual(['keyboard: I need to download a model before I can answer:\n• `own/x` (3.20G)'])
   expect(useConfirmations().pending).toHaveLength(1)
   await session.say('Yes')
-  await vi.waitUntil(() => runs.length === 1)
+  await expect.poll(() => runs.length).toBe(1)
   runs[0]!.onProgress?.({ repoId: 'own/x', percent: 40.4, taskPercent: 0, completed: 0, total: 1, speed: '1 MB/s' })
   runs[0]!.onProgress?.({ repoId: 'own/x', percent: 41, taskPercent: 0, completed: 0, total: 1, speed: '1 MB/s' })
   await flushPromises()
@@ -118,7 +118,7 @@ test.each([
 ])('nothing is downloaded without a yes, nor what needs a licence (gated: %s)', async (gated, word, count) => {
   const session = await open({ gated })
   const outcome = need(session, X)
-  await vi.waitUntil(() => session.said.length > 0)
+  await expect.poll(() => session.said.length).toBeGreaterThan(0)
   if (word) await session.say(word)
   expect([await outcome, runs.length]).toEqual(['declined', count])
 })
@@ -127,9 +127,9 @@ test('a download that fails is told once', async () => {
   const session = await open()
   const turn: RemoteTurn = { adapter: session.adapter }
   const outcome = session.turns.during(turn, () => session.downloadModels([X]))
-  await vi.waitUntil(() => session.buttons().length === 2)
+  await expect.poll(() => session.buttons().length).toBe(2)
   await session.say('yes')
-  await vi.waitUntil(() => runs.length === 1)
+  await expect.poll(() => runs.length).toBe(1)
   runs[0]!.fail(new Error('Disk full'))
   await expect(outcome).rejects.toMatchObject({ code: 'model/download-failed' })
   await flushPromises()
@@ -139,9 +139,9 @@ test('a download that fails is told once', async () => {
 test('somebody else’s yes brings the models too, and the question says so', async () => {
   const session = await open()
   const outcome = need(session, X)
-  await vi.waitUntil(() => session.buttons().length === 2)
+  await expect.poll(() => session.buttons().length).toBe(2)
   modelDownloads().waiter('other').start([X, Y], 'Holiday photos')
-  await vi.waitUntil(() => runs.length === 1)
+  await expect.poll(() => runs.length).toBe(1)
   await flushPromises()
   expect(session.said.at(-1)).toContain('Holiday photos')
   runs[0]!.finish()
@@ -153,14 +153,14 @@ test('an agent’s question says how the desktop answered, even when that came f
   const question = session.askDownloadQuestion([X], garden)
   const download = modelDownloads().waiter('garden').start([X], 'Agent "Garden"')
   question.follow(download!, { answeredInApp: true })
-  await vi.waitUntil(() => session.said.length > 1)
+  await expect.poll(() => session.said.length).toBeGreaterThan(1)
   runs[0]!.finish()
-  await vi.waitUntil(() => session.said.at(-1)?.includes('Garden') && session.said.length > 2)
+  await expect.poll(() => session.said.slice(2).at(-1)).toContain('Garden')
   expect(session.said[0]).toMatch(/^post: /)
   expect(session.buttons()).toEqual([])
 
   const next = session.askDownloadQuestion([Y], garden)
-  await vi.waitUntil(() => session.buttons().length === 2)
+  await expect.poll(() => session.buttons().length).toBe(2)
   next.retire('declined-in-app')
   next.retire('closed')
   await flushPromises()

@@ -69,7 +69,7 @@ async function open() {
 beforeEach(() => void packed.splice(0))
 
 async function finishPacking(stored: Promise<void>) {
-  await vi.waitFor(() => expect(packed).not.toEqual([]))
+  await expect.poll(() => packed).not.toEqual([])
   packed.shift()!()
   await stored
 }
@@ -91,7 +91,7 @@ test('the panel shows an edit only where the workflow gets it', async () => {
   useDialogStore().setMaskEditorOriginalImage('zmbx-media://media/a.png')
   panel.storeMask(emptyMask(1, 1), 'zmbx-media://media/a.png')
   await finishPacking(panel.storeEditsNow())
-  await vi.waitFor(() => expect(panel.isEditPreviewed).toBe(true))
+  await expect.poll(() => panel.isEditPreviewed).toBe(true)
   const shown = [panel.isEditPreviewed]
   await choose('Other')
   shown.push(panel.isEditPreviewed)

@@ -43,7 +43,7 @@ test('a server that an agent starts, or that ends by itself, shows at once', asy
   const mcp = useMcp()
   await mcp.refreshAvailableServers()
   push('mcp:statusChanged', { serverId: 'a', status: running })
-  await vi.waitFor(() => expect(mcp.getServerState('a')).toEqual({ status: running, tools: [tool] }))
+  await expect.poll(() => mcp.getServerState('a')).toEqual({ status: running, tools: [tool] })
   push('mcp:statusChanged', { serverId: 'a', status: { state: 'error', lastError: 'Gone' } })
   expect([mcp.isServerConnected('a'), mcp.failures]).toEqual([false, [{ id: 'a', text: 'Weather: Gone' }]])
 })

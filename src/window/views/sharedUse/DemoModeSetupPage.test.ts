@@ -1,5 +1,5 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { CLASSROOM_OPTIONS, TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import { verifyDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
 import type { SharedUsePresetEntry } from '../../../common/types/sharedUse.ts'
@@ -39,7 +39,7 @@ const problem = () => page.findAll('[role=alert]').map((alert) => alert.text())
 const finish = async () => {
   const { demoModeDraft } = useSetupWizard()
   await done().trigger('click')
-  await vi.waitUntil(() => useSetupWizard().demoModeDraft !== demoModeDraft)
+  await expect.poll(() => useSetupWizard().demoModeDraft).not.toBe(demoModeDraft)
   return useSetupWizard().demoModeDraft!
 }
 

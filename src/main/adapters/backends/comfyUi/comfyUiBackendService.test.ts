@@ -38,7 +38,7 @@ afterEach(() => void vi.unstubAllEnvs())
 async function createService() {
   const service = new ComfyUiBackendService(await findFreePort(49000, 49999), host)
   onTestFinished(async () => void (await service.stop()))
-  await vi.waitUntil(() => host.published.length > 0)
+  await expect.poll(() => host.published.length).toBeGreaterThan(0)
   return service
 }
 

@@ -207,7 +207,7 @@ test.each([
   const service = await installed()
   await placeKarvexModel(host.installRoot, folder, 'maker/slow', { loadMs: 60_000, grandchild: true })
   const starts = Promise.allSettled([start(service), start(service)])
-  await vi.waitFor(() => expect(service.ownedPids()).toHaveLength(1), 5000)
+  await expect.poll(() => service.ownedPids()).toHaveLength(1)
   await service.stop()
   expect(await starts).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }])
   expect(service.ownedPids()).toEqual([])

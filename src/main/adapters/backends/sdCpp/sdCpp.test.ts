@@ -189,7 +189,7 @@ test('a start that fails says why and leaves nothing; a later one takes the plac
 
   const onProgress = vi.fn()
   const first = service.startForPreset(required('slow'), onProgress).catch((error: Error) => error.message)
-  await vi.waitFor(() => expect(onProgress).toHaveBeenCalled(), 5000)
+  await expect.poll(() => onProgress).toHaveBeenCalled()
   await service.startForPreset(required(), () => {})
   expect(await first).toBe('Loading the model was stopped')
   expect(service.ownedPids()).toHaveLength(1)

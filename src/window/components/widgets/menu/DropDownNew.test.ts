@@ -1,5 +1,5 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import DropDownNew from './DropDownNew.vue'
 
@@ -36,7 +36,7 @@ test('it shows the entry of its value, each with how ready it is', async () => {
 
 test('the keyboard begins at the chosen entry', async () => {
   const { entries } = await open('b')
-  await vi.waitFor(() => expect(document.activeElement).toBe(entries[1]))
+  await expect.poll(() => document.activeElement).toBe(entries[1])
 })
 
 test('a label that stands elsewhere leaves the value to be heard', async () => {

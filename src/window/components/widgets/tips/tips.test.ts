@@ -27,7 +27,7 @@ const tip = () => find('#zmbx-tip')?.textContent.trim()
 test('a text shows for its element, which it describes, and goes with the next key', async () => {
   mount(Page, { attachTo: document.body })
   point('#plain')
-  await vi.waitFor(() => expect(tip()).toBe('Close the window'))
+  await expect.poll(tip).toBe('Close the window')
   expect(find('#plain')!.getAttribute('aria-describedby')).toBe('zmbx-tip')
   press('a')
   await nextTick()
@@ -37,7 +37,7 @@ test('a text shows for its element, which it describes, and goes with the next k
 test('a control that the keyboard comes to shows and has the text of its label', async () => {
   mount(Page, { attachTo: document.body })
   find('#tick')!.focus()
-  await vi.waitFor(() => expect(tip()).toBe('Reads pages aloud'))
+  await expect.poll(tip).toBe('Reads pages aloud')
   expect(find('#tick')!.getAttribute('aria-describedby')).toBe('zmbx-tip')
   find('#tick')!.blur()
   await nextTick()
@@ -66,13 +66,13 @@ test('what was pressed shows its text again when the pointer comes back', async 
   expect(tip()).toBeUndefined()
   point('body')
   point('#plain')
-  await vi.waitFor(() => expect(tip()).toBe('Close the window'))
+  await expect.poll(tip).toBe('Close the window')
 })
 
 test('a filled tip follows its figures, can be entered and copied from, and goes with Esc or with the pointer', async () => {
   mount(Page, { attachTo: document.body })
   point('#filled i')
-  await vi.waitFor(() => expect(tip()).toBe('12 GB'))
+  await expect.poll(tip).toBe('12 GB')
   expect(find('#filled')!.getAttribute('aria-describedby')).toBe('zmbx-tip')
 
   load.value = '13 GB'
@@ -83,10 +83,10 @@ test('a filled tip follows its figures, can be entered and copied from, and goes
   expect(tip()).toBe('13 GB')
 
   press('Escape')
-  await vi.waitFor(() => expect(tip()).toBeUndefined())
+  await expect.poll(tip).toBeUndefined()
 
   point('#filled')
-  await vi.waitFor(() => expect(tip()).toBe('13 GB'))
+  await expect.poll(tip).toBe('13 GB')
   point('body')
-  await vi.waitFor(() => expect(tip()).toBeUndefined())
+  await expect.poll(tip).toBeUndefined()
 })
