@@ -1,6 +1,7 @@
 /**
- * Slack's web interface and its Socket Mode for one app, as far as the Home Agent uses them: envelopes that come again until
- * they are acknowledged, sockets that are renewed, limits of length. Tests speak as a person in the workspace.
+ * Slack's web interface and its Socket Mode for one app, as far as the Home Agent uses them, as strict as its documentation:
+ * envelopes that come again until they are acknowledged, sockets that are renewed, limits of length and form. Tests speak as
+ * a person in the workspace.
  */
 import { createHash, randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -23,6 +24,10 @@ export interface SlackPost {
 const BOT_TOKEN = 'xoxb-1111111111-2222222222-abcdefghij'
 const APP_TOKEN = 'xapp-1-A0000000000-3333333333-abcdef'
 const OWNER = 'U0OWNER'
+const CONVERSATION = 'D0OWNER'
+/** Of an envelope that nobody has acknowledged. */
+const AGAIN_AFTER_MS = 3000
+const PING = Buffer.from([0x89, 0])
 
 export async function startSlack() {
   const calls: SlackCall[] = []
@@ -31,6 +36,8 @@ export async function startSlack() {
   const history: Record<string, unknown>[] = []
   const files = new Map<string, string>()
   const refusals: { method: string; status: number; error: string; headers?: Record<string, string> }[] = []
+  const reactions = new Set<string>()
+  const uploads = new Map<string, { length: number; received?: number }>()
   const unacknowledged = new Map<string, object>()
   const sockets = new Set<Duplex>()
   let openings = 0
@@ -55,6 +62,7 @@ export async function startSlack() {
     openings++
     write(socket, { type: 'hello', num_connections: sockets.size, debug_info: {}, connection_info: {} })
     for (const envelope of unacknowledged.values()) write(socket, envelope)
+    socket.write(PING)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const origin = `127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -65,7 +73,7 @@ export async function startSlack() {
     const path = request.url ?? ''
     const token = request.headers.authorization?.replace('Bearer ', '')
     if (path.startsWith('/upload/')) {
-      files.set(path.slice('/upload/'.length), body)
+      uploads.get(path.slice('/upload/'.length))!.received = body.length
       return void response.end(`OK - ${body.length}`)
     }
     if (path.startsWith('/files/')) {
@@ -74,11 +82,8 @@ export async function startSlack() {
       return void response.end(isAllowed ? files.get(path.slice('/files/'.length)) : '<html>Sign in</html>')
     }
     const method = path.slice('/api/'.length)
-    const isForm = request.headers['content-type']?.includes('urlencoded')
     const text = Buffer.from(body, 'latin1').toString()
-    const fields: Record<string, unknown> = isForm
-      ? Object.fromEntries(new URLSearchParams(text))
-      : JSON.parse(text || '{}')
+    const fields = fieldsOf(method, request.headers['content-type'] ?? '', text)
     calls.push({ method, fields })
     const planned = refusals.findIndex((one) => one.method === method)
     const refusal = planned >= 0 ? refusals.splice(planned, 1)[0]! : undefined
@@ -109,28 +114,49 @@ export async function startSlack() {
         return { messages: found.slice(start, end), response_metadata: { next_cursor: next } }
       }
       case 'chat.postMessage': {
+        if (fields.channel !== CONVERSATION && fields.channel !== OWNER) return 'channel_not_found'
+        const refusal = refusalOf(fields)
+        if (refusal) return refusal
         const post = { ts: nextTs(), text: String(fields.text), buttons: buttonsOf(fields), edits: 0 }
         posts.push({ ...post, ...(fields.thread_ts !== undefined && { thread_ts: String(fields.thread_ts) }) })
-        return { channel: String(fields.channel).replace(/^U/, 'D'), ts: post.ts }
+        return { channel: CONVERSATION, ts: post.ts }
       }
       case 'chat.update': {
-        if (String(fields.text).length > 4000) return 'msg_too_long'
+        if (fields.channel !== CONVERSATION) return 'channel_not_found'
         const post = posts.find(({ ts }) => ts === fields.ts)
-        if (!post || !String(fields.channel).startsWith('D')) return 'message_not_found'
+        if (!post) return 'message_not_found'
+        const refusal = String(fields.text).length > 4000 ? 'msg_too_long' : refusalOf(fields)
+        if (refusal) return refusal
         Object.assign(post, { text: fields.text, buttons: buttonsOf(fields), edits: post.edits + 1 })
         return { ts: post.ts, channel: fields.channel }
       }
-      case 'files.getUploadURLExternal':
-        return { upload_url: `http://${origin}/upload/F${files.size}`, file_id: `F${files.size}` }
+      case 'reactions.add':
+      case 'reactions.remove': {
+        const reaction = `${String(fields.timestamp)} ${String(fields.name)}`
+        if (method === 'reactions.remove') return reactions.delete(reaction) ? {} : 'no_reaction'
+        if (![...posts, ...history].some(({ ts }) => ts === fields.timestamp)) return 'message_not_found'
+        if (reactions.has(reaction)) return 'already_reacted'
+        reactions.add(reaction)
+        return {}
+      }
+      case 'files.getUploadURLExternal': {
+        if (!fields.filename || !(Number(fields.length) > 0)) return 'invalid_arguments'
+        const id = `F${uploads.size}`
+        uploads.set(id, { length: Number(fields.length) })
+        return { upload_url: `http://${origin}/upload/${id}`, file_id: id }
+      }
       case 'files.completeUploadExternal': {
-        if (!String(fields.channel_id).startsWith('D')) return 'invalid_arguments'
+        if (fields.channel_id !== CONVERSATION) return 'invalid_arguments'
+        const sent = JSON.parse(String(fields.files)) as { id: string }[]
+        if (!sent.every(({ id }) => uploads.get(id)?.received === uploads.get(id)?.length)) return 'invalid_arguments'
         posts.push({ ts: nextTs(), text: String(fields.initial_comment ?? ''), buttons: [], edits: 0 })
-        return { files: JSON.parse(String(fields.files)) }
+        return { files: sent }
       }
       case 'files.info':
-        return { file: { shares: { private: { [`D${OWNER.slice(1)}`]: [{ ts: posts.at(-1)!.ts }] } } } }
+        if (!uploads.has(String(fields.file))) return 'file_not_found'
+        return { file: { shares: { private: { [CONVERSATION]: [{ ts: posts.at(-1)!.ts }] } } } }
       default:
-        return {}
+        return 'unknown_method'
     }
   }
 
@@ -138,10 +164,15 @@ export async function startSlack() {
 
   function tell(type: string, payload: object): void {
     const envelope = { envelope_id: randomUUID(), type, payload, accepts_response_payload: false }
+    const deliver = () => {
+      const [socket] = [...sockets].slice(-1)
+      if (socket) write(socket, envelope)
+    }
+    deliver()
     // Taps and commands don't come again: the person sees an error.
-    if (type === 'events_api') unacknowledged.set(envelope.envelope_id, envelope)
-    const [socket] = [...sockets].slice(-1)
-    if (socket) write(socket, envelope)
+    if (type !== 'events_api') return
+    unacknowledged.set(envelope.envelope_id, envelope)
+    setTimeout(() => unacknowledged.has(envelope.envelope_id) && deliver(), AGAIN_AFTER_MS).unref()
   }
 
   return {
@@ -195,8 +226,42 @@ export async function startSlack() {
 
 export type FakeSlack = Awaited<ReturnType<typeof startSlack>>
 
+/** Files are told of in forms alone, where objects are JSON. */
+function fieldsOf(method: string, type: string, text: string): Record<string, unknown> {
+  if (type.includes('json')) return method.startsWith('files.') ? {} : JSON.parse(text || '{}')
+  const fields: Record<string, unknown> = Object.fromEntries(new URLSearchParams(text))
+  return typeof fields.blocks === 'string' ? { ...fields, blocks: JSON.parse(fields.blocks) } : fields
+}
+
+interface Block {
+  type: string
+  text?: { text: string }
+  elements?: { text: { text: string }; value?: string; action_id?: string }[]
+}
+
+/** What a message with this text and these blocks is refused with. */
+function refusalOf({ text, blocks }: Record<string, unknown>): string | undefined {
+  if (!blocks) return text ? undefined : 'no_text'
+  const isWell = (block: Block) => {
+    const { length } = block.text?.text ?? ''
+    if (block.type === 'section') return length > 0 && length <= 3000
+    const buttons = block.elements ?? []
+    return (
+      block.type === 'actions' &&
+      buttons.length > 0 &&
+      buttons.length <= 25 &&
+      new Set(buttons.map((button) => button.action_id)).size === buttons.length &&
+      buttons.every(
+        ({ text: label, value = '', action_id: id = '' }) =>
+          label.text && label.text.length <= 75 && value.length <= 2000 && id && id.length <= 255,
+      )
+    )
+  }
+  return (blocks as Block[]).length <= 50 && (blocks as Block[]).every(isWell) ? undefined : 'invalid_blocks'
+}
+
 function buttonsOf({ blocks }: Record<string, unknown>): string[] {
-  const found = (blocks ?? []) as { elements?: { text: { text: string } }[] }[]
+  const found = (blocks ?? []) as Block[]
   return found.flatMap(({ elements }) => elements?.map(({ text }) => text.text) ?? [])
 }
 

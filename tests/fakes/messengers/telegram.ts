@@ -1,9 +1,12 @@
 /**
- * Telegram's web interface for one bot, as far as the Home Agent uses it: updates that come again until the next ones are
- * asked for, limits of length, refusals in its own words. Tests speak as the person at the phone.
+ * Telegram's web interface for one bot, as far as the Home Agent uses it, as strict as its documentation: updates that come
+ * again until the next ones are asked for, limits of length, size and pace, refusals in its own words. Tests speak as the
+ * person at the phone.
  */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import sharp from 'sharp'
+import { readMarkup } from './telegramMarkup.ts'
 
 export interface TelegramCall {
   method: string
@@ -25,9 +28,23 @@ interface Refusal {
 }
 
 const TOKEN = '123456789:AAEhBP0av28aWy3nTqDMtrzvnsDz0s4zv5k'
-const LIMITS: Record<string, number> = { sendMessage: 4096, editMessageText: 4096, sendMessageDraft: 4096 }
 const NUMBERS_IN_WEEK = 100_000
-const TAGS = 'b i u s code pre a blockquote'.split(' ')
+const FILE_METHODS = ['sendPhoto', 'sendVideo', 'sendVoice', 'sendAudio', 'sendDocument']
+const TEXT_METHODS = ['sendMessage', 'editMessageText', 'sendMessageDraft']
+const CHAT_METHODS = [...TEXT_METHODS, ...FILE_METHODS, 'sendChatAction']
+const METHODS = [
+  'getMe',
+  'deleteWebhook',
+  'setMyCommands',
+  'getUpdates',
+  'getFile',
+  'answerCallbackQuery',
+  ...CHAT_METHODS,
+]
+const VOICE_FILE = /\.(ogg|mp3|m4a)$/
+const MEGABYTE = 1024 ** 2
+/** Messages to one chat: so many at once, and then one a second. */
+const BURST = 20
 
 export async function startTelegram() {
   const calls: TelegramCall[] = []
@@ -39,7 +56,11 @@ export async function startTelegram() {
   let updates: { update_id: number }[] = []
   let nextUpdate = 7_000_001
   let nextMessage = 1
-  let waiting: { answer: () => void; offset: number } | undefined
+  let waiting: { answer: () => void; giveWay: () => void } | undefined
+  const persons = new Set([42])
+  const taps = new Set<string>()
+  let sentAhead = 0
+  let lastSent = 0
 
   const server = createServer((request, response) => {
     serve(request, response).catch((error) => response.writeHead(500).end(String(error)))
@@ -58,12 +79,12 @@ export async function startTelegram() {
     const refuse = ({ status, description, parameters }: Refusal) =>
       response.writeHead(status).end(JSON.stringify({ ok: false, error_code: status, description, parameters }))
     if (bot !== `bot${TOKEN}`) return void refuse({ status: 401, description: 'Unauthorized' })
-    const fields = parse(request, content)
+    const { fields, file } = parse(request, content)
     calls.push({ method, fields })
     const planned = refusals.findIndex((one) => one.method === method)
     if (planned >= 0) return void refuse(refusals.splice(planned, 1)[0]!.refusal)
-    const refusal = check(method, fields)
-    if (refusal) return void refuse({ status: 400, description: `Bad Request: ${refusal}` })
+    const refusal = (await check(method, fields, file)) ?? checkPace(method)
+    if (refusal) return void refuse(refusal)
     if (method === 'getUpdates') return waitForUpdates(fields, request, answer, refuse)
     const result = carryOut(method, fields)
     if (!unanswered.includes(method)) return void answer(result)
@@ -78,27 +99,33 @@ export async function startTelegram() {
     refuse: (refusal: Refusal) => void,
   ): void {
     const offset = Number(fields.offset ?? 0)
-    if (waiting) {
-      const description =
-        'Conflict: terminated by other getUpdates request; make sure that only one bot instance is running'
-      return refuse({ status: 409, description })
-    }
+    waiting?.giveWay()
     // Asking for later ones is what makes Telegram forget. After a quiet week a number of before says nothing.
     if (fields.offset !== undefined) {
       updates = updates.filter(({ update_id: id }) => id >= offset || offset - id > NUMBERS_IN_WEEK)
     }
-    const finish = () => {
+    const end = () => {
       clearTimeout(timer)
-      waiting = undefined
-      answer(updates.slice(0, 100))
+      if (waiting === mine) waiting = undefined
     }
-    const timer = setTimeout(finish, Number(fields.timeout ?? 0) * 1000)
-    waiting = { answer: finish, offset }
-    request.socket.once('close', () => {
-      clearTimeout(timer)
-      if (waiting?.answer === finish) waiting = undefined
-    })
-    if (updates.length > 0) finish()
+    const mine = {
+      answer() {
+        end()
+        answer(updates.slice(0, 100))
+      },
+      giveWay() {
+        end()
+        refuse({
+          status: 409,
+          description:
+            'Conflict: terminated by other getUpdates request; make sure that only one bot instance is running',
+        })
+      },
+    }
+    const timer = setTimeout(mine.answer, Number(fields.timeout ?? 0) * 1000)
+    waiting = mine
+    request.socket.once('close', end)
+    if (updates.length > 0) mine.answer()
   }
 
   function carryOut(method: string, fields: Record<string, unknown>): unknown {
@@ -109,7 +136,8 @@ export async function startTelegram() {
       return Object.assign(message, { text: fields.text, buttons: buttonsOf(fields) })
     }
     if (!method.startsWith('send') || method === 'sendMessageDraft' || method === 'sendChatAction') return true
-    const file = ['photo', 'video', 'voice', 'audio', 'document'].find((name) => name in fields)
+    const kind = ['photo', 'video', 'voice', 'audio', 'document'].find((name) => name in fields)
+    const file = kind === 'voice' && !VOICE_FILE.test(String(fields.voice)) ? 'document' : kind
     const message: ShownMessage = {
       message_id: nextMessage++,
       text: String(fields.text ?? fields.caption ?? ''),
@@ -120,31 +148,48 @@ export async function startTelegram() {
     return { ...message, date: now(), chat: { id: Number(fields.chat_id), type: 'private' } }
   }
 
-  function check(method: string, fields: Record<string, unknown>): string | undefined {
-    const text = String(fields.text ?? '')
-    const limit = LIMITS[method]
-    if (fields.parse_mode === 'HTML') {
-      const unknown = [...text.matchAll(/<\/?([\w-]+)/g)].find(([, tag]) => !TAGS.includes(tag!))
-      if (unknown) return `can't parse entities: Unsupported start tag "${unknown[1]}" at byte offset ${unknown.index}`
-      const open: string[] = []
-      for (const [, end, tag] of text.matchAll(/<(\/?)([\w-]+)[^>]*>/g)) {
-        const isMisplaced = open.includes('code') || (tag === 'blockquote' && open.includes('blockquote'))
-        if (!end && isMisplaced) return `can't parse entities: Unexpected start tag "${tag}"`
-        if (!end) open.push(tag!)
-        else if (open.pop() !== tag) return `can't parse entities: Unexpected end tag "${tag}"`
-      }
-      if (open.length > 0) return `can't parse entities: Can't find end tag corresponding to start tag "${open[0]}"`
+  async function check(method: string, fields: Record<string, unknown>, file?: Buffer): Promise<Refusal | undefined> {
+    if (!METHODS.includes(method)) return { status: 404, description: 'Not Found' }
+    if (file && file.length > 50 * MEGABYTE) return { status: 413, description: 'Request Entity Too Large' }
+    const reason =
+      checkTarget(method, fields) ??
+      checkText(method, fields) ??
+      checkButtons(fields) ??
+      (FILE_METHODS.includes(method) ? await checkFile(method, file) : undefined) ??
+      (method === 'editMessageText' ? checkEdit(fields) : undefined)
+    return reason ? { status: 400, description: `Bad Request: ${reason}` } : undefined
+  }
+
+  function checkTarget(method: string, fields: Record<string, unknown>): string | undefined {
+    if (CHAT_METHODS.includes(method) && !persons.has(Number(fields.chat_id))) return 'chat not found'
+    if (method === 'sendMessageDraft' && !(Number.isInteger(fields.draft_id) && fields.draft_id)) {
+      return 'draft_id must be a number other than 0'
     }
-    if (limit && readable(text, fields).length > limit) return 'message is too long'
-    if (limit && !readable(text, fields).trim()) return 'message text is empty'
-    if (String(fields.caption ?? '').length > 1024) return 'message caption is too long'
-    if (method !== 'editMessageText') return undefined
+    if (method === 'answerCallbackQuery' && !taps.delete(String(fields.callback_query_id))) {
+      return 'query is too old and response timeout expired or query ID is invalid'
+    }
+    if (method !== 'getFile') return undefined
+    const file = files.get(String(fields.file_id))
+    if (!file) return 'invalid file_id'
+    return file.length > 20 * MEGABYTE ? 'file is too big' : undefined
+  }
+
+  function checkEdit(fields: Record<string, unknown>): string | undefined {
     const message = shown.find(({ message_id: id }) => id === Number(fields.message_id))
     if (!message) return 'message to edit not found'
     const isSame = message.text === fields.text && JSON.stringify(message.buttons) === JSON.stringify(buttonsOf(fields))
     return isSame
       ? 'message is not modified: specified new message content and reply markup are exactly the same as a current content and reply markup of the message'
       : undefined
+  }
+
+  function checkPace(method: string): Refusal | undefined {
+    if (method !== 'sendMessage' && !FILE_METHODS.includes(method)) return undefined
+    sentAhead = Math.max(0, sentAhead - (performance.now() - lastSent) / 1000) + 1
+    lastSent = performance.now()
+    if (sentAhead <= BURST) return undefined
+    sentAhead -= 1
+    return { status: 429, description: 'Too Many Requests: retry after 1', parameters: { retry_after: 1 } }
   }
 
   function tell(update: object): void {
@@ -163,6 +208,7 @@ export async function startTelegram() {
     drafts: () => calls.filter(({ method }) => method === 'sendMessageDraft').map(({ fields }) => String(fields.text)),
     /** A message of the person with this id; more fields as Telegram names them. */
     say(text: string, id = 42, more: object = {}): void {
+      persons.add(id)
       tell({ message: { message_id: nextMessage++, date: now(), ...person(id), ...(text && { text }), ...more } })
     },
     /** Taps a button of the newest message that has one with this label. */
@@ -171,7 +217,9 @@ export async function startTelegram() {
       const { message_id } = shown.findLast(({ buttons }) => buttons.flat().includes(label)) ?? { message_id: 1 }
       const { inline_keyboard: rows } = call.fields.reply_markup as Keyboard
       const data = rows.flat().find(({ text }) => text === label)!.callback_data
-      tell({ callback_query: { id: 'tap', from: { id }, data, message: { message_id, ...person(id) } } })
+      const tap = `tap ${nextUpdate}`
+      taps.add(tap)
+      tell({ callback_query: { id: tap, from: { id }, data, message: { message_id, ...person(id) } } })
     },
     addFile: (id: string, content: string | Buffer) => void files.set(id, Buffer.from(content)),
     /** The next call of the method. */
@@ -198,9 +246,39 @@ function buttonsOf(fields: Record<string, unknown>): string[][] {
   return keyboard?.inline_keyboard.map((row) => row.map(({ text }) => text)) ?? []
 }
 
-/** Tags don't count, and an entity is one sign. */
-function readable(text: string, fields: Record<string, unknown>): string {
-  return fields.parse_mode === 'HTML' ? text.replace(/<[^>]*>/g, '').replace(/&#?\w+;/g, '.') : text
+/** As the person reads it, in the units that Telegram counts. */
+function checkText(method: string, fields: Record<string, unknown>): string | undefined {
+  const isCaption = !TEXT_METHODS.includes(method)
+  const written = String((isCaption ? fields.caption : fields.text) ?? '')
+  try {
+    const text = (fields.parse_mode === 'HTML' ? readMarkup(written) : written).trim()
+    if (text.length > (isCaption ? 1024 : 4096))
+      return isCaption ? 'message caption is too long' : 'message is too long'
+    return text || isCaption ? undefined : 'message text is empty'
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+function checkButtons(fields: Record<string, unknown>): string | undefined {
+  const buttons = (fields.reply_markup as Keyboard | undefined)?.inline_keyboard.flat() ?? []
+  if (buttons.some(({ text }) => !text.trim())) return "can't parse inline keyboard button: Text buttons are unallowed"
+  const lengths = buttons.map(({ callback_data: data }) => Buffer.byteLength(data))
+  return lengths.some((length) => length < 1 || length > 64) ? 'BUTTON_DATA_INVALID' : undefined
+}
+
+async function checkFile(method: string, file: Buffer | undefined): Promise<string | undefined> {
+  if (!file) return 'there is no file in the request'
+  if (file.length === 0) return 'file must be non-empty'
+  if (method !== 'sendPhoto') return undefined
+  if (file.length > 10 * MEGABYTE) return 'file is too big'
+  const picture = await sharp(file)
+    .metadata()
+    .catch(() => undefined)
+  if (!picture) return 'IMAGE_PROCESS_FAILED'
+  const { width, height } = picture
+  const isOdd = width + height > 10_000 || Math.max(width, height) > 20 * Math.min(width, height)
+  return isOdd ? 'PHOTO_INVALID_DIMENSIONS' : undefined
 }
 
 const now = () => Math.floor(Date.now() / 1000)
@@ -211,17 +289,20 @@ async function read(request: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(pieces)
 }
 
-function parse(request: IncomingMessage, content: Buffer): Record<string, unknown> {
+/** A file stands among the fields by its name. */
+function parse(request: IncomingMessage, content: Buffer): { fields: Record<string, unknown>; file?: Buffer } {
   const boundary = /boundary=(.+)$/.exec(request.headers['content-type'] ?? '')?.[1]
-  if (!boundary) return content.length > 0 ? JSON.parse(content.toString()) : {}
-  const parts = content.toString('latin1').split(`--${boundary}`).slice(1, -1)
-  return Object.fromEntries(
-    parts.map((part) => {
-      const [head = '', ...rest] = part.split('\r\n\r\n')
-      const value = rest.join('\r\n\r\n').replace(/\r\n$/, '')
-      const text = Buffer.from(value, 'latin1').toString()
-      const name = /name="([^"]+)"/.exec(head)![1]
-      return [name, name === 'reply_markup' || name === 'reply_parameters' ? JSON.parse(text) : text]
-    }),
-  )
+  if (!boundary) return { fields: content.length > 0 ? JSON.parse(content.toString()) : {} }
+  const fields: Record<string, unknown> = {}
+  let file: Buffer | undefined
+  for (const part of content.toString('latin1').split(`--${boundary}`).slice(1, -1)) {
+    const [head = '', ...rest] = part.split('\r\n\r\n')
+    const value = Buffer.from(rest.join('\r\n\r\n').replace(/\r\n$/, ''), 'latin1')
+    const [, name = ''] = /name="([^"]+)"/.exec(head)!
+    const fileName = /filename="([^"]*)"/.exec(head)?.[1]
+    if (fileName !== undefined) file = value
+    const isObject = name === 'reply_markup' || name === 'reply_parameters'
+    fields[name] = fileName ?? (isObject ? JSON.parse(value.toString()) : value.toString())
+  }
+  return { fields, ...(file && { file }) }
 }
