@@ -154,11 +154,11 @@ export const usePromptStore = defineStore('prompt', () => {
   }
 })
 
-/** Says so, and offers set-up. Before the services are known nothing is missing. */
+/** Says so, and offers set-up. Nothing is missing that hasn't been looked for yet. */
 function lacksComfyUi(mode: ModeType): boolean {
   if (!isWorkflowMode(mode) || isSettingsLocked()) return false
   const comfyUi = useBackendServices().find('comfyui-backend')
-  if (!comfyUi || comfyUi.isSetUp) return false
+  if (!comfyUi || comfyUi.isSetUp || comfyUi.status === 'uninitializedStatus') return false
   useDialogStore().showWarningDialog(t('PROMPT_NEEDS_COMFYUI'), openSetup)
   return true
 }

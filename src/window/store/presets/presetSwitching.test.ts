@@ -152,6 +152,12 @@ test('of modes that are picked in a hurry the last one stays, without going back
   expect([now(), seen]).toEqual([['chat', 'Assistant'], ['chat']])
 })
 
+test('a media mode whose backend hasn’t been looked for yet opens', async () => {
+  const { prompt } = await open()
+  useBackendServices().info = [service('comfyui-backend', { isSetUp: false, status: 'uninitializedStatus' })]
+  expect([prompt.setCurrentMode('video'), useDialogStore().warningDialogVisible]).toEqual([true, false])
+})
+
 test('a media mode without its backend offers set-up and stays closed', async () => {
   const { prompt } = await open()
   useBackendServices().info = [service('comfyui-backend', { isSetUp: false })]
