@@ -31,7 +31,7 @@ export default defineConfig({
         test: {
           name: 'main',
           environment: 'node',
-          include: ['src/{common,main,shell}/**/*.test.ts', 'scripts/**/*.test.ts', 'tests/services/**/*.test.ts'],
+          include: ['{src/{common,main,shell},scripts,tests/{services,fakes}}/**/*.test.ts'],
           ...patience,
           setupFiles,
         },

@@ -19,6 +19,7 @@ import { fileURLToPath } from 'node:url'
 import { WebSocketServer } from 'ws'
 import { parseFlags } from './flags.js'
 import { makeFolders } from './nodes.js'
+import { withAlphaOf } from './pictures.js'
 import { createQueue } from './queue.js'
 import { classes, filesOf, validate } from './validation.js'
 
@@ -58,7 +59,9 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
     models: modelFolders(root),
   }
   const userFolder = flags['user-directory']
-  if (userFolder && !existsSync(userFolder)) fail(1, `Invalid user directory ${userFolder}`)
+  if (userFolder && !existsSync(userFolder)) {
+    fail(2, `main.py: error: argument --user-directory: The path '${userFolder}' does not exist.`)
+  }
   await rm(folders.temp, { recursive: true, force: true })
   await makeFolders(folders)
   const token = env.ZMBX_LOOPBACK_TOKEN
@@ -67,6 +70,7 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
   const sockets = new Map()
   const requests = []
   const messages = []
+  let prompts = 0
   let mute = false
 
   function send(client, write, type) {
@@ -126,10 +130,11 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
     },
     'POST /prompt': async ({ prompt, client_id, extra_data = {} }) => {
       if (behaviour.postMs) await delay(behaviour.postMs)
+      const number = prompts
+      prompts += 1
       const { status, body, node_errors, outputs } = validate(prompt, folders)
       if (status !== 200) return [status, body]
       const id = crypto.randomUUID()
-      const number = requests.filter(({ path }) => path === '/prompt').length
       const extra = { ...extra_data, client_id, create_time: Date.now() }
       // The answer is on its way before the first message, mostly.
       setImmediate(() => queue.add({ id, number, client: client_id, prompt, outputs, extra }))
@@ -143,14 +148,16 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
     'GET /view': async (_body, url) => {
       const folder = folders[url.searchParams.get('type') ?? 'output']
       const name = url.searchParams.get('filename')
-      if (!folder || !name || typeof folder !== 'string') return [400]
+      if (!name) return [404]
+      if (typeof folder !== 'string' || /^\/|\.\./.test(name)) return [400]
       const file = resolve(folder, url.searchParams.get('subfolder') ?? '', name)
       if (!file.startsWith(folder + sep)) return [403]
       return existsSync(file) ? [200, await readFile(file)] : [404]
     },
   }
 
-  async function upload(request) {
+  /** A mask is saved as its picture with the mask's transparency. */
+  async function upload(request, isMask) {
     const form = await new Response(request.body, {
       headers: { 'content-type': request.headers['content-type'] },
     }).formData()
@@ -163,17 +170,25 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
     await mkdir(folder, { recursive: true })
     const { name: stem, ext } = parse(image.name)
     let name = image.name
+    let content = Buffer.from(await image.arrayBuffer())
+    const isOther = async (file) => existsSync(file) && !(await readFile(file)).equals(content)
     if (form.get('overwrite') !== 'true')
-      for (let copy = 1; existsSync(join(folder, name)); copy += 1) name = `${stem} (${copy})${ext}`
-    await writeFile(join(folder, name), Buffer.from(await image.arrayBuffer()))
+      for (let copy = 1; await isOther(join(folder, name)); copy += 1) name = `${stem} (${copy})${ext}`
+    if (isMask) {
+      const { filename, subfolder: place = '', type: kind = 'output' } = JSON.parse(form.get('original_ref'))
+      const original = join(folders[kind], place, filename)
+      if (!existsSync(original)) return [200, { name, subfolder, type }]
+      content = await withAlphaOf(await readFile(original), content)
+    }
+    await writeFile(join(folder, name), content)
     return [200, { name, subfolder, type }]
   }
 
   async function answer(request, url, path) {
     const known = `${request.method} ${path}`
-    if (known === 'POST /upload/image') {
+    if (known === 'POST /upload/image' || known === 'POST /upload/mask') {
       const limit = Number(flags['max-upload-size'] ?? 100) * 2 ** 20
-      return request.body.length > limit ? [413] : upload(request)
+      return request.body.length > limit ? [413] : upload(request, path === '/upload/mask')
     }
     const past = /^GET \/history\/(.+)$/.exec(known)
     if (past) return [200, queue.past(past[1])]
@@ -199,10 +214,13 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
     const reply = (status, content, headers = {}) => {
       const isFile = Buffer.isBuffer(content)
       const type = isFile ? 'application/octet-stream' : 'application/json'
-      const foreign = cors && {
-        'Access-Control-Allow-Origin': cors,
-        'Access-Control-Allow-Headers': 'Content-Type, Authorization',
-      }
+      // A page can't read these.
+      const foreign = cors &&
+        status !== 413 &&
+        status !== 500 && {
+          'Access-Control-Allow-Origin': cors,
+          'Access-Control-Allow-Headers': 'Content-Type, Authorization',
+        }
       response.writeHead(status, { ...(content !== undefined && { 'Content-Type': type }), ...foreign, ...headers })
       response.end(content === undefined || isFile ? content : JSON.stringify(content))
     }
@@ -272,7 +290,8 @@ export async function startFakeComfyUi(args, env = process.env, root = process.c
   if (behaviour.bootMs) await delay(behaviour.bootMs)
   await new Promise((ready) => server.listen(Number(flags.port ?? 8188), '127.0.0.1', ready))
   const baseUrl = `http://127.0.0.1:${server.address().port}`
-  console.log(`Starting server\n\nTo see the GUI go to: ${baseUrl}`)
+  // Whatever it prints comes there.
+  console.error(`Starting server\n\nTo see the GUI go to: ${baseUrl}`)
   return { baseUrl, close: () => server.close() }
 }
 

@@ -1,57 +1,53 @@
 /** Reads ComfyUI's flags as its option parser does: names may be shortened, and what it doesn't know or allow ends it. */
 
-/** How many values each takes: `?` none or one. */
 const flags = {
-  port: 1,
-  listen: '?',
-  'enable-cors-header': '?',
-  'max-upload-size': 1,
-  'output-directory': 1,
-  'input-directory': 1,
-  'temp-directory': 1,
-  'user-directory': 1,
-  'base-directory': 1,
-  'database-url': 1,
-  'extra-model-paths-config': '*',
-  'preview-method': 1,
-  'preview-size': 1,
-  'reserve-vram': 1,
-  'cuda-device': 1,
-  'default-device': 1,
-  verbose: '?',
-  cpu: 0,
-  'gpu-only': 0,
-  highvram: 0,
-  normalvram: 0,
-  lowvram: 0,
-  novram: 0,
-  'use-split-cross-attention': 0,
-  'use-quad-cross-attention': 0,
-  'use-pytorch-cross-attention': 0,
-  'use-sage-attention': 0,
-  'use-flash-attention': 0,
-  'disable-xformers': 0,
-  'force-fp32': 0,
-  'force-fp16': 0,
-  'bf16-unet': 0,
-  'fp8_e4m3fn-unet': 0,
-  'disable-smart-memory': 0,
-  'disable-metadata': 0,
-  'disable-ipex-optimize': 0,
-  deterministic: 0,
-  fast: '*',
+  ...takes('0', 'cpu', 'disable-xformers', 'disable-smart-memory', 'disable-metadata', 'disable-ipex-optimize'),
+  ...takes(
+    '0',
+    'deterministic',
+    'cpu-vae',
+    'auto-launch',
+    'disable-auto-launch',
+    'enable-manager',
+    'dont-print-server',
+  ),
+  ...takes('0', 'disable-all-custom-nodes', 'disable-api-nodes', 'log-stdout', 'multi-user', 'disable-async-offload'),
+  ...takes(
+    '0',
+    'disable-dynamic-vram',
+    'disable-pinned-memory',
+    'disable-mmap',
+    'force-channels-last',
+    'enable-assets',
+  ),
+  ...takes('1', 'port', 'max-upload-size', 'output-directory', 'input-directory', 'temp-directory', 'user-directory'),
+  ...takes('1', 'base-directory', 'database-url', 'preview-method', 'preview-size', 'reserve-vram', 'cuda-device'),
+  ...takes('1', 'default-device', 'cache-lru', 'tls-keyfile', 'tls-certfile', 'front-end-version', 'front-end-root'),
+  ...takes('?', 'listen', 'enable-cors-header', 'verbose', 'cache-ram', 'async-offload', 'directml'),
+  ...takes('*', 'extra-model-paths-config', 'whitelist-custom-nodes', 'fast'),
 }
 
 const exclusive = [
   ['gpu-only', 'highvram', 'normalvram', 'lowvram', 'novram', 'cpu'],
-  [
-    'use-split-cross-attention',
-    'use-quad-cross-attention',
-    'use-pytorch-cross-attention',
-    'use-sage-attention',
-    'use-flash-attention',
-  ],
+  ['split', 'quad', 'pytorch']
+    .map((kind) => `use-${kind}-cross-attention`)
+    .concat('use-sage-attention', 'use-flash-attention'),
+  ['fp32', 'fp64', 'bf16', 'fp16', 'fp8_e4m3fn', 'fp8_e5m2', 'fp8_e8m0fnu'].map((kind) => `${kind}-unet`),
+  ['fp16-vae', 'fp32-vae', 'bf16-vae'],
+  ['fp8_e4m3fn', 'fp8_e5m2', 'fp16', 'fp32', 'bf16'].map((kind) => `${kind}-text-enc`),
+  ['force-fp32', 'force-fp16'],
+  ['cache-classic', 'cache-lru', 'cache-none', 'cache-ram'],
+  ['cuda-malloc', 'disable-cuda-malloc'],
+  ['force-upcast-attention', 'dont-upcast-attention'],
+  ['disable-manager-ui', 'enable-manager-legacy-ui'],
 ]
+for (const name of exclusive.flat()) flags[name] ??= '0'
+const PREVIEWS = ['none', 'auto', 'latent2rgb', 'taesd']
+
+/** How many values each of these takes: `?` none or one. */
+function takes(count, ...names) {
+  return Object.fromEntries(names.map((name) => [name, count]))
+}
 
 export function parseFlags(args, fail) {
   const refuse = (text) => fail(2, `usage: main.py [-h] [--listen [IP]] [--port PORT] …\nmain.py: error: ${text}`)
@@ -63,13 +59,17 @@ export function parseFlags(args, fail) {
     if (name === undefined) return refuse(`unrecognized arguments: ${args[at]}`)
     if (names.length > 1 && name !== given)
       return refuse(`ambiguous option: --${given} could match --${names.join(', --')}`)
-    const takes = flags[name]
+    const count = flags[name]
     const values = joined === undefined ? [] : [joined]
-    const room = takes === '*' ? Infinity : takes === 0 ? 0 : 1
+    const room = count === '*' ? Infinity : count === '0' ? 0 : 1
     while (values.length < room && at + 1 < args.length && !args[at + 1].startsWith('--')) values.push(args[(at += 1)])
-    if (takes === 1 && values.length === 0) return refuse(`argument --${name}: expected one argument`)
-    if (takes === 0 && values.length > 0) return refuse(`argument --${name}: ignored explicit argument '${joined}'`)
+    if (count === '1' && values.length === 0) return refuse(`argument --${name}: expected one argument`)
+    if (count === '0' && values.length > 0) return refuse(`argument --${name}: ignored explicit argument '${joined}'`)
     if (name === 'port' && !/^\d+$/.test(values[0])) return refuse(`argument --port: invalid int value: '${values[0]}'`)
+    if (name === 'preview-method' && !PREVIEWS.includes(values[0])) {
+      const choices = PREVIEWS.map((method) => `'${method}'`).join(', ')
+      return refuse(`argument --preview-method: invalid choice: '${values[0]}' (choose from ${choices})`)
+    }
     const group = exclusive.find((each) => each.includes(name))
     const other = group?.find((each) => each !== name && each in found)
     if (other) return refuse(`argument --${name}: not allowed with argument --${other}`)

@@ -2,6 +2,7 @@
  * What the nodes do. The classes of the developer presets really work; any other passes on what its inputs brought, so
  * that a prompt, a seed and a size reach the node that makes a picture of them.
  */
+import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { invert, paint, save, scale, sizeOf, solid, withGraph } from './pictures.js'
@@ -37,6 +38,14 @@ const behaviour = {
   },
   async ImageInvert({ image }) {
     return { ...image, pictures: await Promise.all(image.pictures.map(invert)) }
+  },
+  async ImageScale({ image, width, height }) {
+    const size = {
+      width: width || Math.round((image.width * height) / image.height),
+      height: height || Math.round((image.height * width) / image.width),
+    }
+    const pictures = await Promise.all(image.pictures.map((one) => scale(one, size.width, size.height)))
+    return { ...image, ...size, pictures }
   },
   async ImageUpscaleWithModel({ image }) {
     const [width, height] = [image.width * 4, image.height * 4]
@@ -79,6 +88,7 @@ const behaviour = {
 
 /** One result for all of a node's slots. */
 export async function runNode(classType, inputs, context) {
+  await loadModels(classType, inputs, context.folders)
   const own = behaviour[classType]
   if (own) return own(inputs, context)
   const brought = Object.values(inputs).filter((value) => value && typeof value === 'object' && !Array.isArray(value))
@@ -94,6 +104,20 @@ export async function runNode(classType, inputs, context) {
     passed.pictures = [await paint({ width: 512, height: 512, ...passed })]
   }
   return passed
+}
+
+/** Tests put empty files in place of models. What has something in it must begin as a model does. */
+async function loadModels(classType, inputs, folders) {
+  const { required = {}, optional = {} } = classes[classType]
+  for (const [name, { files }] of Object.entries({ ...required, ...optional })) {
+    const places = (folders.models[files] ?? []).map((folder) => join(folder, String(inputs[name])))
+    const file = places.find((path) => existsSync(path))
+    if (!file?.endsWith('.safetensors')) continue
+    const content = await readFile(file)
+    if (content.length === 0 || (content.length > 8 && content.readBigUInt64LE() <= content.length)) continue
+    const exception_message = `Error while deserializing header: HeaderTooLarge\n\nFile path: ${file}\n\nThe safetensors file is corrupt or invalid. Make sure this is actually a safetensors file and not a ckpt or pt or other filetype.`
+    throw Object.assign(new Error(), { comfy: { exception_type: 'ValueError', exception_message } })
+  }
 }
 
 export const isSampler = (classType) =>

@@ -4,7 +4,7 @@
  */
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { crc32 } from 'node:zlib'
 import sharp from 'sharp'
 
@@ -16,6 +16,13 @@ export const solid = (width, height, color) =>
 export const invert = (picture) => sharp(picture).removeAlpha().negate({ alpha: false }).png().toBuffer()
 
 export const scale = (picture, width, height) => sharp(picture).resize(width, height, { fit: 'fill' }).png().toBuffer()
+
+export const withAlphaOf = async (picture, mask) =>
+  sharp(picture)
+    .removeAlpha()
+    .joinChannel(await sharp(mask).extractChannel('alpha').toBuffer())
+    .png()
+    .toBuffer()
 
 export const sizeOf = async (picture) => {
   const { width, height } = await sharp(picture).metadata()
@@ -41,14 +48,10 @@ export async function paint({ width, height, text = '', seed = 0, source }) {
   return sharp(Buffer.from(svg)).removeAlpha().png().toBuffer()
 }
 
-/** What ComfyUI shows while it samples: at most 512 pixels wide or high, clearer from step to step. */
+/** What ComfyUI shows while it samples: 512 pixels wide or high, clearer from step to step. */
 export async function preview(picture, step, steps) {
   const blur = 0.3 + 24 * (1 - step / steps)
-  return sharp(picture)
-    .resize(512, 512, { fit: 'inside', withoutEnlargement: true })
-    .blur(blur)
-    .jpeg({ quality: 80 })
-    .toBuffer()
+  return sharp(picture).resize(512, 512, { fit: 'inside' }).blur(blur).jpeg({ quality: 80 }).toBuffer()
 }
 
 /** Numbers go on from the highest that is there; the prefix may hold folders. */
@@ -56,6 +59,10 @@ export async function save(folder, prefix, extension, content) {
   const subfolder = dirname(prefix) === '.' ? '' : dirname(prefix)
   const name = basename(prefix)
   const target = join(folder, subfolder)
+  if (!`${target}${sep}`.startsWith(folder + sep)) {
+    const exception_message = `**** ERROR: Saving image outside the output folder is not allowed.\n full_output_folder: ${target}\n`
+    throw Object.assign(new Error(), { comfy: { exception_type: 'Exception', exception_message } })
+  }
   await mkdir(target, { recursive: true })
   const numbers = (await readdir(target))
     .filter((file) => file.startsWith(`${name}_`))

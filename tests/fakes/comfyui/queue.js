@@ -53,6 +53,7 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
     const saved = {}
     const results = new Map()
     const executed = []
+    const states = {}
     const order = inOrder(prompt, outputs)
     const signatures = new Map(order.map((node) => [node, signatureOf(prompt, node)]))
     const cached = order.filter((node) => cache.has(signatures.get(node)))
@@ -65,31 +66,22 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
         current = node
         const { class_type } = prompt[node]
         const signature = signatures.get(node)
-        const progress = (value, max, state) =>
-          say('progress_state', {
-            nodes: {
-              [node]: {
-                value,
-                max,
-                state,
-                node_id: node,
-                prompt_id: id,
-                display_node_id: node,
-                parent_node_id: null,
-                real_node_id: node,
-              },
-            },
-          })
+        const about = { node_id: node, prompt_id: id, display_node_id: node, parent_node_id: null, real_node_id: node }
+        const progress = (value, max, state) => {
+          states[node] = { value, max, state, ...about }
+          say('progress_state', { nodes: { ...states } })
+        }
         if (!cache.has(signature)) {
           progress(0, 1, 'running')
           running.node = node
           say('executing', { node, display_node: node })
+          // A node that has begun comes to its end, and after the last one nothing can be interrupted any more.
+          if (interrupted) throw new Interrupted()
           const inputs = inputsOf(prompt, node, results)
-          await pause(isLoader(class_type) ? behaviour.loadMs : behaviour.nodeMs)
+          await delay(isLoader(class_type) ? behaviour.loadMs : behaviour.nodeMs)
           if (behaviour.fail?.[class_type]) throw Object.assign(new Error(), { comfy: behaviour.fail[class_type] })
           if (isSampler(class_type)) await sample(node, inputs, say, progress, { id, client })
           cache.set(signature, await runNode(class_type, inputs, { folders, prompt, behaviour }))
-          if (interrupted) throw new Interrupted()
         }
         const result = cache.get(signature)
         results.set(node, result)
@@ -98,7 +90,7 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
           say('executed', { node, display_node: node, output: result.output })
         }
         if (result.output || !cached.includes(node)) progress(1, 1, 'finished')
-        executed.push(node)
+        if (!cached.includes(node)) executed.push(node)
       }
       note('execution_success', {})
     } catch (failure) {
@@ -110,6 +102,9 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
         note('execution_error', { ...where, traceback: [], current_inputs: {}, current_outputs: [], ...told })
       }
     }
+    // What the latest prompt has used is all that stays.
+    const used = [...signatures.values()].filter((signature) => cache.has(signature))
+    cache = new Map(used.map((signature) => [signature, cache.get(signature)]))
     history.set(id, {
       prompt: [number, id, prompt, extra, outputs],
       outputs: saved,
@@ -128,17 +123,12 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
       seed: inputs.seed ?? inputs.noise_seed ?? source.seed,
     })
     for (let step = 1; step <= steps; step += 1) {
-      await pause(behaviour.stepMs)
+      await delay(behaviour.stepMs)
+      if (interrupted) throw new Interrupted()
       progress(step, steps, 'running')
       say('progress', { value: step, max: steps, node })
       tellPreview(client, await preview(picture, step, steps), { node_id: node, prompt_id: id })
     }
-  }
-
-  /** An interrupt counts at the next step. */
-  async function pause(ms) {
-    if (ms) await delay(ms)
-    if (interrupted) throw new Interrupted()
   }
 
   return {

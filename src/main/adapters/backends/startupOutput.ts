@@ -22,6 +22,11 @@ export class StartupOutput {
     this.#capturing = false
   }
 
+  /** The server answers: if its start fails after all, what it has written until now isn't the reason. */
+  noteAnswer(): void {
+    this.#text.stderr = ''
+  }
+
   /** Every line goes to the log; a line's own level decides how. */
   follow(child: ChildProcess): void {
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
