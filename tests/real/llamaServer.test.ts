@@ -142,6 +142,6 @@ test('a damaged model ends it, and it says so', async () => {
     const port = String(await findFreePort(39300, 39800))
     const child = spawn(program!, [...args, '--port', port], { stdio: ['ignore', 'ignore', 'pipe'] })
     const [errors, [code]] = await Promise.all([text(child.stderr), once(child, 'exit')])
-    expect([code, errors]).toEqual([1, expect.stringMatching(/failed to read key-value pairs[^]+model loading error/)])
+    expect([code, errors]).toEqual([1, expect.stringMatching(/failed to read key-value pairs[^]+failed to load model/)])
   }
 })

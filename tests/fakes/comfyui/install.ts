@@ -1,6 +1,6 @@
 /** ComfyUI's repositories as they lie on a code host, and an installation made of them, for tests of the real service. */
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { extraModelPaths } from '../../../src/main/adapters/backends/comfyUi/modelFolders.ts'
 import { writeTree } from '../tree.ts'
@@ -52,21 +52,20 @@ export function comfyRepositories(host: string, nodes: Record<string, Record<str
 /** An installed ComfyUI in the application's resources, which its service starts like a real one. */
 export function installFakeComfyUi(resources: string): void {
   const folder = join(resources, 'ComfyUI')
-  mkdirSync(join(folder, '.venv', 'bin'), { recursive: true })
+  const shipped = join(import.meta.dirname, '../../../backends/comfyui-deps')
+  mkdirSync(folder, { recursive: true })
   git(folder, 'init', '--quiet')
   release(folder, 'v0.17.0', comfyFiles('0.17.0'))
-  cpSync(join(import.meta.dirname, '../../../backends/comfyui-deps/custom_nodes'), join(folder, 'custom_nodes'), {
-    recursive: true,
-  })
-  symlinkSync(fakePython, join(folder, '.venv', 'bin', 'python'))
+  cpSync(join(shipped, 'custom_nodes'), join(folder, 'custom_nodes'), { recursive: true })
+  cpSync(join(shipped, 'pyproject.toml'), join(folder, 'pyproject.toml'))
   writeTree(folder, {
-    '.venv/pyvenv.cfg': '',
-    '.venv/synced': '',
     'zmbx-variant.json': '{"variant":"cpu"}',
     '.zmbx-comfyui-deps.json': '{"mode":"locked","revision":"v0.17.0"}',
     'extra_model_paths.yaml': extraModelPaths(),
   })
   installFakeUv(resources).behave({ python: { ComfyUI: fakePython } })
+  const sync = ['sync', '--directory', resources, '--project', 'ComfyUI', '--extra', 'cpu']
+  execFileSync(join(resources, 'uv.exe'), sync, { stdio: 'pipe' })
 }
 
 /** Models by their kind's folder, such as "checkpoints/owner---repository/file.safetensors". */

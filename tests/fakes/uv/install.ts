@@ -27,8 +27,6 @@ export function installFakeUv(toolsDir: string) {
       fail?: Record<string, string>
       once?: Record<string, string>
       python?: Record<string, string>
-      installed?: string[]
-      outdated?: boolean
       cacheSize?: number
     }) => {
       writeFileSync(join(toolsDir, 'behaviour.json'), JSON.stringify(behaviour))

@@ -27,6 +27,7 @@ let host: TestHost
 beforeEach(async () => {
   host = await createTestHost()
   await writeServer(server())
+  await writeFile(join(host.installRoot, 'service', 'pyproject.toml'), '[project]\nname = "service"\nversion = "1"\n')
 })
 
 async function writeServer(program: string) {

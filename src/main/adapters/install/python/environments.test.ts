@@ -30,8 +30,16 @@ beforeEach(async () => {
   }
   fake = installFakeUv(uv.tools)
   venv = venvFolder(uv, 'service')
+  writeProject('torch==2.9.1')
 })
 afterEach(() => void vi.unstubAllEnvs())
+
+/** Of the service, which needs this package. */
+function writeProject(dependency: string): void {
+  const extras = '[project.optional-dependencies]\ncpu = ["numpy==2.4.6"]\n'
+  const project = `[project]\nname = "service"\nversion = "1"\ndependencies = ["${dependency}"]\n${extras}`
+  writeTree(join(uv.root, 'service'), { 'pyproject.toml': project })
+}
 
 const commands = () => fake.calls().map(({ args }) => args.join(' ').replaceAll(uv.root, '<root>'))
 
@@ -76,7 +84,6 @@ test("an installation comes out the same whatever the user's own settings are, a
 })
 
 test('a lock that a full disk has cut off is written anew; any other failure is told in the words of uv', async () => {
-  await mkdir(join(uv.root, 'service'))
   await writeFile(join(uv.root, 'service', 'uv.lock'), 'version = 1\n[[pack')
   await installBackend(uv, 'service')
   await checkBackend(uv, 'service')
@@ -127,7 +134,7 @@ test('tells what is wrong with an environment', async () => {
   expect(await details()).toEqual([false, 'create', true, false, -1])
   await installBackend(uv, 'service')
   expect(await details()).toEqual([true, 'check', false, false, 0])
-  fake.behave({ outdated: true })
+  writeProject('torch==2.9.2')
   expect(await details()).toEqual([true, 'check', false, true, 1])
   expect(await details({ skipLockfileCheck: true })).toEqual([true, 'check', false, false, 0])
   fake.behave({ fail: { '--check': 'error: Request failed after 3 retries' } })
@@ -135,16 +142,16 @@ test('tells what is wrong with an environment', async () => {
 })
 
 test('what a plug-in needs is installed beside the packages of the project, which keep their versions', async () => {
-  fake.behave({ installed: ['torch==2.9.1+cpu', 'typing_extensions==4.16.0'] })
+  const requirements = join(writeTree(uv.root, { 'node.txt': 'scipy\n' }), 'node.txt')
   await installBackend(uv, 'service')
-  fake.behave({ installed: ['torch==2.9.1+cpu', 'typing_extensions==4.16.0', 'of-another-plug-in==1.0'] })
-  await pipInstallBeside(uv, 'service', ['-r', '/node/requirements.txt'])
+  await pipInstallBeside(uv, 'service', ['of-another-plug-in==1.0'])
+  await pipInstallBeside(uv, 'service', ['-r', requirements])
   const { args, constraints } = fake.calls().at(-1)!
   expect(args.slice(0, 8)).toEqual([
     ...['pip', 'install', '--directory', join(uv.root, 'service')],
-    ...['--python', join(venv, 'bin', 'python'), '-r', '/node/requirements.txt'],
+    ...['--python', join(venv, 'bin', 'python'), '-r', requirements],
   ])
-  expect(constraints).toBe('torch==2.9.1+cpu\ntyping_extensions==4.16.0')
+  expect(constraints).toBe('torch==2.9.1')
 })
 
 test('a folder that is no usable environment is removed, a usable one stays', async () => {
