@@ -162,6 +162,7 @@ async function main() {
   if (behaviour.fail === 'exit') return end('llama_model_load: error loading model: the device went away')
   if (behaviour.fail === 'damaged') {
     log('E', 'gguf_init_from_reader: failed to read key-value pairs')
+    log('E', 'llama_model_load_from_file_impl: failed to load model')
     return end('main: exiting due to model loading error')
   }
   loaded = true
