@@ -127,10 +127,11 @@ test('a stranger can take neither the memory of the service nor the connections 
 
   const silent = Array.from({ length: 220 }, () => reach())
   await Promise.all(silent.map((socket) => once(socket, 'connect')))
-  await once(silent.at(-1)!, 'close')
+  const closed = (socket: Socket) => socket.closed || once(socket, 'close')
+  await closed(silent.at(-1)!)
   expect(await answerTo('GET / HTTP/1.1\r\nHost: a\r\n\r\n', '127.0.0.2')).toBe('200')
   // Whoever says nothing doesn't keep a place for long.
-  await Promise.all(silent.map((socket) => socket.closed || once(socket, 'close')))
+  await Promise.all(silent.map(closed))
   expect(await answerTo('GET / HTTP/1.1\r\nHost: a\r\n\r\n')).toBe('200')
 })
 
