@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApp, type App } from '../e2e/app.ts'
 import { ask, choosePreset, promptField } from '../e2e/prompt.ts'
 import { CATALOGUE_MODEL } from '../fakes/llama-server/start.ts'
-import { environment, placeChatModel, placeLlamaServer, placeUv } from './computer.ts'
+import { environment, PATIENCE_MS, placeChatModel, placeLlamaServer, placeUv } from './computer.ts'
 import { writeScriptedModel } from './scriptedModel.ts'
 
 /** With the spaces that the server's grammar wants. */
@@ -49,6 +49,7 @@ beforeAll(async () => {
     },
   })
   page = app.page
+  page.setDefaultTimeout(PATIENCE_MS)
   await promptField(page).waitFor()
 })
 afterAll(() => app?.stop())
@@ -65,6 +66,6 @@ test('a task is worked off with files and tools, and its result told', async () 
   for (const server of ['Everything', 'Time']) await page.getByLabel(server, { exact: true }).click()
 
   await ask(page, 'Add up the tickets, please.')
-  await page.getByText('All tickets are counted and noted.').waitFor({ timeout: 60_000 })
+  await page.getByText('All tickets are counted and noted.').waitFor()
   expect(await readFile(join(workspace, 'tickets.txt'), 'utf8')).toBe('42 tickets')
 })

@@ -1,11 +1,15 @@
 /** A computer on which the application finds the real programs, with the helpers of the tests that use them. */
 import { copyFile, cp, mkdir } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { embeddingModel, packageSettings, pathOf } from './programs.ts'
 
 /** An engine waits for its threads in busy loops: with more of them than free cores it is many times slower. */
-const engine = { LLAMA_ARG_THREADS: '2', LLAMA_ARG_N_PARALLEL: '1', OMP_WAIT_POLICY: 'PASSIVE' }
+const THREADS = availableParallelism() > 2 ? '2' : '1'
+const engine = { LLAMA_ARG_THREADS: THREADS, LLAMA_ARG_N_PARALLEL: '1', OMP_WAIT_POLICY: 'PASSIVE' }
+/** For what waits for a real model. */
+export const PATIENCE_MS = 100_000
 
 export async function environment(): Promise<Record<string, string>> {
   return { ...(await packageSettings()), ...engine }

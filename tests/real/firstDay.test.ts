@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApp, type App } from '../e2e/app.ts'
 import { ask, askAndWait, promptField } from '../e2e/prompt.ts'
 import { startReleaseServer, tarArchive, type ReleaseServer } from '../fakes/releaseServer.ts'
-import { chooseModel, environment, placeChatModel, placeEmbeddingModel, placeUv } from './computer.ts'
+import { chooseModel, environment, PATIENCE_MS, placeChatModel, placeEmbeddingModel, placeUv } from './computer.ts'
 import { pathOf } from './programs.ts'
 
 const MODEL = 'SmolLM2-135M-Instruct.Q4_1.gguf'
@@ -35,6 +35,7 @@ beforeAll(async () => {
     },
   })
   page = app.page
+  page.setDefaultTimeout(PATIENCE_MS)
 })
 afterAll(async () => {
   await app?.stop()
