@@ -73,7 +73,10 @@ test('a conversation is renamed, found and deleted in the history', async () => 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await history.getByText('Nothing matches that search.').waitFor()
 
+  await field().fill('Half a thou')
   await page.reload()
+  await expect.poll(() => field().inputValue()).toBe('Half a thou')
+  await field().clear()
   await page.getByRole('button', { name: 'History', exact: true }).click()
   await history.getByRole('button', { name: 'How much oil do big lamps burn?', exact: true }).click()
   await messages().getByText('You said: ').waitFor()

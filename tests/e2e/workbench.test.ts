@@ -76,11 +76,11 @@ async function openEditor(preset: string): Promise<void> {
   await button('Open Mask Editor').click()
 }
 
-test('what is painted over, and not taken back, is what ComfyUI paints anew, and is there again in the editor', async () => {
+test('what is painted over, and not cleared, is what ComfyUI paints anew, and is there again in the editor', async () => {
   await start('inpaint')
   await openEditor('Inpaint')
   await app.page.getByRole('application').click({ position: { x: 20, y: 100 } })
-  await app.page.keyboard.press('Control+z')
+  await button('Clear the mask').click()
   await paintOver(app.page)
   await ask(app.page, 'A lighthouse')
   await expect.poll(() => middleRow(0), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
