@@ -7,10 +7,11 @@ import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { useProductMode } from '../productMode.ts'
 import { useDemoMode } from '../sharedUse/demoMode.ts'
 
-export async function followProductMode(): Promise<void> {
+/** Only on its first run the application chooses by itself what answers: later that is the user's choice. */
+export async function followProductMode(isFirstRun: boolean): Promise<void> {
   await useProductMode().syncToMain()
   await usePresets().reloadAfterProductModeChange()
-  if (cloudIsTheOnlyEngine()) pointChatsToCloud()
+  if (isFirstRun && cloudIsTheOnlyEngine()) pointChatsToCloud()
   await usePresetSwitching().reconcileActivePresetAfterCatalogReload()
   if (useDemoMode().enabled) await useDemoMode().refreshFromMainConfig()
 }

@@ -173,16 +173,20 @@ test.each<[string, States, string, number]>([
   expect([useGlobalSetup().loadingState, warn.mock.calls.length]).toEqual([opensOn, told])
 })
 
-test('whoever leaves set-up finds the presets of the chosen mode, and chats that something can answer', async () => {
+test.each([
+  ['the first time, and chats that something can answer', {}, { 'Chat in studio': { backend: 'cloud' } }],
+  ['again, and chats that answer as the user chose', { productMode: 'essentials' }, {}],
+] as const)('whoever leaves set-up finds the presets of the chosen mode %s', async (_, stored, chosen) => {
   const speech = chatPreset('Speak', { ttsPreset: true })
   const wizard = open(
     { 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' },
-    { productMode: 'essentials' },
+    stored,
     { reloadPresets: () => asFiles(chatPreset(`Chat in ${settings.productMode}`), speech) },
   )
   useCloudMode().toggleFeature(true)
   useCloudMode().updateProvider('custom', { baseUrl: 'https://models.example' })
   await usePresets().loadPresetsFromFiles()
+  await wizard.initialize()
   await wizard.openWizard()
   wizard.setPendingMode('studio')
   await wizard.toggleBackend('llamacpp-backend', false)
@@ -190,7 +194,7 @@ test('whoever leaves set-up finds the presets of the chosen mode, and chats that
   const { presets, settingsPerPreset } = usePresets()
   expect([presets.map(({ name }) => name), settingsPerPreset]).toEqual([
     ['Chat in studio', 'Speak'],
-    { 'Chat in studio': { backend: 'cloud' } },
+    chosen,
   ])
 })
 

@@ -83,6 +83,8 @@ export const useSetupWizard = defineStore('setupWizard', () => {
 
   /* The way in */
 
+  /** Until set-up is left for the first time. */
+  let isFirstRun = false
   let retry: ReturnType<typeof setTimeout> | undefined
   let stopWaiting = () => {}
 
@@ -118,6 +120,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
         selection.seedInstallSelection()
         startWork()
       } else {
+        isFirstRun = !hasChats()
         await backends.refreshTrevaneSsdDetection()
         await show()
       }
@@ -241,7 +244,8 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     if (!(await saveDemoModeDraft())) return
     await dismiss()
     wizardPage.value = 'main'
-    await followProductMode()
+    await followProductMode(isFirstRun)
+    isFirstRun = false
   }
 
   /** Saves what was chosen, installs what is missing, and leads on. */
@@ -258,7 +262,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     // Whoever has turned to another page meanwhile leads on from there, with what was typed.
     if (wizardPage.value !== 'main') return
     if (needsChannel()) {
-      await followProductMode()
+      await followProductMode(isFirstRun)
       homeAgentSetupOrigin.value = 'install'
       wizardPage.value = 'homeAgentSetup'
     } else await closeWizard()
