@@ -88,15 +88,13 @@ export interface IpcStatusError {
   error: string
 }
 
-export type CloudModelListResult =
-  | { success: true; data: Record<string, unknown>[] }
-  | {
-      success: false
-      error: string
-      /** The provider's HTTP status and its answer's body, when it answered at all. */
-      status?: number
-      body?: string
-    }
+export interface CloudModelListFailure extends IpcFail {
+  /** The provider's HTTP status and its answer's body, when it answered at all. */
+  status?: number
+  body?: string
+}
+
+export type CloudModelListResult = { success: true; data: Record<string, unknown>[] } | CloudModelListFailure
 
 /* The operating system's dialogs. */
 

@@ -5,8 +5,8 @@
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from 'ai'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { codedTextOf, inEnglish, type CodedText } from '../../common/lib/codedTexts.ts'
+import { failureTextIn, failureTextOf, parseJson } from '../../common/lib/failureText.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
-import { failureTextIn, failureTextOf, parseJson } from './model/failureText.ts'
 
 export interface ChatFailure {
   text: string

@@ -132,6 +132,26 @@ test('a provider that quotes the key is not quoted with it', async () => {
   expect(await list(`${provider.url}/quotes`)).toMatchObject({ status: 401, body: 'wrong key: ***' })
 })
 
+test.each([
+  ['with its key', (id: string, url: string) => registry['cloudProvider:saveKey'](context, id, 'abc', url)],
+  [
+    'later',
+    async (id: string, url: string) => {
+      await save(id, 'abc')
+      await registry['cloudProvider:getKey'](context, id, url)
+    },
+  ],
+])('a provider that gets the address of another server, told %s, takes no key there', async (_, keep) => {
+  for (const visiting of [false, true]) {
+    isVisiting = visiting
+    await keep('custom', `${provider.url}/v1`)
+    const elsewhere = provider.url.replace('127.0.0.1', 'localhost')
+    for (const url of [elsewhere, provider.url]) await list(url)
+    expect(provider.requests.splice(0).map(({ headers }) => headers.authorization)).toEqual([undefined, 'Bearer abc'])
+    expect(await registry['cloudProvider:getKey'](context, 'custom', elsewhere)).toBeNull()
+  }
+})
+
 test('the key travels in the one header that the provider wants, and only to the provider', async () => {
   await save('custom', 'abc')
   for (const authStyle of ['bearer', 'x-api-key', 'api-key']) await list(provider.url, authStyle)

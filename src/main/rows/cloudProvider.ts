@@ -19,8 +19,9 @@ export interface CloudProviderDeps extends ProviderKeys {
 export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandlers<typeof cloudProviderRows> {
   const { readCloudProviderKey: getKey, saveCloudProviderKey, deleteCloudProviderKey, fetchCloudUpstream } = deps
   return {
-    'cloudProvider:saveKey': (_context, providerId, key) => mutation(() => saveCloudProviderKey(providerId, key ?? '')),
-    'cloudProvider:getKey': (_context, providerId) => getKey(providerId),
+    'cloudProvider:saveKey': (_context, providerId, key, baseUrl) =>
+      mutation(() => saveCloudProviderKey(providerId, key ?? '', baseUrl)),
+    'cloudProvider:getKey': (_context, providerId, baseUrl) => getKey(providerId, baseUrl),
     'cloudProvider:deleteKey': async (_context, providerId) => {
       await deleteCloudProviderKey(providerId).catch((error) => log.warn(`A provider's key stayed: ${error}`, 'chat'))
       return { success: true }
@@ -36,7 +37,7 @@ export function buildCloudProviderRegistry(deps: CloudProviderDeps): InvokeHandl
           getKey,
           ...keyForList(baseUrl, authStyle, silence),
         })
-        const body = withoutKey(await readText(response), await getKey(providerId))
+        const body = withoutKey(await readText(response), await getKey(providerId, baseUrl))
         if (!response.ok) return { success: false, error: `HTTP ${response.status}`, status: response.status, body }
         const data = readModelList(body)
         return data ? { success: true, data } : { success: false, error: 'invalid json', body }

@@ -2,9 +2,9 @@
 import { invoke, type CloudModelListResult, type IpcMutationResult, type IpcOk, type IpcRow } from '../rows.ts'
 
 export const cloudProviderRows = {
-  /** An empty key deletes the stored one. */
-  'cloudProvider:saveKey': invoke<[providerId: string, key: string], IpcMutationResult>(),
-  'cloudProvider:getKey': invoke<[providerId: string], string | null>(),
+  /** An empty key deletes the stored one. With an address, the key is for that server alone. */
+  'cloudProvider:saveKey': invoke<[providerId: string, key: string, baseUrl?: string], IpcMutationResult>(),
+  'cloudProvider:getKey': invoke<[providerId: string, baseUrl?: string], string | null>(),
   'cloudProvider:deleteKey': invoke<[providerId: string], IpcOk>(),
   'cloudProvider:listModels': invoke<[providerId: string, baseUrl: string, authStyle: string], CloudModelListResult>(),
 } satisfies Record<string, IpcRow>

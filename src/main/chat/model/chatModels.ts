@@ -21,7 +21,7 @@ export interface ChatModelDeps
   llmApiBase(backend: LocalLlmBackend): string | undefined
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
   homeAgentAuthToken(): string
-  readCloudProviderKey(providerId: string): string | null | Promise<string | null>
+  readCloudProviderKey(providerId: string, baseUrl?: string): string | null | Promise<string | null>
 }
 
 export interface ChatModelOptions {
@@ -50,7 +50,7 @@ export function createChatModels(deps: ChatModelDeps) {
     const ask = config.backend === 'cloud' ? askCloud : askLocal
     /** Its provider may get another address meanwhile, and the key that comes with it is not for this one. */
     let key: ReturnType<typeof deps.readCloudProviderKey> | undefined
-    const getKey = (providerId: string) => (key ??= deps.readCloudProviderKey(providerId))
+    const getKey = (providerId: string, baseUrl: string) => (key ??= deps.readCloudProviderKey(providerId, baseUrl))
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const sendMended = createSettingsMender()

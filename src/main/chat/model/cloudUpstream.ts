@@ -15,7 +15,8 @@ export interface CloudUpstreamRequest {
   /** Absolute, or a path below the base, such as `/v1/models`. */
   url: string
   init?: TextRequest
-  getKey(providerId: string): string | null | Promise<string | null>
+  /** The key for the server at that address. */
+  getKey(providerId: string, baseUrl: string): string | null | Promise<string | null>
 }
 
 const SOURCE = 'cloud-upstream'
@@ -31,7 +32,7 @@ export async function fetchCloudUpstream(request: CloudUpstreamRequest): Promise
   }
   const headers = new Headers(init?.headers)
   for (const name of KEY_HEADERS) headers.delete(name)
-  const key = await request.getKey(providerId)
+  const key = await request.getKey(providerId, request.baseUrl)
   if (key) addKey(headers, authStyle, key)
 
   const method = init?.method ?? 'GET'

@@ -4,7 +4,7 @@
  * its own, so that it reaches the user as an error that the server told, behind everything that had arrived.
  */
 import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
-import { failureTextOf } from './failureText.ts'
+import { failureTextOf } from '../../../common/lib/failureText.ts'
 
 /** What to hand on, and whether the answer ends with it. */
 interface Progress {

@@ -1,7 +1,7 @@
+import { failureTextOf } from '../../../common/lib/failureText.ts'
 /** For a client that knows one form of failure: what a server says, in that form and without the user's key. */
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import type { ChatModelOptions, ChatModels } from './chatModels.ts'
-import { failureTextOf } from './failureText.ts'
 
 /** Failures have to be read whole anyway, so their length is bounded where they come in. */
 export function createPlainModelFetch({ createModelFetch, withoutKey }: ChatModels) {

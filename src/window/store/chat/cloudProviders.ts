@@ -1,5 +1,7 @@
 /** What the chat stores know about remote endpoints. The cloud mode store keeps the list and fetches what each can do. */
 
+import { isPrivateHost } from '../../../common/lib/hosts.ts'
+
 /** Offered for a provider that lists no models; many endpoints serve a single one and take any name. */
 export const CLOUD_DEFAULT_MODEL = 'default'
 
@@ -39,6 +41,20 @@ export function cloudModelNames(provider: CloudProvider): string[] {
 }
 
 /** The address to which "/v1/…" is appended, however it was typed; absent when there is none. */
-export function providerBaseUrl(provider: CloudProvider | undefined): string | undefined {
-  return provider?.baseUrl.trim().replace(/\/+$/, '').replace(/\/v1$/, '') || undefined
+export function providerBaseUrl(provider: Pick<CloudProvider, 'baseUrl'> | undefined): string | undefined {
+  const typed = provider?.baseUrl.trim().replace(/\/+$/, '').replace(/\/v1$/, '')
+  return typed ? withScheme(typed) : undefined
+}
+
+/** Before there is an address, a key is for the one to come. */
+export function isSameServer(one: Pick<CloudProvider, 'baseUrl'>, other: Pick<CloudProvider, 'baseUrl'>): boolean {
+  const address = providerBaseUrl(one)
+  const originOf = (base: string | undefined) => URL.parse(base ?? '')?.origin
+  return address === undefined || originOf(address) === originOf(providerBaseUrl(other))
+}
+
+/** Servers in the home network speak plain HTTP, and their addresses are mostly typed without it. */
+function withScheme(address: string): string {
+  const host = /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? undefined : URL.parse(`http://${address}`)?.hostname
+  return host && isPrivateHost(host) ? `http://${address}` : address
 }

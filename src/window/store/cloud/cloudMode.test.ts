@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { CloudModelListFailure } from '../../../common/types/rows.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
 import { useCloudMode } from './cloudMode.ts'
@@ -91,6 +92,19 @@ test.each<[string, (cloud: ReturnType<typeof useCloudMode>) => unknown, boolean]
   expect(listed(cloud)).toEqual(kept ? ['small', 'large'] : [])
 })
 
+test.each([
+  ['localhost:8080', 'http://localhost:8080'],
+  ['192.168.1.5:8080/v1', 'http://192.168.1.5:8080'],
+  ['server.local', 'http://server.local'],
+  ['https://10.0.0.2', 'https://10.0.0.2'],
+  ['models.example', 'models.example'],
+])('"%s" is asked at %s', async (baseUrl, address) => {
+  const cloud = open()
+  cloud.updateProvider('custom', { baseUrl })
+  await cloud.fetchModels('custom')
+  expect(host.callsOf('cloudProvider:listModels')).toEqual([['custom', address, 'bearer']])
+})
+
 test('an answer that comes after the address has changed is not stored', async () => {
   const answer = Promise.withResolvers<{ success: true; data: Record<string, unknown>[] }>()
   const cloud = open({ 'cloudProvider:listModels': () => answer.promise })
@@ -109,7 +123,7 @@ test('a key that could not be stored changes nothing', async () => {
   expect([cloud.activeProviderApiKey, listed(cloud)]).toEqual(['old', ['small', 'large']])
 })
 
-test.each<[{ success: false; error: string; status?: number; body?: string }, string]>([
+test.each<[CloudModelListFailure, string]>([
   [{ success: false, error: 'HTTP 401', status: 401, body: ' no key ' }, 'Failed to fetch models: HTTP 401 — no key'],
   [{ success: false, error: 'HTTP 500', status: 500, body: '' }, 'Failed to fetch models: HTTP 500'],
   [
@@ -119,6 +133,23 @@ test.each<[{ success: false; error: string; status?: number; body?: string }, st
   [
     { success: false, error: 'refused' },
     'Could not reach the Hybrid Cloud provider. Check the base URL and try again.',
+  ],
+  [
+    {
+      success: false,
+      error: '',
+      coded: { code: 'server/unreachable', values: { server: BASE, reason: 'getaddrinfo ENOTFOUND models.example' } },
+    },
+    `Could not reach the Hybrid Cloud provider. Check the base URL and try again. — ${BASE} can't be reached (getaddrinfo ENOTFOUND models.example).`,
+  ],
+  [
+    {
+      success: false,
+      error: 'HTTP 401',
+      status: 401,
+      body: '{"error":{"message":"Incorrect API key provided: ***.","code":"invalid_api_key"}}',
+    },
+    'Failed to fetch models: HTTP 401 — Incorrect API key provided: ***.',
   ],
 ])('%j tells the user: %s', async (answer, userMessage) => {
   const cloud = await withModels()

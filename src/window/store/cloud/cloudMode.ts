@@ -7,8 +7,10 @@ import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { createAppError } from '../../../common/lib/appErrors.ts'
 import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
+import { failureTextOf } from '../../../common/lib/failureText.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { IpcMutationResult } from '../../../common/types/rows.ts'
+import type { CloudModelListFailure, IpcMutationResult } from '../../../common/types/rows.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
@@ -62,6 +64,10 @@ export const useCloudMode = defineStore('cloudMode', () => {
     const isElsewhere = providerBaseUrl({ ...provider, ...fields }) !== providerBaseUrl(provider)
     if (isElsewhere && !fields.models) forgetModels(id)
     change(id, fields)
+    if (!isElsewhere) return
+    // It belongs to the server that it was given for, and the main process knows whether this is still the one.
+    delete apiKeyCache.value[id]
+    void loadQuietly(id)
   }
 
   async function removeProvider(id: string): Promise<void> {
@@ -74,7 +80,7 @@ export const useCloudMode = defineStore('cloudMode', () => {
 
   /** An empty key deletes the stored one. */
   async function saveApiKey(id: string, typed: string): Promise<IpcMutationResult> {
-    const answer = await hostApi.cloudProvider.saveKey(id, typed)
+    const answer = await hostApi.cloudProvider.saveKey(id, typed, providerBaseUrl(find(id)))
     if (!answer.success) return answer
     const key = typed.trim()
     const isOther = key !== (apiKeyCache.value[id] ?? '')
@@ -85,8 +91,9 @@ export const useCloudMode = defineStore('cloudMode', () => {
   }
 
   async function loadApiKey(id: string): Promise<string | null> {
-    const key = await hostApi.cloudProvider.getKey(id)
-    if (key) apiKeyCache.value[id] = key
+    const address = providerBaseUrl(find(id))
+    const key = await hostApi.cloudProvider.getKey(id, address)
+    if (key && address === providerBaseUrl(find(id))) apiKeyCache.value[id] = key
     return key
   }
 
@@ -161,13 +168,13 @@ export const useCloudMode = defineStore('cloudMode', () => {
 
 /** The provider refused, answered something else than a list, or didn't answer. */
 function describeFailure(
-  { error, status, body }: { error: string; status?: number; body?: string },
+  { error, coded, status, body }: CloudModelListFailure,
   context: { providerId: string; upstream: string },
 ) {
   const request = `GET ${openAiApiBase(context.upstream)}/models`
   const common = { category: 'inference', surface: 'inline' } as const
   if (status !== undefined) {
-    const reason = body?.trim().slice(0, SHOWN_ANSWER)
+    const reason = (failureTextOf(body ?? '') ?? body)?.trim().slice(0, SHOWN_ANSWER)
     return createAppError({
       ...common,
       code: 'cloud/fetch-models-http-error',
@@ -185,11 +192,13 @@ function describeFailure(
       technicalMessage: `${request} returned unparseable JSON: ${error}`,
     })
   }
+  // A refused address has no better reason than the text itself.
+  const reason = coded && coded.code !== 'server/address-refused' ? ` — ${say(coded, error)}` : ''
   return createAppError({
     ...common,
     code: 'cloud/fetch-models-unreachable',
     context,
-    userMessage: t('CLOUD_FETCH_UNREACHABLE', { name: HYBRID_CLOUD_NAME }),
+    userMessage: t('CLOUD_FETCH_UNREACHABLE', { name: HYBRID_CLOUD_NAME }) + reason,
     technicalMessage: `${request} failed: ${error}`,
   })
 }

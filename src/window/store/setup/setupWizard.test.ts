@@ -178,11 +178,9 @@ test.each([
   ['again, and chats that answer as the user chose', { productMode: 'essentials' }, {}],
 ] as const)('whoever leaves set-up finds the presets of the chosen mode %s', async (_, stored, chosen) => {
   const speech = chatPreset('Speak', { ttsPreset: true })
-  const wizard = open(
-    { 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' },
-    stored,
-    { reloadPresets: () => asFiles(chatPreset(`Chat in ${settings.productMode}`), speech) },
-  )
+  const wizard = open({ 'ai-backend': 'running', 'llamacpp-backend': 'notInstalled' }, stored, {
+    reloadPresets: () => asFiles(chatPreset(`Chat in ${settings.productMode}`), speech),
+  })
   useCloudMode().toggleFeature(true)
   useCloudMode().updateProvider('custom', { baseUrl: 'https://models.example' })
   await usePresets().loadPresetsFromFiles()
@@ -192,10 +190,7 @@ test.each([
   await wizard.toggleBackend('llamacpp-backend', false)
   await wizard.commitAndInstall()
   const { presets, settingsPerPreset } = usePresets()
-  expect([presets.map(({ name }) => name), settingsPerPreset]).toEqual([
-    ['Chat in studio', 'Speak'],
-    chosen,
-  ])
+  expect([presets.map(({ name }) => name), settingsPerPreset]).toEqual([['Chat in studio', 'Speak'], chosen])
 })
 
 test.each<[string, (wizard: ReturnType<typeof useSetupWizard>) => unknown]>([

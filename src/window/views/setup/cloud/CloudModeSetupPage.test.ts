@@ -51,10 +51,25 @@ test('what is typed reaches the store with the next deed, and the key only the m
   await field('API Key').setValue(' secret ')
   expect(useCloudMode().selectedProvider?.baseUrl).toBe('')
   await press('Fetch models')
-  expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret']])
+  expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret', 'https://models.example']])
   expect([page.text().includes('✓ Fetched 1 models'), page.text().includes('✓ API key saved')]).toEqual([true, true])
   await press('Done')
   expect(page.emitted('done')).toHaveLength(1)
+})
+
+test('a key is kept for its own server, and asked for again with the address of another', async () => {
+  await open({ 'cloudProvider:getKey': (_id, address) => (address === 'https://models.example' ? 'secret' : null) })
+  const asksForKey = () => field('API Key').attributes('placeholder') === 'sk-…'
+  await field('Base URL').setValue('https://models.example')
+  await press('Save')
+  const asked = [asksForKey()]
+  await field('Base URL').setValue('https://other.example/v1')
+  asked.push(asksForKey())
+  await press('Fetch models')
+  asked.push(asksForKey())
+  await field('Base URL').setValue('https://models.example/v1/')
+  await press('Fetch models')
+  expect([...asked, asksForKey()]).toEqual([false, true, true, false])
 })
 
 test('a key that is typed while the one before is being stored stays', async () => {
@@ -98,7 +113,7 @@ test('without a keyring the user decides whether the key is stored', async () =>
   await press('Save')
   useDialogStore().answerWarning(true)
   await flushPromises()
-  expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret']])
+  expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret', undefined]])
   expect(toast.success).toHaveBeenCalledWith('Provider saved.')
 })
 

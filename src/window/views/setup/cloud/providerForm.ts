@@ -2,10 +2,10 @@
  * The editing copy of one Hybrid Cloud provider. It reaches the store when another provider is chosen, when models are fetched
  * and when the user saves, not while typing. A typed key goes to the main process and is forgotten here.
  */
-import { reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { t } from '../../../lib/texts.ts'
-import type { CloudProvider } from '../../../store/chat/cloudProviders.ts'
+import { isSameServer, type CloudProvider } from '../../../store/chat/cloudProviders.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
 import { CLOUD_PROVIDER_PRESETS } from '../../../store/cloud/providerPresets.ts'
 import { ensureSecretStorageReady } from '../../../store/cloud/secretStorage.ts'
@@ -24,7 +24,6 @@ export function useProviderForm() {
   /** What happened to this provider since it was chosen. */
   const fresh = () => ({
     presetKey: '',
-    hasStoredKey: false,
     keyError: '',
     fetchError: '',
     fetched: 0,
@@ -32,6 +31,11 @@ export function useProviderForm() {
   })
   const told = reactive(fresh())
   const busy = reactive({ fetching: false, saving: false })
+  /** A key belongs to one server: with the address of another the user is asked for that one's. */
+  const hasStoredKey = computed(() => {
+    const stored = cloud.providers.find(({ id }) => id === selectedId.value)
+    return Boolean(cloud.apiKeyCache[selectedId.value]) && stored !== undefined && isSameServer(stored, form)
+  })
 
   /** What comes of a deed is told only while its provider is still the one shown. */
   function tell(id: string, news: Partial<typeof told>): void {
@@ -45,9 +49,8 @@ export function useProviderForm() {
     selectedId.value = id
     const { name, baseUrl, authStyle = 'bearer' } = found
     Object.assign(form, { name, baseUrl, authStyle, apiKey: '' })
-    Object.assign(told, fresh(), { hasStoredKey: Boolean(cloud.apiKeyCache[id]) })
+    Object.assign(told, fresh())
     await cloud.loadApiKey(id).catch((error: unknown) => console.info('The key could not be read:', error))
-    tell(id, { hasStoredKey: Boolean(cloud.apiKeyCache[id]) })
   }
 
   function apply(): void {
@@ -71,7 +74,6 @@ export function useProviderForm() {
       if (!answer.success) throw new Error(answer.error)
       // The keyring may take its time, and another key may stand there by now.
       if (selectedId.value === id && form.apiKey.trim() === key) form.apiKey = ''
-      tell(id, { hasStoredKey: true })
       return true
     } catch (error) {
       tell(id, { keyError: extractMessage(error) })
@@ -151,5 +153,5 @@ export function useProviderForm() {
     },
   )
 
-  return { selectedId, form, told, busy, select, add, remove, prefill, fetchModels, save, saveAndSay }
+  return { selectedId, form, told, hasStoredKey, busy, select, add, remove, prefill, fetchModels, save, saveAndSay }
 }

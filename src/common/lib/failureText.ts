@@ -1,6 +1,6 @@
 /** What a server says about a failure. There is no common form, so the message may stand in any of several places. */
-import { isRecord } from '../../../common/lib/isRecord.ts'
-import { textOf } from '../../../common/lib/textOf.ts'
+import { isRecord } from './isRecord.ts'
+import { textOf } from './textOf.ts'
 
 export function failureTextIn(value: unknown): string | undefined {
   const body: unknown = Array.isArray(value) ? value[0] : value
