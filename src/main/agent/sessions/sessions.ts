@@ -129,7 +129,11 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         settingsManager,
         ...noDiscovery,
         ...promptOf(config, capabilities, [
-          buildWorkspaceInstructions({ cwd: access.cwd, workspaceDir, unsandboxed: config.unsandboxed === true }),
+          buildWorkspaceInstructions({
+            cwd: access.cwd,
+            ...(modelConfig.source === 'local' && { workspaceDir }),
+            unsandboxed: config.unsandboxed === true,
+          }),
           buildSkillsPromptSection(announced, host.skillsRoot),
         ]),
         agentsFilesOverride: ({ agentsFiles }) => ({

@@ -3,7 +3,8 @@
 export interface WorkspaceInstructions {
   /** As the agent's tools see the folder. */
   cwd: string
-  workspaceDir: string
+  /** On this computer, where its path mostly holds the user's name: left out for a model that runs elsewhere. */
+  workspaceDir?: string
   unsandboxed: boolean
 }
 
@@ -11,8 +12,8 @@ export function buildWorkspaceInstructions({ cwd, workspaceDir, unsandboxed }: W
   return [
     'You are working inside a project workspace.',
     unsandboxed
-      ? `- Your working directory is ${workspaceDir} on the host — the folder the user sees.`
-      : `- Your working directory is ${cwd}; it maps to ${workspaceDir} on the host, which is where the user sees the files.`,
+      ? `- Your working directory is ${cwd} on the host — the folder the user sees.`
+      : `- Your working directory is ${cwd}${workspaceDir ? `; it maps to ${workspaceDir} on the host, which is where the user sees the files` : ''}.`,
     '- Your file tools (read, edit, write, ls, grep, find, bash) operate RELATIVE to this workspace. Prefer workspace-relative paths like "index.html" or "src/app.js"; writes outside the workspace are rejected.',
     ...(unsandboxed ? HOST_SHELL : EMULATED_SHELL),
     ...PREVIEW,

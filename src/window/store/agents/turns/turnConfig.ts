@@ -63,6 +63,7 @@ function cloudModel({ inference, cloud }: StoredSessionInference): AgentModeMode
   if (!cloud?.upstreamBaseUrl) {
     throw new Error(`${HYBRID_CLOUD_NAME} has no provider base URL configured. Set one up in its setup screen.`)
   }
+  if (inference.missingModel) throw new Error(t('CHAT_MODEL_GONE', { model: inference.missingModel }))
   const model = inference.activeModel ?? CLOUD_DEFAULT_MODEL
   const provider = useCloudMode().providers.find(({ id }) => id === cloud.providerId)
   return {

@@ -165,6 +165,12 @@ test('a choice that is gone falls back to the first of its backend, in the list 
   expect(infer({ selectedModels: choices }, world).activeModel).toBe('tiny')
 })
 
+test('in place of a model that its provider no longer lists no other is chosen, and paid for', () => {
+  const world = worldOf(catalogue, { cloudProvider: { ...provider, models: ['o1-pro-expensive'] } })
+  const { activeModel, missingModel } = infer({ backend: 'cloud', ...choose('my-cheap-model') }, world)
+  expect([activeModel, missingModel]).toEqual([undefined, 'my-cheap-model'])
+})
+
 test('a provider that lists no models offers one that can do everything', () => {
   expect(offeredChatModels([], { ...provider, models: [] }, (pathKey) => pathKey === 'cloud')).toEqual([
     {

@@ -38,6 +38,8 @@ export interface ChatWorld {
 export interface ChatInference {
   activeLlmModel: OfferedModel | undefined
   activeModel: string | undefined
+  /** The chosen one, when it isn't offered and nothing takes its place. */
+  missingModel: string | undefined
   modelSupportsToolCalling: boolean
   modelSupportsVision: boolean
   modelSupportsThinkingToggle: boolean
@@ -103,6 +105,7 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
   return {
     activeLlmModel: model,
     activeModel: model?.name,
+    missingModel: backend === 'cloud' && !model ? (settings.selectedModels.cloud ?? undefined) : undefined,
     modelSupportsToolCalling: model?.supportsToolCalling === true,
     modelSupportsVision: model?.supportsVision === true,
     modelSupportsThinkingToggle,

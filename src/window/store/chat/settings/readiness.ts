@@ -120,6 +120,7 @@ export function setUpReadiness(
     turn = liveTurn(),
     ...needs
   }: TurnModelNeeds = {}): Promise<void> {
+    if (turn.missingModel) throw new Error(t('CHAT_MODEL_GONE', { model: turn.missingModel }))
     await requestMissing(
       [await missingLlm(turn, needs), turn.willUseRag ? await missingEmbedding(turn) : []],
       conversationKey,
