@@ -138,6 +138,7 @@ export const ENGLISH = {
   'doing/read-documents': 'Reading documents: {read} of {total} passages…',
   'doing/remember': 'Noting what to remember…',
   'doing/screenshot': 'Capturing screenshot…',
+  'doing/wait-for-provider': 'The provider takes no more for now. Waiting until {time}…',
 } as const
 
 export type TextCode = keyof typeof ENGLISH

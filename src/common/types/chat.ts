@@ -72,6 +72,13 @@ export const ChatModelConfigSchema = z.object({
 })
 export type ChatModelConfig = z.infer<typeof ChatModelConfigSchema>
 
+/** In tokens, as far as the model's server has told. */
+export interface ModelLimits {
+  /** For a conversation and its answer together. */
+  contextWindow?: number
+  answer?: number
+}
+
 /* Tools */
 
 /** A tool as the model sees it; its body runs in the main process, selected by name. */

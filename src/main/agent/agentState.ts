@@ -18,6 +18,8 @@ export interface UsageTotals {
 /** Where a session's model requests go. */
 export interface ModelLine {
   send: SendModelRequest
+  /** Not when the provider was waited for in vain, or its user's quota is used up. */
+  isWorthRetry: boolean
   /** Why the newest request got no answer, or only half of one; what a server refuses stands in its answer. */
   failure?: unknown
 }

@@ -81,6 +81,7 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
     queue: deps.orchestrator,
     readiness: chat,
     createModelFetch: chat.createPlainModelFetch,
+    modelLimits: chat.modelLimits,
     requestDownloadConsent: deps.permissions.requestDownloadConsent,
     readDocumentText: retrieval.documentIndex.readDocumentText,
     tracing: deps.tracing,

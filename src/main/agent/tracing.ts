@@ -4,7 +4,7 @@ import { isRecord } from '../../common/lib/isRecord.ts'
 import type { AgentModeModelConfig, AgentModeTurnConfig } from '../../common/types/agent.ts'
 import type { AgentTraceContext, AgentTracing } from '../observability/tracing/agentRun.ts'
 import type { AgentRunIdentity } from '../observability/tracing/traceFacts.ts'
-import { contextWindowOf, outputTokenBudget } from './runtime/budgets.ts'
+import { outputTokenBudget } from './runtime/budgets.ts'
 import type { SamplingBag } from './sessions/agentModel.ts'
 
 export function agentRunIdentity(
@@ -32,7 +32,7 @@ export function agentRunIdentity(
 }
 
 export function agentTraceContext(model: AgentModeModelConfig, sampling: SamplingBag = {}): () => AgentTraceContext {
-  const maxTokens = outputTokenBudget(contextWindowOf(model), model.source)
+  const maxTokens = outputTokenBudget(model)
   return () => {
     const kwargs = isRecord(sampling.chat_template_kwargs) ? sampling.chat_template_kwargs : {}
     const { enable_thinking: thinking, reasoning_effort: reasoningEffort } = kwargs

@@ -1,6 +1,8 @@
 /** The chat: the engine that runs turns, with the models, keys, questions and tools that it works with. */
+import { setTimeout as sleep } from 'node:timers/promises'
 import { told } from '../../common/lib/codedTexts.ts'
 import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
+import type { ChatModelConfig } from '../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../common/types/message.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
@@ -90,7 +92,10 @@ export function createChat({
     },
     warn: (message) => log.warn(message, 'chat'),
   })
+  const activities = createChatToolActivities(eventBus.emitActivity)
   const models = createChatModels({
+    ...activities,
+    sleep: (ms, signal) => sleep(ms, undefined, { signal }),
     llmApiBase: backends.llmServerBaseUrl,
     llmServerMtpArmed: backends.llmServerMtpArmed,
     awaitChatWindow: orchestrator.awaitChatWindow,
@@ -107,7 +112,6 @@ export function createChat({
       }),
   })
   const askRenderer = createChatAsks(questions, userWaits)
-  const activities = createChatToolActivities(eventBus.emitActivity)
   const { byName: mediaTools, ...mediaSpecialist } = createMediaTools({
     ...orchestrator,
     models,
@@ -154,6 +158,7 @@ export function createChat({
     ...readiness,
     ...models,
     createPlainModelFetch: createPlainModelFetch(models),
+    modelLimits: (model: ChatModelConfig) => models.learnedOf(model).limits,
     async summarizeConversationText(submitted: unknown) {
       const { createSummaries } = await import('./modelCalls.ts')
       return createSummaries({ models, readiness, queue: orchestrator, tracing: deps.tracing })(submitted)

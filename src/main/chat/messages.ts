@@ -16,6 +16,8 @@ import { attachScreenshotFollowUps, captureOf, toolModelOutput } from './tools/t
 
 export interface MessageOptions {
   supportsVision: boolean
+  /** Ids of prompts that this model won't have: the next one is asked without them. */
+  refusedPrompts?: ReadonlySet<string>
   /** Answers a `zmbx-media` picture as a data URI, or fails. */
   readMedia(url: string): Promise<string>
 }
@@ -27,16 +29,27 @@ export const MAX_MODEL_IMAGES = 4
 
 export async function prepareChatMessages(messages: ZmbxUiMessage[], options: MessageOptions): Promise<ModelMessage[]> {
   // Threads from before messages had parts hold nothing that a model could read.
-  const history = repairMessages(messages).filter(({ parts }) => Array.isArray(parts))
+  const readable = repairMessages(messages).filter(({ parts }) => Array.isArray(parts))
+  const history = withoutRefused(readable, options.refusedPrompts)
   const newestPrompt = history.findLast(({ role }) => role === 'user')
   const kept = options.supportsVision ? chooseImages(history, newestPrompt) : new Set<ZmbxUiMessagePart>()
-  const readable = await Promise.all(
+  const sendable = await Promise.all(
     history.map((message) => withReadableParts(message, kept, message === newestPrompt, options.readMedia)),
   )
-  const converted = await convertToModelMessages(readable, { tools: historyTools(readable) })
+  const converted = await convertToModelMessages(sendable, { tools: historyTools(sendable) })
 
   const presented = await presentGeneratedImages(converted.map(withArguments), kept, options.readMedia)
   return joinPrompts(attachScreenshotFollowUps(presented, capturesOf(kept)))
+}
+
+/** The newest prompt, and those before it that got no answer either. */
+export function unansweredPrompts(messages: ZmbxUiMessage[]): ZmbxUiMessage[] {
+  return messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1)
+}
+
+/** A prompt that was answered after all stays, and so does the newest: it may be asked again. */
+function withoutRefused(messages: ZmbxUiMessage[], refused?: ReadonlySet<string>): ZmbxUiMessage[] {
+  return messages.filter(({ id }, index) => !refused?.has(id) || messages[index + 1]?.role !== 'user')
 }
 
 /** From the oldest result whose pictures are kept on, a model that sees gets them; before it, none is even read. */

@@ -12,6 +12,7 @@ import type { ChatRunTrace } from '../observability/tracing/runTraces.ts'
 import { createAnswerMetadata, readTimings } from './answerMetadata.ts'
 import { streamAnswer, type AnswerEnding, type AnswerStreamOptions } from './answerStream.ts'
 import type { ChatTurnDeps, RunningTurn } from './deps.ts'
+import { unansweredPrompts } from './messages.ts'
 import { createClientModel } from './model/clientModel.ts'
 import { attachScreenshotFollowUps, captureOf } from './tools/toolModelOutput.ts'
 import { buildChatTools, repairChatToolCall } from './tools/toolSet.ts'
@@ -50,12 +51,17 @@ export async function runModelLoop(
   const { stream } = streamText({
     ...(trace && { telemetry: { integrations: trace.telemetry } }),
     model: createClientModel(models, model, {
+      conversationKey: request.conversationKey,
       onServerEvent(event) {
         timings = readTimings(event) ?? timings
         trace?.noteTimings(timings)
       },
       onFailure(code) {
         failure = code
+      },
+      onPromptRefused() {
+        const { refusedPrompts } = models.learnedOf(model)
+        for (const { id } of unansweredPrompts(request.messages)) refusedPrompts.add(id)
       },
     }),
     ...(instructions && { instructions }),

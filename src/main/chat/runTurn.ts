@@ -71,7 +71,8 @@ export function createTurnRunner(deps: ChatTurnDeps) {
         admitted.resolve()
         diagnose('admitted')
         const supportsVision = model.supportsVision === true
-        const history = await prepareChatMessages(messages, { supportsVision, readMedia })
+        const { refusedPrompts } = models.learnedOf(model)
+        const history = await prepareChatMessages(messages, { supportsVision, refusedPrompts, readMedia })
         await traced('model.load', () => readiness.makeTurnReady(modelOf(request), signal))
         diagnose('ready')
         const complete = () => completePrompt(turn, request, prompt)

@@ -8,6 +8,7 @@ import { createChatEngine, type ChatEngineDeps } from './engine.ts'
 import { createChatModels, type ChatModelDeps } from './model/chatModels.ts'
 import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createSummaries } from './summaries.ts'
+import { createChatToolActivities } from './tools/activities.ts'
 
 export interface WorldOptions extends Partial<Omit<ChatEngineDeps, 'models' | 'readiness' | 'queue' | 'events'>> {
   /** Where the local server listens; looked up for every request. */
@@ -24,6 +25,8 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
   const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
   const saved: ConversationSaveRequest[] = []
   const warnings: string[] = []
+  /** In milliseconds, as providers have asked for them. */
+  const pauses: number[] = []
   const warn = (message: string) => void warnings.push(message)
 
   const queue = createOrchestrator({
@@ -67,6 +70,9 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     readCloudProviderKey: readKey ?? (() => null),
     originOfTool: async (tool) => ({ tool, server: 'Test' }),
     tellRefusedTool: ({ tool }) => warn(`refused: ${tool}`),
+    ...createChatToolActivities(eventBus.emitActivity),
+    // Nobody waits for a provider here.
+    sleep: async (ms) => void pauses.push(ms),
   })
   const deps: ChatEngineDeps = {
     models,
@@ -124,6 +130,7 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     queue,
     events,
     saved,
+    pauses,
     warnings,
     run,
     toldOf,

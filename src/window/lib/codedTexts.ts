@@ -102,6 +102,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'doing/read-documents': 'COM_ACTIVITY_READING_DOCS',
   'doing/remember': 'AGENT_REMEMBERING',
   'doing/screenshot': 'CHAT_SCREENSHOT_RUNNING',
+  'doing/wait-for-provider': 'CHAT_WAITING_FOR_PROVIDER',
 }
 
 /** `english` is shown for what has no code: the words of a server or of the system. */

@@ -12,6 +12,7 @@ import type {
   SimpleStreamOptions,
 } from '@mariozechner/pi-ai'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { templateWithoutThinking } from '../../../common/lib/chat/sampling.ts'
 import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
@@ -34,6 +35,8 @@ export interface ModelCallSettings {
   baseUrl: string
   send: SendModelRequest
   dialect?: ReasoningDialect
+  /** The times of prompts that the model found too long: the ones after them are asked without them. */
+  refusedPrompts?: Set<number>
   /** Fields laid over each request's body; asked for every time. */
   bodyFields(): Record<string, unknown> | undefined
 }
@@ -49,6 +52,7 @@ const CONTEXT_FULL = 'This conversation exceeds the context window of the model.
 /** What a step that broke off is called, for the runtime to try it again. */
 const BROKEN_OFF = 'Connection lost.'
 const BROKEN_OFF_TEXTS = [ENGLISH['answer/connection-lost'], ENGLISH['answer/broken-off']]
+const MOST_CUTS = 6
 /** Servers keep some tokens for themselves. */
 const FULL = 0.98
 
@@ -71,6 +75,7 @@ export function createModelCalls({
     const settings = sessions.get(model.baseUrl)
     if (!settings) throw new Error('This agent session has ended.')
     const isSummary = !context.tools
+    const refused = (settings.refusedPrompts ??= new Set())
     for (const id of callIdsIn(context)) callIds.add(id)
     const request: Model<'openai-completions'> = {
       ...model,
@@ -78,10 +83,16 @@ export function createModelCalls({
       baseUrl: settings.baseUrl,
       compat: compatOf(settings.dialect),
     }
-    const stream = withFetch(settings.send, callIds, () =>
+    const messages = context.messages
+      // Of an answer that failed nothing is sent.
+      .filter((message) => message.role !== 'assistant' || message.stopReason !== 'error')
+      .filter(
+        ({ role, timestamp }, index, all) => !refused.has(timestamp) || role !== 'user' || all[index + 1]?.role !== 'user',
+      )
+    const stream = withFetch(isSummary ? sendFitting(settings.send) : settings.send, callIds, () =>
       streamSimpleOpenAICompletions(
         request,
-        { ...context, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
+        { ...context, messages, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
         {
           ...options,
           // The runtime would cut it, and half a file with it.
@@ -100,8 +111,12 @@ export function createModelCalls({
       ),
     )
     const result = stream.result.bind(stream)
-    stream.result = async () =>
-      isSummary ? judgeSummary(await result()) : judgeStep(await result(), model.contextWindow)
+    stream.result = async () => {
+      const message = await result()
+      if (isSummary) return judgeSummary(message)
+      if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
+      return judgeStep(message, model.contextWindow)
+    }
     return stream
   }
 
@@ -182,10 +197,50 @@ function judgeSummary(message: AssistantMessage): AssistantMessage {
  * conversation and asks anew, once it reads that there is no room.
  */
 function judgeStep(message: AssistantMessage, contextWindow: number): AssistantMessage {
+  if (isTooLong(message)) return failed(message, `${CONTEXT_FULL} (${message.errorMessage})`)
   if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
   const { input, cacheRead, output } = message.usage
   const isFull = message.stopReason === 'length' && input + cacheRead + output >= contextWindow * FULL
   return isFull ? failed(message, CONTEXT_FULL) : message
+}
+
+function isTooLong({ stopReason, errorMessage }: AssistantMessage): boolean {
+  return stopReason === 'error' && readRefusedLength(errorMessage ?? '') !== undefined
+}
+
+/** The newest prompt, and the longest of those before it that have no answer either. */
+function tooLongPrompts(messages: Context['messages']): Context['messages'] {
+  const unanswered = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1)
+  const lengthOf = ({ content }: Context['messages'][number]) => JSON.stringify(content).length
+  const [longest] = unanswered.toSorted((one, other) => lengthOf(other) - lengthOf(one))
+  return unanswered.filter((message) => message === longest || message === unanswered.at(-1))
+}
+
+/**
+ * A conversation may have outgrown the model by so much that it can't even be summarised whole. The summary then does without
+ * the middle of it.
+ */
+function sendFitting(send: SendModelRequest): SendModelRequest {
+  return async (request) => {
+    let { body } = request
+    for (let cuts = 0; ; cuts += 1) {
+      const answer = await send({ ...request, body })
+      if (answer.ok || cuts === MOST_CUTS || !readRefusedLength(await answer.clone().text())) return answer
+      body = withoutMiddle(body)
+    }
+  }
+}
+
+/** Of its longest text. */
+function withoutMiddle(body: string): string {
+  let longest = ''
+  const request: unknown = JSON.parse(body, (_key, value: unknown) => {
+    if (typeof value === 'string' && value.length > longest.length) longest = value
+    return value
+  })
+  const kept = Math.floor(longest.length / 4)
+  const shorter = `${longest.slice(0, kept)}\n\n[…]\n\n${longest.slice(-kept)}`
+  return JSON.stringify(request, (_key, value: unknown) => (value === longest ? shorter : value))
 }
 
 function failed(message: AssistantMessage, errorMessage: string): AssistantMessage {

@@ -2,7 +2,7 @@
 import { openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentModeModelConfig, AgentModeTurnConfig } from '../../../common/types/agent.ts'
-import type { ChatModelConfig } from '../../../common/types/chat.ts'
+import type { ChatModelConfig, ModelLimits } from '../../../common/types/chat.ts'
 import { contextWindowOf, outputTokenBudget } from '../runtime/budgets.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { MODEL_API, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
@@ -50,6 +50,8 @@ export interface RuntimeModelOptions {
   calls: ModelCalls
   sessionId: string
   send: SendModelRequest
+  /** What has been learned of the model by now. */
+  limits(): ModelLimits
   sampling: SamplingBag | undefined
   /** A server without a draft model fails a request that asks for drafted tokens. */
   isDraftModelLoaded(): boolean
@@ -57,7 +59,7 @@ export interface RuntimeModelOptions {
 
 /** Registers the model for one session; `close` forgets it. */
 export function createRuntimeModel(config: AgentModeModelConfig, options: RuntimeModelOptions) {
-  const { runtime, calls, sessionId, send, sampling, isDraftModelLoaded } = options
+  const { runtime, calls, sessionId, send, limits, sampling, isDraftModelLoaded } = options
   const isCloud = config.source === 'cloud'
   const { model: id, supportsVision } = config
   const reasoning = isCloud ? cloudReasoning(config) : ({ reasoning: false } as const)
@@ -74,7 +76,6 @@ export function createRuntimeModel(config: AgentModeModelConfig, options: Runtim
   const authStorage = runtime.AuthStorage.inMemory()
   const modelRegistry = runtime.ModelRegistry.inMemory(authStorage)
   const provider = isCloud ? 'zmbx-cloud' : 'zmbx-local'
-  const window = contextWindowOf(config)
   modelRegistry.registerProvider(provider, {
     name: isCloud ? 'Zembrix cloud' : 'Zembrix local backend',
     baseUrl: address,
@@ -89,12 +90,17 @@ export function createRuntimeModel(config: AgentModeModelConfig, options: Runtim
         reasoning: reasoning.reasoning,
         input: supportsVision ? ['text', 'image'] : ['text'],
         cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-        contextWindow: window,
-        maxTokens: outputTokenBudget(window, config.source),
+        contextWindow: contextWindowOf(config, limits()),
+        maxTokens: outputTokenBudget(config, limits()),
       },
     ],
   })
-  const model = modelRegistry.find(provider, id)
-  if (!model) throw new Error(`Model '${id}' could not be registered with Pi.`)
+  const registered = modelRegistry.find(provider, id)
+  if (!registered) throw new Error(`Model '${id}' could not be registered with Pi.`)
+  // Its server may tell more with every request.
+  const model = Object.defineProperties(registered, {
+    contextWindow: { enumerable: true, get: () => contextWindowOf(config, limits()) },
+    maxTokens: { enumerable: true, get: () => outputTokenBudget(config, limits()) },
+  })
   return { model, authStorage, modelRegistry, close: () => calls.close(address) }
 }

@@ -10,7 +10,7 @@ import { enabledCapabilityIds } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
-import type { ChatModelConfig } from '../../../common/types/chat.ts'
+import type { ChatModelConfig, ModelLimits } from '../../../common/types/chat.ts'
 import { pathInside, realPathOf } from '../../kernel/files/folderPaths.ts'
 import type { AgentTracing } from '../../observability/tracing/agentRun.ts'
 import { briefly, LOG_SOURCE, type AgentLog } from '../agentLog.ts'
@@ -42,7 +42,12 @@ export interface SessionsDeps {
   readDocumentText: ReadDocumentText
   isDeveloperMode(): boolean
   /** Sends requests of that model, wherever its server is at the time. */
-  createModelFetch(model: ChatModelConfig, options: { onFailure(code: TextCode): void }): SendModelRequest
+  createModelFetch(
+    model: ChatModelConfig,
+    options: { conversationKey: string; onFailure(code: TextCode): void },
+  ): SendModelRequest
+  /** What the model's server has told of it so far. */
+  modelLimits(model: ChatModelConfig): ModelLimits
   isDraftModelLoaded(): boolean
   tracing?: AgentTracing
   resolveCapabilities(host: CapabilityHost, enabled: string[], signal?: AbortSignal): Promise<CapabilityResolution>
@@ -103,13 +108,15 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const capabilities = await deps.resolveCapabilities(host, enabledCapabilityIds(config), signal)
     logCapabilities(capabilities)
     const skills = await writeAgentSkills(skillsFolder(agentDir), capabilities.skillSources, log.warn)
-    const line = connect({}, config)
+    const line = connect({ isWorthRetry: true }, config)
+    const limits = () => deps.modelLimits(chatModelOf(modelConfig, config.readiness))
     const sampling = copySampling(modelConfig, deps.tracing !== undefined)
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
       runtime,
       calls,
       sessionId,
       send: sendFor(sessionId, line),
+      limits,
       sampling,
       isDraftModelLoaded: deps.isDraftModelLoaded,
     })
@@ -118,10 +125,9 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       { ...deps, runtime },
     )
     try {
-      const settingsManager = runtime.SettingsManager.inMemory({
-        compaction: compactionSettings(contextWindowOf(modelConfig)),
-        retry: RETRY,
-      })
+      const settingsManager = runtime.SettingsManager.inMemory({ retry: RETRY })
+      settingsManager.getCompactionSettings = () => compactionSettings(contextWindowOf(modelConfig, limits()))
+      settingsManager.getRetrySettings = () => ({ ...RETRY, enabled: line.isWorthRetry })
       const announced = skills.filter(({ name }) => capabilities.announcedSkillNames.includes(name))
       const resourceLoader = new runtime.DefaultResourceLoader({
         cwd: workspaceDir,
@@ -196,14 +202,14 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   const skillsFolder = (agentDir: string) => join(agentDir, 'skills')
 
   function hostOf(config: AgentModeTurnConfig, workspaceDir: string, agentDir: string): CapabilityHost {
-    const { sessionId, toolSpecs = [], modelConfig, embeddingModel, embeddingBackend = 'llamaCPP' } = config
+    const { sessionId, toolSpecs = [], modelConfig, readiness, embeddingModel, embeddingBackend = 'llamaCPP' } = config
     return {
       sessionId,
       workspaceDir,
       toolSpecs,
       agentDir,
       skillsRoot: config.unsandboxed ? skillsFolder(agentDir) : SANDBOX_SKILLS_DIR,
-      contextWindow: modelConfig.contextWindow,
+      contextWindow: deps.modelLimits(chatModelOf(modelConfig, readiness)).contextWindow ?? modelConfig.contextWindow,
       ...(embeddingModel && { embeddingModel, embeddingBackend }),
       ...mediaOf(config),
     }
@@ -223,12 +229,14 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       const signals = [request.signal, stopped].filter((signal) => signal instanceof AbortSignal)
       const signal = AbortSignal.any(signals)
       line.failure = undefined
+      line.isWorthRetry = true
       try {
         signal.throwIfAborted()
         await turn?.reclaim?.()
         const startedAt = Date.now()
         turn?.trace?.noteRequest(request.body)
         const response = await line.send({ ...request, signal })
+        line.isWorthRetry = response.headers.get('x-should-retry') !== 'false'
         return turn?.trace ? timeAnswer(response, startedAt, turn.trace.noteCallStats) : response
       } catch (error) {
         if (signal.aborted) throw error
@@ -239,8 +247,12 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   }
 
   /** One for each turn: a key that was corrected in the settings counts from the next one on. */
-  function connect(line: Pick<ModelLine, 'failure'>, { modelConfig, readiness }: AgentModeTurnConfig): ModelLine {
+  function connect(
+    line: Omit<ModelLine, 'send'>,
+    { sessionId, modelConfig, readiness }: AgentModeTurnConfig,
+  ): ModelLine {
     const send = deps.createModelFetch(chatModelOf(modelConfig, readiness), {
+      conversationKey: sessionId,
       onFailure(code) {
         line.failure = failure(code)
       },

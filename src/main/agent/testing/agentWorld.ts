@@ -50,6 +50,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     forgetDeletedSessions: async () => {},
     isDeveloperMode: () => false,
     createModelFetch: () => (request) => fetch(`${server()}/v1/chat/completions`, request),
+    modelLimits: () => ({}),
     isDraftModelLoaded: () => false,
     preview: { closeServer: async () => {}, closeBrowser: async () => {} },
     builtIn: [],

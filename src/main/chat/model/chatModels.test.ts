@@ -31,6 +31,8 @@ function build(deps: Partial<ChatModelDeps>) {
     readCloudProviderKey: () => null,
     originOfTool: async () => undefined,
     tellRefusedTool() {},
+    trackChatToolActivity: (_activity, work) => work(''),
+    sleep: async () => {},
     ...deps,
   })
   async function ask(config: ChatModelConfig, signal?: AbortSignal) {

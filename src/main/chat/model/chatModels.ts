@@ -11,12 +11,19 @@ import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './cloudUpstream.ts'
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
+import { createLearnedModels } from './learnedModels.ts'
 import { createOpenRequests } from './openRequests.ts'
-import { createSettingsMender } from './refusedSettings.ts'
+import { askPatiently, type RateLimitDeps } from './rateLimits.ts'
+import { createSettingsMender, refusesPrompt } from './refusedSettings.ts'
 import { createToolSieve, type RefusedToolsDeps } from './refusedTools.ts'
+import { createThoughtSignatures } from './thoughtSignatures.ts'
 
 export interface ChatModelDeps
-  extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'>, RefusedToolsDeps {
+  extends
+    Pick<Orchestrator, 'awaitChatWindow'>,
+    Pick<Backends, 'llmServerMtpArmed'>,
+    RateLimitDeps,
+    RefusedToolsDeps {
   /** Where the backend's language-model server listens now; nothing while none is known. */
   llmApiBase(backend: LocalLlmBackend): string | undefined
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
@@ -25,12 +32,16 @@ export interface ChatModelDeps
 }
 
 export interface ChatModelOptions {
+  /** Where the user is told what a request waits for. */
+  conversationKey?: string
   /** Awaited before each local request. */
   beforeRequest?(signal?: AbortSignal): Promise<void>
   /** Gets every event of the answer as the server sent it, ahead of everybody else. */
   onServerEvent?(event: unknown): void
   /** Why an answer ended before it was complete. */
   onFailure?(failure: TextCode): void
+  /** The model won't have what it was asked: a picture that it can't see, a text that is too long. */
+  onPromptRefused?(): void
 }
 
 export type ChatModels = ReturnType<typeof createChatModels>
@@ -44,6 +55,7 @@ export function createChatModels(deps: ChatModelDeps) {
   const { llmApiBase, awaitChatWindow, ensureBackendReadiness } = deps
   const openRequests = createOpenRequests()
   const sendUsable = createToolSieve(deps)
+  const learnedOf = createLearnedModels()
 
   /** Finds the model's server for each chat-completions request, and answers with a proper event stream or a failure. */
   function createModelFetch(config: ChatModelConfig, options: ChatModelOptions = {}) {
@@ -53,18 +65,26 @@ export function createChatModels(deps: ChatModelDeps) {
     const getKey = (providerId: string, baseUrl: string) => (key ??= deps.readCloudProviderKey(providerId, baseUrl))
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
-    const sendMended = createSettingsMender()
+    const sendMended = createSettingsMender(learnedOf(config))
+    const signatures = createThoughtSignatures()
     return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
-      const sendAsIs = (text: string) => ask(config, { ...request, body: text }, { ...options, getKey })
+      const { signal } = request
+      const sendAsIs = (text: string) => {
+        const once = () => ask(config, { ...request, body: text }, { ...options, getKey })
+        return config.backend === 'cloud' ? askPatiently(once, deps, { ...options, signal }) : once()
+      }
       const response = await sendUsable(
         config.modelId,
-        body,
+        signatures.restore(body),
         (usable) => sendMended(usable, sendAsIs),
         config.backend === 'cloud' ? undefined : sendAsIs,
       )
+      if (!response.ok && options.onPromptRefused && refusesPrompt(await response.clone().text())) {
+        options.onPromptRefused()
+      }
       if (!response.ok || !response.body) return response
-      const { signal } = request
-      return new Response(mendEventStream(response.body, { maxEvents, signal, onFailure: options.onFailure }), response)
+      const answer = signatures.watch(response.body)
+      return new Response(mendEventStream(answer, { maxEvents, signal, onFailure: options.onFailure }), response)
     }
   }
 
@@ -123,6 +143,7 @@ export function createChatModels(deps: ChatModelDeps) {
 
   return {
     createModelFetch,
+    learnedOf,
     llmServerMtpArmed: deps.llmServerMtpArmed,
     /** Of tools, in all conversations. */
     takenCallIds: new Set<string>(),

@@ -15,7 +15,11 @@ export function createPlainModelFetch({ createModelFetch, withoutKey }: ChatMode
       if (response.ok) return response
       const body = await response.text()
       const message = await withoutKey(failureTextOf(body) ?? body, config)
-      return Response.json({ error: { message: message || response.statusText } }, { status: response.status })
+      const retry = response.headers.get('x-should-retry')
+      return Response.json(
+        { error: { message: message || response.statusText } },
+        { status: response.status, ...(retry && { headers: { 'x-should-retry': retry } }) },
+      )
     }
   }
 }

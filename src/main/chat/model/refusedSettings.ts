@@ -3,18 +3,29 @@
  * answer under another name and no temperature, some providers can't read back what a model thought before it called a
  * tool. The refusal says what it is about, so the request is sent again as the server wants it.
  */
+import { readAllowedAnswer, readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { LearnedModel } from './learnedModels.ts'
 
 type Body = Record<string, unknown>
 
-interface Mend {
+export interface Mend {
   isWanted(refusal: string): boolean
   apply(body: Body): Body
   /** Only when no other fits. */
   isLastResort?: true
+  /** The refusal was about this conversation, or about how the server runs just now: the next turn tries anew. */
+  isForTurn?: true
 }
 
 const REFUSAL = /unsupported|unrecognized|unknown|deprecated|forbidden|not (?:supported|permitted)/i
+const NO_EYES =
+  /unknown variant `image_url`|value must be a string|image input|image_url is only supported|not support images?\b/i
+
+/** By a filter of the provider. */
+const FLAGGED = /content_filter|content management policy|input was flagged|content_policy/i
+/** An answer of fewer tokens is none. */
+const LEAST_ROOM = 256
 
 /** Providers rarely say beforehand which of their models can't call tools. "At most 128 tools" is something else. */
 const HAS_NO_TOOLS = [
@@ -34,13 +45,18 @@ const mends: Mend[] = [
   {
     isWanted: (refusal) => HAS_NO_TOOLS.some((words) => words.test(refusal)),
     apply: ({ tools: _tools, tool_choice: _choice, ...body }) => body,
+    isForTurn: true,
+  },
+  {
+    isWanted: (refusal) => /not support '(?:system|developer)'|developer instruction is not enabled/i.test(refusal),
+    apply: (body) => withMessages(body, instructAsUser),
   },
   {
     isWanted: (refusal) => /a-z, A-Z, 0-9, with a length of 9|alphanumeric strings with length 9/.test(refusal),
     apply: (body) => withMessages(body, renameCalls),
   },
   {
-    isWanted: (refusal) => /unknown variant `image_url`|value must be a string|image input/.test(refusal),
+    isWanted: (refusal) => NO_EYES.test(refusal),
     apply: (body) => withMessages(body, dropOtherPictures),
   },
   {
@@ -52,15 +68,20 @@ const mends: Mend[] = [
     isWanted: (refusal) => refusal.includes('Jinja Exception'),
     apply: (body) => withMessages(body, tellAsConversation),
     isLastResort: true,
+    isForTurn: true,
   },
 ]
 
-/** Remembers what was refused, for the further requests of a turn. */
-export function createSettingsMender() {
-  const wanted = new Set<Mend>()
+/** Remembers what was refused: for the further requests of a turn, and what the model never takes for all to come. */
+export function createSettingsMender({ mends: lasting, limits }: Pick<LearnedModel, 'mends' | 'limits'>) {
+  const wanted = new Set(lasting)
+  /** What this conversation leaves of the context. */
+  let room = Infinity
 
   return async function sendMended(body: string, send: (body: string) => Promise<Response>): Promise<Response> {
-    const answer = await send(wanted.size > 0 ? applyAll(wanted, body) : body)
+    const longest = Math.min(room, limits.answer ?? Infinity)
+    const sent = wanted.size > 0 || longest < Infinity ? applyAll(wanted, longest, body) : body
+    const answer = await send(sent)
     if (answer.ok) return answer
     // The answer can still be read.
     const refusal = await answer
@@ -68,22 +89,56 @@ export function createSettingsMender() {
       .text()
       .catch(() => '')
     const fitting = mends.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
-    if (fitting.length === 0) return answer
+    if (fitting.length === 0) return learnLength(refusal, sent) ? sendMended(body, send) : answer
     const better = fitting.filter(({ isLastResort }) => !isLastResort)
-    const more = better.length > 0 ? better : fitting
-    more.forEach((mend) => wanted.add(mend))
+    for (const mend of better.length > 0 ? better : fitting) {
+      wanted.add(mend)
+      if (!mend.isForTurn) lasting.add(mend)
+    }
     return sendMended(body, send)
+  }
+
+  /** Answers whether the request may fit with a shorter answer. */
+  function learnLength(refusal: string, sent: string): boolean {
+    const tooLong = readRefusedLength(refusal)
+    const { max_tokens: limit, max_completion_tokens: newLimit = limit } = JSON.parse(sent)
+    const asked = typeof newLimit === 'number' ? newLimit : 0
+    if (!tooLong) {
+      const allowed = readAllowedAnswer(refusal, asked)
+      limits.answer = allowed ?? limits.answer
+      return allowed !== undefined
+    }
+    const { contextWindow, promptTokens } = tooLong
+    limits.contextWindow = contextWindow ?? limits.contextWindow
+    if (contextWindow === undefined || promptTokens === undefined) return false
+    const left = contextWindow - promptTokens
+    if (left < LEAST_ROOM || left >= asked) return false
+    room = left
+    return true
   }
 }
 
-function applyAll(wanted: ReadonlySet<Mend>, body: string): string {
-  const inOrder = mends.filter((mend) => wanted.has(mend))
-  return JSON.stringify(inOrder.reduce<Body>((request, mend) => mend.apply(request), JSON.parse(body)))
+/** Whether the prompt itself is what the model won't have. */
+export function refusesPrompt(refusal: string): boolean {
+  return NO_EYES.test(refusal) || readRefusedLength(refusal) !== undefined || FLAGGED.test(refusal)
 }
 
-/** A name ends with a quotation mark in every such refusal; what the user has written about it mostly doesn't. */
+function applyAll(wanted: ReadonlySet<Mend>, longestAnswer: number, body: string): string {
+  const inOrder = mends.filter((mend) => wanted.has(mend))
+  const request = inOrder.reduce<Body>((mended, mend) => mend.apply(mended), JSON.parse(body))
+  for (const name of ['max_tokens', 'max_completion_tokens']) {
+    const asked = request[name]
+    if (typeof asked === 'number') request[name] = Math.min(asked, longestAnswer)
+  }
+  return JSON.stringify(request)
+}
+
+/**
+ * A name ends with a quotation mark in every such refusal, or its value follows; what the user has written about it mostly has
+ * neither.
+ */
 function whenRefused(name: string, apply: Mend['apply']): Mend {
-  const named = new RegExp(`${name}\\\\?["'\`]`)
+  const named = new RegExp(`${name}(?:\\\\?["'\`]|=)`)
   return { isWanted: (refusal) => REFUSAL.test(refusal) && named.test(refusal), apply }
 }
 
@@ -134,6 +189,17 @@ function dropOtherPictures(messages: Body[]): Body[] {
     const texts = message.content.map((part: Body) => part.text ?? placeholder)
     return { ...message, content: texts.join('\n\n') }
   })
+}
+
+/** Instructions stand at the head of the first prompt. */
+function instructAsUser(messages: Body[]): Body[] {
+  const isInstruction = ({ role }: Body) => role === 'system' || role === 'developer'
+  const instructions = messages.filter(isInstruction).flatMap(({ content }) => partsOf(content))
+  const others = messages.filter((message) => !isInstruction(message))
+  const first = others.findIndex(({ role }) => role === 'user')
+  if (instructions.length === 0 || first < 0) return others
+  const content = plainIfText([...instructions, ...partsOf(others[first]!.content)])
+  return others.with(first, { ...others[first], content })
 }
 
 /** What the system and the tools say is told in the user's name, and what one side says in a row becomes one message. */

@@ -4,8 +4,8 @@
  * answer.
  */
 import { failure } from '../../../common/lib/codedTexts.ts'
+import { parseJson } from '../../../common/lib/failureText.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import { parseJson } from './failureText.ts'
 
 type Body = Record<string, unknown>
 

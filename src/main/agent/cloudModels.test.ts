@@ -1,0 +1,170 @@
+import type { ServerResponse } from 'node:http'
+import { afterEach, expect, test } from 'vitest'
+import { chunk, startModelEndpoint, streamed, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
+import { createChatModels } from '../chat/model/chatModels.ts'
+import { createPlainModelFetch } from '../chat/model/plainFailures.ts'
+import { createAgentWorld } from './testing/agentWorld.ts'
+
+interface Body {
+  messages: { role: string; content: unknown; tool_calls?: object[]; reasoning_details?: object[] }[]
+  max_tokens?: number
+}
+type Answer = (response: ServerResponse, body: Body) => unknown
+
+let provider: ModelEndpoint
+let end = async () => {}
+afterEach(async () => {
+  await end()
+  await provider.stop()
+})
+
+/** An agent whose provider answers like that, on what chats reach providers with. */
+async function start(answer: Answer) {
+  provider = await startModelEndpoint((response, { body }) => answer(response, JSON.parse(body)))
+  const waits: string[] = []
+  const models = createChatModels({
+    llmApiBase: () => undefined,
+    llmServerMtpArmed: () => false,
+    awaitChatWindow: async () => {},
+    ensureBackendReadiness: async () => {},
+    homeAgentAuthToken: () => '',
+    readCloudProviderKey: () => null,
+    trackChatToolActivity: (activity, work) => work(`${activity.conversationKey}: ${activity.label}`),
+    sleep: async (ms) => void waits.push(`${ms} ms`),
+  })
+  const world = createAgentWorld({
+    server: () => provider.url,
+    createModelFetch: createPlainModelFetch(models),
+    modelLimits: (model) => models.learnedOf(model).limits,
+  })
+  end = world.shutdownAgentMode
+  const modelConfig = {
+    source: 'cloud',
+    model: 'maker/model',
+    providerId: 'custom',
+    upstreamBaseUrl: provider.url,
+    authStyle: 'bearer',
+    supportsVision: true,
+  } as const
+  const bodies = () => provider.requests.map(({ body }) => JSON.parse(body) as Body)
+  return { world, waits, bodies, ask: (prompt: string) => world.run(prompt, { modelConfig }) }
+}
+
+const say = (response: ServerResponse, text = 'ok') =>
+  response.writeHead(200, { 'content-type': 'text/event-stream' }).end(streamed(text))
+const refuse = (response: ServerResponse, status: number, error: object, headers = {}) =>
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify({ error }))
+
+test('a provider is not told where the workspace lies on this computer', async () => {
+  const { world, ask } = await start((response) => say(response))
+  await ask('Hi')
+  expect(provider.requests[0]?.body).toContain('/workspace')
+  expect(provider.requests[0]?.body).not.toContain(world.workspace)
+})
+
+const SIZE = 8192
+const refusals: [who: string, status: number, words: (tokens: number) => object][] = [
+  [
+    'llama-server',
+    400,
+    (tokens) => ({
+      code: 400,
+      message: `request (${tokens} tokens) exceeds the available context size (${SIZE} tokens), try increasing it`,
+      type: 'exceed_context_size_error',
+      n_prompt_tokens: tokens,
+      n_ctx: SIZE,
+    }),
+  ],
+  [
+    'transformers serve',
+    400,
+    (tokens) => ({ message: `The prompt has ${tokens} tokens, but the model takes at most ${SIZE}` }),
+  ],
+  [
+    'Groq',
+    413,
+    (tokens) => ({
+      message: `Request too large for model \`llama\` in organization \`org\` on tokens per minute (TPM): Limit ${SIZE}, Requested ${tokens}, please reduce your message size and try again.`,
+      type: 'tokens',
+      code: 'rate_limit_exceeded',
+    }),
+  ],
+]
+
+test.each(refusals)(
+  'a conversation goes on that outgrew a context which only a refusal of %s tells',
+  async (_who, status, words) => {
+    const { ask, bodies } = await start((response, body) => {
+      const tokens = Math.ceil(JSON.stringify(body).length / 4)
+      return tokens > SIZE ? refuse(response, status, words(tokens)) : say(response)
+    })
+    const told = []
+    for (const topic of ['one', 'two', 'three', 'four', 'five']) told.push(await ask(`${topic} ${'word '.repeat(2600)}`))
+    expect(told.map(({ text, errors }) => [text, errors])).toEqual(told.map(() => ['ok', []]))
+
+    // Longer than the context by itself: nobody can answer that, but what comes after it.
+    expect((await ask(`six ${'word '.repeat(9000)}`)).errors).toHaveLength(1)
+    expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [] })
+    expect(bodies().at(-1)?.max_tokens).toBe(SIZE / 2)
+  },
+)
+
+test('a model that writes at most 8192 tokens is asked for no more from then on', async () => {
+  const { ask, bodies } = await start((response, { max_tokens: asked = 0 }) =>
+    asked > 8192
+      ? refuse(response, 400, { message: 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]' })
+      : say(response),
+  )
+  for (const prompt of ['Hi', 'Hello']) expect((await ask(prompt)).text).toBe('ok')
+  expect(bodies().map((body) => body.max_tokens)).toEqual([16_384, 8192, 8192])
+})
+
+test('a rate limit is waited for as the provider says, and a quota that is used up is not', async () => {
+  const answers: Answer[] = [
+    (response) =>
+      refuse(
+        response,
+        429,
+        { message: 'litellm.RateLimitError: Rate limit exceeded for api_key. Limit type: requests. Current limit: 3' },
+        { 'retry-after': '60' },
+      ),
+    (response) => say(response),
+    (response) =>
+      refuse(response, 429, {
+        message: 'You exceeded your current quota, please check your plan and billing details.',
+        type: 'insufficient_quota',
+        code: 'insufficient_quota',
+      }),
+  ]
+  const { ask, waits } = await start((response, body) => answers.shift()!(response, body))
+  expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [] })
+  expect(await ask('Hi')).toMatchObject({ errors: [expect.stringContaining('You exceeded your current quota')] })
+  expect([waits, provider.requests.length]).toEqual([['60000 ms'], 3])
+})
+
+test('the signatures of thoughts go back with the calls that they belong to', async () => {
+  const extra = { google: { thought_signature: 'c2lnbmVk' } }
+  const thought = { type: 'reasoning.text', format: 'anthropic-claude-v1', index: 0 }
+  const call = { index: 0, id: 'call_0', function: { name: 'ls', arguments: '{}' } }
+  const steps = [
+    chunk({ reasoning_details: [{ ...thought, text: 'Let me ' }] }) +
+      chunk({ reasoning_details: [{ ...thought, text: 'look.', signature: 'c2ln' }] }) +
+      chunk({ tool_calls: [{ ...call, extra_content: extra }] }, 'tool_calls'),
+    // The same id again: this call gets another one.
+    chunk({ tool_calls: [call] }, 'tool_calls'),
+    streamed('Empty.'),
+  ]
+  const { ask, bodies } = await start((response) =>
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).end(steps.shift()),
+  )
+  expect((await ask('What is there?')).text).toBe('Empty.')
+  const [first, second] = bodies()
+    .at(-1)!
+    .messages.filter(({ role }) => role === 'assistant')
+  expect(first?.reasoning_details).toEqual([{ ...thought, text: 'Let me look.', signature: 'c2ln' }])
+  expect(first?.tool_calls).toEqual([expect.objectContaining({ extra_content: extra })])
+  expect([second?.reasoning_details, JSON.stringify(second?.tool_calls)]).toEqual([
+    undefined,
+    expect.not.stringContaining('extra_content'),
+  ])
+})
