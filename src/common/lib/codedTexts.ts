@@ -23,6 +23,8 @@ export const ENGLISH = {
     'The conversation has {needed} tokens and the model takes {size}. Raise the context size in the settings, or start a new chat.',
   'answer/tools-too-long':
     'The tools of “{server}” alone have about {needed} tokens, and the model takes {size}. Stop this MCP server, or raise the context size in the settings.',
+  'answer/too-long-there':
+    'The conversation has {needed} tokens and the model takes {size}. Choose a model that takes more, or start a new chat.',
   'answer/no-eyes': 'This model can’t see pictures. Choose one that can, or remove the picture.',
   'answer/history-refused':
     'This model can’t go on with this conversation: it refuses what other models wrote in it. Start a new chat with it.',

@@ -40,8 +40,11 @@ export interface ZmbxMetadata {
   energy?: ChatTurnEnergy
   /** The retrieved document sources shown under the answer. */
   ragSource?: string
-  /** What ended the answer before the model did: the model's context was full, or the answer had its allowed length. */
-  cutOff?: 'context' | 'length'
+  /**
+   * What ended the answer before the model did: its context was full, the answer had its allowed length, or its provider
+   * doesn't let it say that.
+   */
+  cutOff?: 'context' | 'length' | 'filter'
   /** Why the answer broke off. */
   failure?: { text: string; coded?: CodedText }
   /** Of an agent's answer: the totals of its whole session, which only that one has in full. */

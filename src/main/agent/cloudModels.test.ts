@@ -99,7 +99,8 @@ test.each(refusals)(
       return tokens > SIZE ? refuse(response, status, words(tokens)) : say(response)
     })
     const told = []
-    for (const topic of ['one', 'two', 'three', 'four', 'five']) told.push(await ask(`${topic} ${'word '.repeat(2600)}`))
+    for (const topic of ['one', 'two', 'three', 'four', 'five'])
+      told.push(await ask(`${topic} ${'word '.repeat(2600)}`))
     expect(told.map(({ text, errors }) => [text, errors])).toEqual(told.map(() => ['ok', []]))
 
     // Longer than the context by itself: nobody can answer that, but what comes after it.

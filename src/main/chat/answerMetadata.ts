@@ -56,6 +56,7 @@ export function createAnswerMetadata({ model, timings, now, ...figures }: Answer
       usage = { inputTokens, outputTokens }
       measured = timings()
       cutOff = part.finishReason === 'length' ? whatWasFull(inputTokens, outputTokens) : undefined
+      if (part.finishReason === 'content-filter') cutOff = 'filter'
     }
     return change(part.type === 'finish' ? part.totalUsage.outputTokens : undefined)
   }

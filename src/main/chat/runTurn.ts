@@ -3,7 +3,7 @@
  * it ends, but for questions to the user. However it ends, what had arrived is kept.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import { ENGLISH } from '../../common/lib/codedTexts.ts'
+import { ENGLISH, inEnglish } from '../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatTurnRequest } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { TextRequest } from '../kernel/orchestrator/textRequests.ts'
@@ -132,9 +132,10 @@ export function createTurnRunner(deps: ChatTurnDeps) {
   /** Gives what the user is told. */
   async function reportFailure(
     { conversationKey, model }: ChatTurnRequest,
-    { text, coded }: ChatFailure,
+    failure: ChatFailure,
     send: (chunk: ZmbxUiMessageChunk) => void,
   ): Promise<string> {
+    const { text, coded } = model.backend === 'cloud' ? withoutSettings(failure) : failure
     const errorText = await models.withoutKey(text, model)
     events.emitFailure({
       category: 'inference',
@@ -176,6 +177,13 @@ export function createTurnRunner(deps: ChatTurnDeps) {
       log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
     }
   }
+}
+
+/** How much a provider's model takes is set where it runs. */
+function withoutSettings(failure: ChatFailure): ChatFailure {
+  if (failure.coded?.code !== 'answer/too-long') return failure
+  const coded = { ...failure.coded, code: 'answer/too-long-there' as const }
+  return { text: inEnglish(coded), coded }
 }
 
 function modelOf({ conversationKey, model }: ChatTurnRequest): TurnModel {

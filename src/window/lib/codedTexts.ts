@@ -17,6 +17,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'answer/format': 'CHAT_FAILED_FORMAT',
   'answer/too-long': 'CHAT_FAILED_TOO_LONG',
   'answer/tools-too-long': 'CHAT_FAILED_TOOLS',
+  'answer/too-long-there': 'CHAT_FAILED_TOO_LONG_THERE',
   'answer/no-eyes': 'CHAT_FAILED_NO_EYES',
   'answer/history-refused': 'CHAT_FAILED_HISTORY',
   'answer/key-unfit': 'CHAT_FAILED_KEY',

@@ -87,7 +87,8 @@ export function createModelCalls({
       // Of an answer that failed nothing is sent.
       .filter((message) => message.role !== 'assistant' || message.stopReason !== 'error')
       .filter(
-        ({ role, timestamp }, index, all) => !refused.has(timestamp) || role !== 'user' || all[index + 1]?.role !== 'user',
+        ({ role, timestamp }, index, all) =>
+          !refused.has(timestamp) || role !== 'user' || all[index + 1]?.role !== 'user',
       )
     const stream = withFetch(isSummary ? sendFitting(settings.send) : settings.send, callIds, () =>
       streamSimpleOpenAICompletions(

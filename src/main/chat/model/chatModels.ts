@@ -19,11 +19,7 @@ import { createToolSieve, type RefusedToolsDeps } from './refusedTools.ts'
 import { createThoughtSignatures } from './thoughtSignatures.ts'
 
 export interface ChatModelDeps
-  extends
-    Pick<Orchestrator, 'awaitChatWindow'>,
-    Pick<Backends, 'llmServerMtpArmed'>,
-    RateLimitDeps,
-    RefusedToolsDeps {
+  extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'>, RateLimitDeps, RefusedToolsDeps {
   /** Where the backend's language-model server listens now; nothing while none is known. */
   llmApiBase(backend: LocalLlmBackend): string | undefined
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>

@@ -2,6 +2,7 @@
  * Providers let through only so much in a minute, and mostly say when they take more: the request waits for that, and its user
  * is told until when. A quota that is used up comes with the same status, and no waiting helps there.
  */
+import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { labelled } from '../../../common/lib/codedTexts.ts'
 import type { ChatToolActivities } from '../tools/activities.ts'
 
@@ -32,6 +33,7 @@ export async function askPatiently(
     const answer = await ask()
     if (!TOLD_TO_WAIT.includes(answer.status)) return answer
     const words = await answer.clone().text()
+    if (readRefusedLength(words)) return answer
     const told = toldPause(answer.headers, words)
     if (told === undefined && answer.status !== TOO_MANY) return answer
     const isUsedUp = words.includes('insufficient_quota') || (told === undefined && USED_UP.test(words))

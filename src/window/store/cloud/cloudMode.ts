@@ -21,7 +21,7 @@ import {
   type CloudModelCapabilities,
   type CloudProvider,
 } from '../chat/cloudProviders.ts'
-import { parseModelCapabilities } from './modelCapabilities.ts'
+import { canChat, parseModelCapabilities } from './modelCapabilities.ts'
 
 const SHOWN_ANSWER = 300
 
@@ -117,6 +117,7 @@ export const useCloudMode = defineStore('cloudMode', () => {
     if (!answer.success) throw describeFailure(answer, { providerId: id, upstream: base })
     const described = answer.data
       .filter(isRecord)
+      .filter(canChat)
       .map((entry): [string, CloudModelCapabilities] => [String(entry.id ?? ''), parseModelCapabilities(entry)])
       .filter(([name]) => name !== '')
     const models = described.map(([name]) => name)

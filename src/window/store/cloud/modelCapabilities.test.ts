@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseModelCapabilities } from './modelCapabilities.ts'
+import { canChat, parseModelCapabilities } from './modelCapabilities.ts'
 
 /** vision, tools, reasoning, reasoning advertised, context */
 function read(entry: Record<string, unknown>): string {
@@ -33,7 +33,23 @@ test.each<[Record<string, unknown>, string]>([
   [{ capabilities: { vision: true, function_calling: true, reasoning: 'yes' } }, '++--'],
   [{ top_provider: { context_length: '131072' }, max_model_len: 1 }, '+++- 131072'],
   [{ context_length: 0, top_provider: { context_length: 'unlimited' }, max_model_len: 40960.7 }, '+++- 40960'],
+  [{ meta: { n_ctx: 8192, n_ctx_train: 131072 } }, '+++- 8192'],
+  [{ max_input_tokens: 200000, max_tokens: 8192 }, '+++- 200000'],
+  [{ context_window: 131072 }, '+++- 131072'],
   [{ context_length: -1, top_provider: null, max_model_len: {} }, '+++-'],
 ])('%j reads as %s', (entry, expected) => {
   expect(read(entry)).toBe(expected)
+})
+
+test('models that can’t chat are told by what their list says, or by their names', () => {
+  const entries = [
+    { id: 'text-embedding-3-large', output_modalities: ['embeddings'] },
+    { id: 'bge-m3', mode: 'embedding' },
+    { id: 'painter', architecture: { modality: 'text->image' } },
+    { id: 'whisper-1', object: 'model' },
+    { id: 'o3-mini', mode: 'chat' },
+    { id: 'seer', architecture: { modality: 'text+image->text' } },
+    { id: 'gpt-4o', object: 'model' },
+  ]
+  expect(entries.filter(canChat).map(({ id }) => id)).toEqual(['o3-mini', 'seer', 'gpt-4o'])
 })

@@ -29,8 +29,29 @@ export function parseModelCapabilities(entry: Record<string, unknown>): CloudMod
   }
 }
 
+/** Names of models that do something else, at providers whose lists hold nothing but names. */
+const OTHER_WORK = /embedding|whisper|\btts\b|dall-e|moderation|transcribe|rerank|gpt-image/i
+const OTHER_MODES = /embed|image|audio|speech|transcri|video|rerank|moderation/
+
+/** Lists hold all that a provider sells: models that embed, draw, listen or speak as well. */
+export function canChat(entry: Record<string, unknown>): boolean {
+  const { output_modalities: outputs, modality } = recordOf(entry.architecture)
+  const [written] = [entry.output_modalities, outputs, textsOf(modality)[0]?.split('->')[1]].filter(Boolean)
+  if (written) return textsOf(written).some((output) => output.includes('text'))
+  const [mode] = textsOf(entry.mode ?? entry.type)
+  return !OTHER_MODES.test(mode ?? '') && !OTHER_WORK.test(String(entry.id))
+}
+
 function contextLengthOf(entry: Record<string, unknown>): number | undefined {
-  return [entry.context_length, recordOf(entry.top_provider).context_length, entry.max_model_len]
+  return [
+    entry.context_length,
+    recordOf(entry.top_provider).context_length,
+    entry.max_model_len,
+    recordOf(entry.meta).n_ctx,
+    entry.max_input_tokens,
+    entry.context_window,
+    entry.max_context_length,
+  ]
     .map(tokenCount)
     .find((count) => count !== undefined)
 }

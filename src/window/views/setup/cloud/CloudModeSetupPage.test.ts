@@ -52,7 +52,7 @@ test('what is typed reaches the store with the next deed, and the key only the m
   expect(useCloudMode().selectedProvider?.baseUrl).toBe('')
   await press('Fetch models')
   expect(host.callsOf('cloudProvider:saveKey')).toEqual([['custom', 'secret', 'https://models.example']])
-  expect([page.text().includes('✓ Fetched 1 models'), page.text().includes('✓ API key saved')]).toEqual([true, true])
+  expect([page.text().includes('✓ Fetched 1 model'), page.text().includes('✓ API key saved')]).toEqual([true, true])
   await press('Done')
   expect(page.emitted('done')).toHaveLength(1)
 })
