@@ -1,8 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import { afterEach, expect, test } from 'vitest'
 import { chunk, startModelEndpoint, streamed, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
-import { createChatModels } from '../chat/model/chatModels.ts'
 import { createPlainModelFetch } from '../chat/model/plainFailures.ts'
+import { createChatWorld } from '../chat/testWorld.ts'
 import { createAgentWorld } from './testing/agentWorld.ts'
 
 interface Body {
@@ -21,23 +21,16 @@ afterEach(async () => {
 /** An agent whose provider answers like that, on what chats reach providers with. */
 async function start(answer: Answer) {
   provider = await startModelEndpoint((response, { body }) => answer(response, JSON.parse(body)))
-  const waits: string[] = []
-  const models = createChatModels({
-    llmApiBase: () => undefined,
-    llmServerMtpArmed: () => false,
-    awaitChatWindow: async () => {},
-    ensureBackendReadiness: async () => {},
-    homeAgentAuthToken: () => '',
-    readCloudProviderKey: () => null,
-    trackChatToolActivity: (activity, work) => work(`${activity.conversationKey}: ${activity.label}`),
-    sleep: async (ms) => void waits.push(`${ms} ms`),
-  })
+  const { models, pauses, stopListening } = createChatWorld()
   const world = createAgentWorld({
     server: () => provider.url,
     createModelFetch: createPlainModelFetch(models),
     modelLimits: (model) => models.learnedOf(model).limits,
   })
-  end = world.shutdownAgentMode
+  end = async () => {
+    stopListening()
+    await world.shutdownAgentMode()
+  }
   const modelConfig = {
     source: 'cloud',
     model: 'maker/model',
@@ -47,7 +40,7 @@ async function start(answer: Answer) {
     supportsVision: true,
   } as const
   const bodies = () => provider.requests.map(({ body }) => JSON.parse(body) as Body)
-  return { world, waits, bodies, ask: (prompt: string) => world.run(prompt, { modelConfig }) }
+  return { world, pauses, bodies, ask: (prompt: string) => world.run(prompt, { modelConfig }) }
 }
 
 const say = (response: ServerResponse, text = 'ok') =>
@@ -137,10 +130,10 @@ test('a rate limit is waited for as the provider says, and a quota that is used 
         code: 'insufficient_quota',
       }),
   ]
-  const { ask, waits } = await start((response, body) => answers.shift()!(response, body))
+  const { ask, pauses } = await start((response, body) => answers.shift()!(response, body))
   expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [] })
   expect(await ask('Hi')).toMatchObject({ errors: [expect.stringContaining('You exceeded your current quota')] })
-  expect([waits, provider.requests.length]).toEqual([['60000 ms'], 3])
+  expect([pauses, provider.requests.length]).toEqual([[60_000], 3])
 })
 
 test('the signatures of thoughts go back with the calls that they belong to', async () => {
