@@ -5,12 +5,7 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
-import { createAppError } from '../../../common/lib/appErrors.ts'
-import { HYBRID_CLOUD_NAME, openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
-import { failureTextOf } from '../../../common/lib/failureText.ts'
-import { isRecord } from '../../../common/lib/isRecord.ts'
-import type { CloudModelListFailure, IpcMutationResult } from '../../../common/types/rows.ts'
-import { say } from '../../lib/codedTexts.ts'
+import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
@@ -21,9 +16,6 @@ import {
   type CloudModelCapabilities,
   type CloudProvider,
 } from '../chat/cloudProviders.ts'
-import { canChat, parseModelCapabilities } from './modelCapabilities.ts'
-
-const SHOWN_ANSWER = 300
 
 export const useCloudMode = defineStore('cloudMode', () => {
   const isFeatureEnabled = ref(false)
@@ -112,17 +104,15 @@ export const useCloudMode = defineStore('cloudMode', () => {
     if (!base) throw new Error('Base URL is required')
     const thisFetch = Symbol(id)
     fetches.set(id, thisFetch)
-    const answer = await hostApi.cloudProvider.listModels(id, base, provider.authStyle ?? 'bearer')
+    const [answer, { describeFailure, readModelList }] = await Promise.all([
+      hostApi.cloudProvider.listModels(id, base, provider.authStyle ?? 'bearer'),
+      import('./modelList.ts'),
+    ])
     if (fetches.get(id) !== thisFetch) throw new Error(t('CLOUD_FETCH_CHANGED'))
     if (!answer.success) throw describeFailure(answer, { providerId: id, upstream: base })
-    const described = answer.data
-      .filter(isRecord)
-      .filter(canChat)
-      .map((entry): [string, CloudModelCapabilities] => [String(entry.id ?? ''), parseModelCapabilities(entry)])
-      .filter(([name]) => name !== '')
-    const models = described.map(([name]) => name)
-    change(id, { models, modelCapabilities: Object.fromEntries(described) })
-    return models
+    const list = readModelList(answer.data)
+    change(id, list)
+    return list.models
   }
 
   /** For lists that should be fresh but needn't: a provider that doesn't answer keeps its old one. */
@@ -166,40 +156,3 @@ export const useCloudMode = defineStore('cloudMode', () => {
     capabilitiesFor,
   }
 })
-
-/** The provider refused, answered something else than a list, or didn't answer. */
-function describeFailure(
-  { error, coded, status, body }: CloudModelListFailure,
-  context: { providerId: string; upstream: string },
-) {
-  const request = `GET ${openAiApiBase(context.upstream)}/models`
-  const common = { category: 'inference', surface: 'inline' } as const
-  if (status !== undefined) {
-    const reason = (failureTextOf(body ?? '') ?? body)?.trim().slice(0, SHOWN_ANSWER)
-    return createAppError({
-      ...common,
-      code: 'cloud/fetch-models-http-error',
-      context: { ...context, status },
-      userMessage: t('CLOUD_FETCH_HTTP_ERROR', { status }) + (reason ? ` — ${reason}` : ''),
-      technicalMessage: `${request} -> ${status}: ${body ?? ''}`,
-    })
-  }
-  if (body !== undefined) {
-    return createAppError({
-      ...common,
-      code: 'cloud/fetch-models-bad-json',
-      context,
-      userMessage: t('CLOUD_FETCH_BAD_ANSWER'),
-      technicalMessage: `${request} returned unparseable JSON: ${error}`,
-    })
-  }
-  // A refused address has no better reason than the text itself.
-  const reason = coded && coded.code !== 'server/address-refused' ? ` — ${say(coded, error)}` : ''
-  return createAppError({
-    ...common,
-    code: 'cloud/fetch-models-unreachable',
-    context,
-    userMessage: t('CLOUD_FETCH_UNREACHABLE', { name: HYBRID_CLOUD_NAME }) + reason,
-    technicalMessage: `${request} failed: ${error}`,
-  })
-}

@@ -7,6 +7,8 @@ import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { t } from '../../../lib/texts.ts'
 import { isSameServer, type CloudProvider } from '../../../store/chat/cloudProviders.ts'
 import { useCloudMode } from '../../../store/cloud/cloudMode.ts'
+// Comes with the page, so that the first list of models needn't wait for it.
+import '../../../store/cloud/modelList.ts'
 import { CLOUD_PROVIDER_PRESETS } from '../../../store/cloud/providerPresets.ts'
 import { ensureSecretStorageReady } from '../../../store/cloud/secretStorage.ts'
 import { useErrors } from '../../../store/errors.ts'
