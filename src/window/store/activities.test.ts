@@ -71,6 +71,21 @@ test('a conversation shows its newest activity, nested ones included, else a mod
   ])
 })
 
+test('that a provider is waited for shows until it is over, also once the prompt counts as being read', () => {
+  const activities = useActivities()
+  const waiting = { category: 'inference', scope: inChat('a'), label: 'Waiting' } as const
+  activities.begin({
+    id: 'wait',
+    ...waiting,
+    codedLabel: { code: 'doing/wait-for-provider', values: { time: '9:00' } },
+  })
+  vi.setSystemTime(Date.now() + 1000)
+  activities.begin({ id: 'read', category: 'inference', scope: inChat('a'), label: 'Reading' })
+  const shown = [activities.chatActivity('a')?.id]
+  activities.end('wait')
+  expect([...shown, activities.chatActivity('a')?.id]).toEqual(['wait', 'read'])
+})
+
 test('ending a scope leaves the others running', () => {
   const activities = useActivities()
   activities.begin({ id: 'a', category: 'inference', label: 'A', scope: inChat('a') })

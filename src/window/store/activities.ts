@@ -65,8 +65,11 @@ export const useActivities = defineStore('activities', () => {
   /** The one to show for a conversation's turn; else a chat model that is being loaded again. */
   function chatActivity(conversationKey: string, excluded: ActivityCategory[] = []): Activity | null {
     const candidates = activeItems.value.filter((activity) => !excluded.includes(activity.category))
+    const own = candidates.filter((activity) => belongsTo(activity, conversationKey))
     return (
-      newest(candidates.filter((activity) => belongsTo(activity, conversationKey))) ??
+      // Nothing else goes on meanwhile, whatever began later.
+      own.find(({ codedLabel }) => codedLabel?.code === 'doing/wait-for-provider') ??
+      newest(own) ??
       newest(candidates.filter(({ scope, category }) => scope.kind === 'global' && category === 'backend'))
     )
   }
