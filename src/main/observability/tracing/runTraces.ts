@@ -199,6 +199,8 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   function chatRun({ context, conversation, withinToolCall }: ChatRunStart): ChatRunTrace {
     const run = startRun('ai.streamText', { describe: () => ({ context }), conversation, withinToolCall })
     let call: ModelCallTrace | undefined
+    /** What the client has told of the call. That it broke off may show only when its answer has been read. */
+    let outcome: Parameters<ModelCallTrace['end']>[0] = { stats: {} }
     let timings: LlamaCppTimings | undefined
     /** The newest text of the model. */
     let output: string | undefined
@@ -215,9 +217,16 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
       }
     }
 
+    function endCall(error?: string) {
+      call?.end({ ...outcome, error })
+      call = undefined
+      outcome = { stats: {} }
+    }
+
     const telemetry: Telemetry = {
       onStart: quietly('onStart', (event) => 'messages' in event && run.setInput(event.messages)),
       onLanguageModelCallStart: quietly('onLanguageModelCallStart', ({ modelId, instructions, messages, tools }) => {
+        endCall()
         call = run.modelCall('ai.streamText.doStream')
         call.asked({
           model: modelId,
@@ -228,12 +237,12 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
       onLanguageModelCallEnd: quietly('onLanguageModelCallEnd', ({ performance, usage, content }) => {
         const measured: MeasuredCall = performance
         const { inputTokens, outputTokens } = usage
-        call?.end({ stats: callStats(timings, measured), inputTokens, outputTokens, output: content })
-        call = undefined
+        outcome = { stats: callStats(timings, measured), inputTokens, outputTokens, output: content }
         timings = undefined
         output = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('') || output
       }),
       onToolExecutionStart: quietly('onToolExecutionStart', ({ toolCall: { toolCallId, toolName, input } }) => {
+        endCall()
         run.toolStarted({ toolCallId, toolName, spanName: `ai.tool ${toolName}`, input })
       }),
       onToolExecutionEnd: quietly('onToolExecutionEnd', ({ toolCall: { toolCallId }, toolOutput }) => {
@@ -253,7 +262,7 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
       end(error) {
         if (hasEnded) return
         hasEnded = true
-        call?.end({ stats: {}, error })
+        endCall(error)
         run.end({ output, error })
       },
     }
