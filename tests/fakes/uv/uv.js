@@ -82,6 +82,8 @@ async function main() {
     if (!process.env.FAKE_PYTHON_PACKAGES) return
     const where = ['-c', 'import sysconfig; print(sysconfig.get_path("purelib"))']
     const packages = execFileSync(join(venv, 'bin', 'python'), where, { encoding: 'utf8' }).trim()
+    // What stands in for Python has no packages.
+    if (!packages) return
     mkdirSync(packages, { recursive: true })
     writeFileSync(join(packages, 'fakes.pth'), process.env.FAKE_PYTHON_PACKAGES)
   }
