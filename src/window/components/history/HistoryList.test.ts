@@ -244,7 +244,7 @@ test('a picture that was blocked says so before anybody opens it', async () => {
   standIn({ gallery: { ...quietStores().gallery, setBlocked } })
   const media = { type: 'image', id: 'a', mode: 'imageGen', state: 'done', imageUrl: 'zmbx-media://media/a.png' }
   const row = mount(MediaThumbnail, { props: { media: media as MediaItem } })
-  await vi.waitFor(() => expect(setBlocked).toHaveBeenCalledWith('a', true))
+  await expect.poll(() => setBlocked).toHaveBeenCalledWith('a', true)
   await row.setProps({ media: { ...media, isNsfwBlocked: true } as MediaItem })
   expect([row.text(), setBlocked.mock.calls.length]).toEqual(['NSFW Blocked', 1])
 })
