@@ -29,6 +29,7 @@ import type { OnProgress } from '../../lib/speech/followProgress.ts'
 import { createQwen3Client, type Qwen3TtsSynthesizeResult } from '../../lib/speech/qwen3Client.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
+import { until } from '../../lib/whenever.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
@@ -78,12 +79,14 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
   const resolveVoice = (name: string) => findVoice(savedVoices.value, name)
   const client = createQwen3Client(() => service.value?.baseUrl.replace(/\/$/, ''), modelRepoForMode)
 
-  function demandBackend(): void {
+  /** Right after the start it may still be looked for. */
+  async function demandBackend(): Promise<void> {
+    await until(() => service.value?.status !== 'uninitializedStatus')
     if (!isBackendSetUp.value) throw new Error(t('SPEECH_TTS_NOT_INSTALLED'))
   }
 
   async function ensureBackendRunning(): Promise<void> {
-    demandBackend()
+    await demandBackend()
     await startSpeechService(SERVICE, 'SPEECH_TTS_START_FAILED', 'inference/tts-failed')
   }
 
@@ -91,7 +94,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
 
   /** Without the service its gigabytes would be of no use. */
   async function ensureModelInstalled(mode = defaultMode.value): Promise<void> {
-    demandBackend()
+    await demandBackend()
     const missing = await models.getMissingQwenTtsModels([modelRepoForMode(mode)])
     if (missing.length === 0) return
     try {

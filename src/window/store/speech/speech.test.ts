@@ -185,6 +185,15 @@ test('nobody downloads a voice for a service that isn’t there', async () => {
   expect(host.callsOf('permissions:requestDownload')).toEqual([])
 })
 
+test('whoever wants a voice right after the start gets it once its service has been looked for', async () => {
+  const unknown = service('qwen3-tts-backend', { status: 'uninitializedStatus', isSetUp: false })
+  const { speech } = await open({ services: [unknown] })
+  models.add('Qwen/Qwen3-TTS-12Hz-0.6B-CustomVoice')
+  const clip = speech.synthesizeClip({ text: 'Hi' })
+  useBackendServices().info = [aiBackend, qwen3]
+  await expect(clip).resolves.toBeDefined()
+})
+
 test('the key of an endpoint is kept in the keychain alone; an old one moves there', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const old = { ...external.fallback, apiKey: 'old secret' }
