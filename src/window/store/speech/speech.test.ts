@@ -189,9 +189,10 @@ test('whoever wants a voice right after the start gets it once its service has b
   const unknown = service('qwen3-tts-backend', { status: 'uninitializedStatus', isSetUp: false })
   const { speech } = await open({ services: [unknown] })
   models.add('Qwen/Qwen3-TTS-12Hz-0.6B-CustomVoice')
-  const clip = speech.synthesizeClip({ text: 'Hi' })
+  const clip = speech.synthesizeClip({ text: 'Hi' }).catch(String)
+  await flushPromises()
   useBackendServices().info = [aiBackend, qwen3]
-  await expect(clip).resolves.toBeDefined()
+  expect(await clip).toMatchObject({ audioBase64: 'UklG' })
 })
 
 test('the key of an endpoint is kept in the keychain alone; an old one moves there', async () => {
