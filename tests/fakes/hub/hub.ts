@@ -70,6 +70,8 @@ for (let index = 0, state = 1; index < block.length; index++) {
   state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0
   block[index] = state >>> 16
 }
+// As weights do, it begins with the length of their description.
+block.writeBigUInt64LE(2n)
 
 function sizeOf(content: string | number): number {
   return typeof content === 'number' ? content : Buffer.byteLength(content)
