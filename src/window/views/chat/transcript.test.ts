@@ -132,7 +132,7 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   engine.say(key, ...answerChunks('turn1', 'Because.').slice(0, 4))
   await flushPromises()
   const article = () => view.get('[aria-label="Assistant response"]')
-  expect(article().text()).toBe('ZembrixsmallBecause.CopyRegenerateDelete')
+  await expect.poll(() => article().text()).toBe('ZembrixsmallBecause.CopyRegenerateDelete')
   expect(
     article()
       .findAll('footer button')
