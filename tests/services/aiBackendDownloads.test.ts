@@ -152,14 +152,19 @@ describe('a large file comes over several connections', () => {
     expect([largeFile(), bytesAsked() < 16_000_000, readdirSync(folder)]).toEqual([true, true, ['maker---large']])
   })
 
-  test.each<[string, FileBehaviour]>([
-    ['the server only sends whole files', { ignoresRange: true }],
-    ['they break again and again', { breakAt: [1_000_000, 9_000_000, 10_000_000, 20_000_000] }],
-    ['it wants fewer of them', { connections: 2, bytesPerSecond: 40_000_000 }],
-  ])('also when %s', async (_, behaviour) => {
+  // The connections get into each other's way only now and then.
+  test.each<[string, FileBehaviour, number]>([
+    ['the server only sends whole files', { ignoresRange: true }, 9],
+    ['they break again and again', { breakAt: [1_000_000, 9_000_000, 10_000_000, 20_000_000] }, 0],
+    ['it wants fewer of them', { connections: 2, bytesPerSecond: 40_000_000 }, 0],
+  ])('also when %s', async (_, behaviour, again) => {
     hub.behave(large, behaviour)
-    const records = await collect(service.download([model(large)]))
-    expect([records, largeFile()]).toEqual([[{ ...done[0], repo_id: large }, done[1]], true])
+    for (let round = 0; round <= again; round += 1) {
+      const records = await collect(service.download([model(large)]))
+      expect(records).toEqual([{ ...done[0], repo_id: large }, done[1]])
+      expect(largeFile()).toBe(true)
+      rmSync(join(folder, 'maker---large'), { recursive: true })
+    }
   })
 })
 

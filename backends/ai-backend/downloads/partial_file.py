@@ -10,6 +10,7 @@ from dataclasses import dataclass
 from pathlib import Path
 from struct import Struct
 from threading import Lock
+from typing import Any
 
 from downloads.stop_switch import StopSwitch
 from hub import PIECE, HubFile
@@ -42,6 +43,15 @@ class Stretch:
     @property
     def missing(self) -> int:
         return self.size - self.here
+
+
+@dataclass
+class ReadBack:
+    """How much of the file has been checked. One that begins anew gets another, so that a read on its way harms nothing."""
+
+    digest: Any
+    size: int = 0
+    is_over: bool = False
 
 
 def stretch_size(file_size: int) -> int:
@@ -119,19 +129,20 @@ class PartialFile:
         """Takes in what has arrived without a gap. One caller alone hears that this was the end."""
         while self._reading.acquire(blocking=False):
             try:
-                while self._read < self._gap():
-                    self._read_piece()
-                if self._read == self.file.size and not self._is_read:
-                    self._is_read = True
+                while self._read_piece():
+                    pass
+                read = self._read
+                if read.size == self.file.size and not read.is_over:
+                    read.is_over = True
                     return True
             finally:
                 self._reading.release()
-            if self._read == self._gap():
+            if self._read.size == self._gap():
                 return False
         return False  # Whoever reads now looks again before they go.
 
     def is_right(self) -> bool:
-        return self.file.has_content(self._digest)
+        return self.file.has_content(self._read.digest)
 
     def settle(self) -> None:
         """Waits until the disk has it all: after a power cut, an empty file could pass for the complete one."""
@@ -147,9 +158,7 @@ class PartialFile:
             for index, start in enumerate(starts)
         ]
         self.was_here = any(here)
-        self._digest = self.file.new_digest()
-        self._read = 0
-        self._is_read = False
+        self._read = ReadBack(self.file.new_digest())
         self._size = size
         # The application takes a folder in which nothing has arrived for an empty one.
         self._is_noted = False
@@ -174,15 +183,20 @@ class PartialFile:
     def _gap(self) -> int:
         return next((each.next for each in self._stretches if each.missing), self.file.size)
 
-    def _read_piece(self) -> None:
-        size = min(PIECE, self._gap() - self._read)
+    def _read_piece(self) -> bool:
+        """False when there is none."""
         with self._switch:
-            self._handle.seek(self._read)
+            read = self._read
+            size = min(PIECE, self._gap() - read.size)
+            if size <= 0:
+                return False
+            self._handle.seek(read.size)
             piece = self._handle.read(size)
         # A file that was cut off meanwhile only has to be found wrong.
         piece = piece or bytes(size)
-        self._digest.update(piece)
-        self._read += len(piece)
+        read.digest.update(piece)
+        read.size += len(piece)
+        return True
 
 
 def _journal_of(path: Path) -> Path:
