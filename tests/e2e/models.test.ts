@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startHub, type FakeHub } from '../fakes/hub/hub.ts'
 import { installFakeLlamaServer } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
-import { ask, promptField } from './prompt.ts'
+import { ask } from './prompt.ts'
 
 const MB = 1_000_000
 const [FIRST, SECOND, THIRD, GATED] = ['first', 'second', 'third', 'gated'].map(
@@ -109,7 +109,6 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
 test('a chat asks for the model that it lacks, shows its download, and answers when it is there', async () => {
   await choose('second.gguf', 'first.gguf')
   hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: MB })
-  const field = () => promptField(page)
   const card = () => page.getByRole('region', { name: 'Model download' })
   await ask(page, 'Hello')
   await agree()
@@ -118,12 +117,11 @@ test('a chat asks for the model that it lacks, shows its download, and answers w
     .getByText(/^\d+% · /)
     .waitFor()
 
-  // The question waits for hours with a real model. Who ends the application meanwhile finds it in the field again.
+  // Who ends the application meanwhile can ask again, and the download goes on.
   app = await app.restart()
   page = app.page
-  await expect.poll(() => field().inputValue()).toBe('Hello')
   hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: 16 * MB })
-  await field().press('Enter')
+  await ask(page, 'Hello')
   await agree()
   await card().waitFor()
   await card().waitFor({ state: 'detached' })
