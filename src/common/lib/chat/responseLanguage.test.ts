@@ -1,18 +1,14 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { RESPONSE_LANGUAGE_NAMES, withResponseLanguage, withResponseLanguageAtStart } from './responseLanguage.ts'
+import { RESPONSE_LANGUAGE_NAMES, withResponseLanguage } from './responseLanguage.ts'
 
 const japanese =
   "The user's interface language is Japanese. Use Japanese as the default response language. If the user clearly asks " +
   'a question in a different language or specifically requests a different response language, that takes priority.'
 
-test('only the opening turn asks for the language of the interface', () => {
-  const [user, assistant] = [{ role: 'user' }, { role: 'assistant' }]
-  const promptOf = (...messages: { role: string }[]) => withResponseLanguageAtStart('Help. \n', 'ja', messages)
-  expect(promptOf(user)).toBe(`Help.\n\n${japanese}`)
-  expect(promptOf(user, assistant)).toBe(`Help.\n\n${japanese}`)
-  expect(promptOf(user, assistant, user)).toBe('Help. \n')
+test('the language of the interface is asked for behind the preset’s own prompt', () => {
+  expect(withResponseLanguage('Help. \n', 'ja')).toBe(`Help.\n\n${japanese}`)
   expect(withResponseLanguage(' \n', 'ja')).toBe(japanese)
 })
 

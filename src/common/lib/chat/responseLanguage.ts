@@ -30,22 +30,12 @@ export function responseLanguageInstruction(locale: string): string {
   )
 }
 
+/**
+ * In every turn of a conversation: a model server keeps what it has read, and a prompt that begins otherwise than the one before
+ * costs it all of that.
+ */
 export function withResponseLanguage(systemPrompt: string, locale: string): string {
   const prompt = systemPrompt.trimEnd()
   const instruction = responseLanguageInstruction(locale)
   return prompt ? `${prompt}\n\n${instruction}` : instruction
-}
-
-/** Also true while the first reply is being redone. */
-export function isConversationStart(messages: readonly { role: string }[]): boolean {
-  return messages.filter(({ role }) => role === 'user').length <= 1
-}
-
-/** Only the opening turn says it: from then on the conversation itself shows its language. */
-export function withResponseLanguageAtStart(
-  systemPrompt: string,
-  locale: string,
-  messages: readonly { role: string }[],
-): string {
-  return isConversationStart(messages) ? withResponseLanguage(systemPrompt, locale) : systemPrompt
 }

@@ -170,7 +170,7 @@ async function exchange(
   try {
     // The main process takes them from their file, and the newest may not be there yet.
     if (turn.willUseRag) await abortable(settings.saveDocuments(), signal)
-    const extras = await abortable(buildTurnExtras(turn, { ragQuery: question, messages }), signal)
+    const extras = await abortable(buildTurnExtras(turn, question), signal)
     return await chat.converse(signal, start, extras)
   } finally {
     settings.completeBackendPreparation(chat.key)

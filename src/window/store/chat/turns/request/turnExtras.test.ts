@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { withResponseLanguage } from '../../../../../common/lib/chat/responseLanguage.ts'
 import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../../common/types/chat.ts'
 import type { MediaToolChoices } from '../../../../lib/chat/toolCatalogue.ts'
 import { plainTools } from '../../../../lib/chat/toolDescriptions.ts'
@@ -7,7 +8,7 @@ import { service } from '../../../../testing/services.ts'
 import { quietStores } from '../../../../testing/standIns.ts'
 import { useActivities } from '../../../activities.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../testing.ts'
-import { buildTurnExtras, type TurnContext } from './turnExtras.ts'
+import { buildTurnExtras } from './turnExtras.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 
@@ -25,11 +26,7 @@ const chatTools = {
   serializeMediaAgentInner: () => specialist,
 }
 
-async function extras(
-  change: object = {},
-  options: ChatWindowOptions = {},
-  context: TurnContext = { messages: [{ role: 'user' }] },
-) {
+async function extras(change: object = {}, options: ChatWindowOptions = {}, ragQuery?: string) {
   const { chat, conversations } = await openChatWindow({
     presets: [chatPreset('Assistant', { enableRAG: true, toolsEnabledByDefault: true, systemPrompt: 'Help.' })],
     models: [
@@ -57,17 +54,13 @@ async function extras(
   Object.assign(chat, change)
   chat.updateFileCheckStatus('y', true)
   const turn = chat.startTurn(conversations.activeKey)
-  return { ...(await buildTurnExtras(turn, context)), key: conversations.activeKey }
+  return { ...(await buildTurnExtras(turn, ragQuery)), key: conversations.activeKey }
 }
 
 const toolNames = ({ tools }: Pick<ChatTurnRequest, 'tools'>) => tools.map(({ name }) => name)
 
 test('a turn carries all that the main process needs', async () => {
-  const { key, tools, ...request } = await extras(
-    {},
-    {},
-    { ragQuery: 'Where?', messages: [{ role: 'user' }, { role: 'assistant' }, { role: 'user' }] },
-  )
+  const { key, tools, ...request } = await extras({}, {}, 'Where?')
   expect(request).toStrictEqual({
     model: {
       backend: 'llamaCPP',
@@ -101,7 +94,7 @@ test('a turn carries all that the main process needs', async () => {
       },
       timingsPerToken: true,
     },
-    systemPrompt: 'Help.',
+    systemPrompt: withResponseLanguage('Help.', 'en-US'),
     repairData: { comfyUI: undefined, comfyUiImageEdit: undefined },
     rag: {
       query: 'Where?',
@@ -205,10 +198,6 @@ test('an MCP server that fails costs only its own tools', async () => {
   ])
 })
 
-test('the opening turn states the language of the interface', async () => {
-  expect((await extras()).systemPrompt).toMatch(/^Help\.\n\nThe user's interface language is English/)
-})
-
 test('the Home Agent gets its own tools, and the settings of its own turn to read', async () => {
   const { chat, conversations } = await openChatWindow({
     presets: [
@@ -224,7 +213,7 @@ test('the Home Agent gets its own tools, and the settings of its own turn to rea
     others: { chatTools },
   })
   const key = conversations.createConversation({ kind: 'homeAgent', presetName: 'Home Agent' })
-  const request = await buildTurnExtras(chat.startTurn(key), { messages: [] })
+  const request = await buildTurnExtras(chat.startTurn(key))
   expect([toolNames(request).at(-1), request.homeAgentDiagnostics, request.homeAgentInference]).toEqual([
     'configureHomeAgent',
     true,

@@ -2,9 +2,8 @@
  * Everything that the main process needs for a turn beside its messages. It comes from what the turn took at its start; only
  * the tools are asked for now, because MCP servers come and go.
  */
-import { withResponseLanguageAtStart } from '../../../../../common/lib/chat/responseLanguage.ts'
+import { withResponseLanguage } from '../../../../../common/lib/chat/responseLanguage.ts'
 import type { ChatTurnRequest } from '../../../../../common/types/chat.ts'
-import type { ZmbxUiMessage } from '../../../../../common/types/message.ts'
 import { t } from '../../../../lib/texts.ts'
 import { laterStores } from '../../../../parts/laterStores.ts'
 import { useActivities } from '../../../activities.ts'
@@ -20,17 +19,8 @@ import { resolveTurnTools } from './turnTools.ts'
 /** The transport adds the rest, and the open chat what is stored with the thread. */
 export type ChatTurnExtras = Omit<ChatTurnRequest, 'conversationKey' | 'trigger' | 'messages' | 'persist'>
 
-export interface TurnContext {
-  /** The question that documents are searched for. */
-  ragQuery?: string
-  /** The thread as the model will read it, a new prompt included. */
-  messages: readonly Pick<ZmbxUiMessage, 'role'>[]
-}
-
-export async function buildTurnExtras(
-  turn: ChatTurnSettings,
-  { ragQuery, messages }: TurnContext,
-): Promise<ChatTurnExtras> {
+/** `ragQuery`: the question that documents are searched for. */
+export async function buildTurnExtras(turn: ChatTurnSettings, ragQuery?: string): Promise<ChatTurnExtras> {
   const { conversationKey, settings, screenshotWindow } = turn
   const conversations = useConversations()
   const isHomeAgent = turn.preset?.name === HOME_AGENT_CHAT_PRESET_NAME
@@ -44,7 +34,7 @@ export async function buildTurnExtras(
 
   return {
     model: buildChatModelConfig(turn),
-    systemPrompt: withResponseLanguageAtStart(settings.systemPrompt, useI18N().langName, messages),
+    systemPrompt: withResponseLanguage(settings.systemPrompt, useI18N().langName),
     tools,
     repairData:
       tools.length === 0
