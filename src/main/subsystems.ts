@@ -293,12 +293,10 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
 
   const readAhead = createReadAhead({
-    ...retrieval.documentIndex,
     queue: orchestrator,
     ensureChatBackendReady: chat.ensureChatBackendReady,
-    languageServerUrl: () => backends.llmServerBaseUrl('llamaCPP'),
+    prefill: chat.prefill,
     onKernelEvent: eventBus.onKernelEvent,
-    warn,
   })
   const agents = createAgents({
     orchestrator,

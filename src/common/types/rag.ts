@@ -3,7 +3,7 @@
  * consecutive chunks so that the language server can reuse its cache. A warm-up and a later question must produce the
  * same text byte for byte; that is why the two functions at the end are shared by everybody.
  */
-import type { ChatModelConfig } from './chat.ts'
+import type { ChatModelConfig, ChatToolSpec } from './chat.ts'
 
 export const validFileExtensions = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
 export type ValidFileExtension = (typeof validFileExtensions)[number]
@@ -109,16 +109,12 @@ export interface WarmupGroup {
   content: string
 }
 
+/** Model and tools are those of the turns to come: only a prompt that begins as theirs has been read for them. */
 export interface WarmupRequest {
   groups: WarmupGroup[]
-  modelId: string
-  chatTemplateKwargs?: ChatModelConfig['chatTemplateKwargs']
-  readiness?: ChatModelConfig['readiness']
+  model: ChatModelConfig
+  tools: ChatToolSpec[]
 }
-
-export type WarmupWorkerRequest = Omit<WarmupRequest, 'readiness'> & { llmBackendUrl: string }
-
-export type WarmupWorkerResult = { success: true } | { success: false; error: string }
 
 export interface TrevaneKmIngestConfig {
   embeddingServerUrl: string

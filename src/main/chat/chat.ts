@@ -24,6 +24,7 @@ import { createChatModels } from './model/chatModels.ts'
 import { fetchCloudUpstream } from './model/cloudUpstream.ts'
 import { createPlainModelFetch } from './model/plainFailures.ts'
 import { createProviderKeys } from './model/providerKeys.ts'
+import type { PromptBeginning } from './prefill.ts'
 import { createChatReadiness, type ChatBackendHandle } from './readiness.ts'
 import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotDeps } from './tools/captureScreenshot.ts'
@@ -162,6 +163,10 @@ export function createChat({
     async summarizeConversationText(submitted: unknown) {
       const { createSummaries } = await import('./modelCalls.ts')
       return createSummaries({ models, readiness, queue: orchestrator, tracing: deps.tracing })(submitted)
+    },
+    async prefill(beginning: PromptBeginning, signal: AbortSignal) {
+      const { prefill } = await import('./modelCalls.ts')
+      return prefill(models, beginning, signal)
     },
     /** The first question needn't wait for it then. */
     async prepareModelCalls() {

@@ -3,6 +3,7 @@
  * the window has opened: so all of this is loaded late, with `import()`, and nothing that the start needs may import it.
  */
 export { createClientModel } from './model/clientModel.ts'
+export { prefill } from './prefill.ts'
 export { createTurnRunner } from './runTurn.ts'
 export { createSummaries } from './summaries.ts'
 export { runToolAgent } from './tools/toolAgent.ts'

@@ -8,8 +8,6 @@ import type {
   RagSourceDocument,
   TrevaneKmIngestConfig,
   ValidFileExtension,
-  WarmupWorkerRequest,
-  WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
 import type { RetrievalWorker } from './retrievalWorker.ts'
@@ -39,12 +37,6 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
         await rm(folder, { recursive: true, force: true })
       }
     },
-
-    /** Has a language server read groups of a document, one after another. */
-    prefill: (asked: WarmupWorkerRequest): Promise<WarmupWorkerResult> =>
-      request('warmupKVCacheForDocument', { ...asked, apiKey: serverKeyFor(asked.llmBackendUrl) }),
-    /** Ends the one that runs. */
-    abortPrefill: () => request('abortKVCacheWarmup', undefined),
 
     /** The chunks travel only when the worker doesn't know them: sending a large library holds this process up. */
     async retrieveChunks(asked: EmbedInquiry): Promise<RagSourceDocument[]> {

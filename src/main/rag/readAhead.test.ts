@@ -1,10 +1,16 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
-import { GROUP_SEPARATOR, trevaneKmContextPrefix, type WarmupWorkerRequest } from '../../common/types/rag.ts'
-import { createChatWorld } from '../chat/testWorld.ts'
+import { augmentSystemPrompt } from '../../common/lib/chat/retrievedContext.ts'
+import { prefill } from '../chat/prefill.ts'
+import { createChatWorld, localModel, turnRequest } from '../chat/testWorld.ts'
 import { onKernelEvent } from '../kernel/events/eventBus.ts'
 import { createReadAhead } from './readAhead.ts'
-import { buildMergedGroups, createPrefill } from './search/mergedGroups.ts'
+import { buildMergedGroups } from './search/mergedGroups.ts'
+
+interface Body {
+  messages: { content: string }[]
+  max_tokens: number
+}
 
 let server: RunningLlamaServer
 beforeAll(async () => {
@@ -37,62 +43,69 @@ test('neighbouring chunks make groups that a model can take in', async () => {
   ])
 })
 
-test('a group is read by the words that a question begins with, and a failure names it', async () => {
-  const { warmupKVCache, abortKVCacheWarmup } = createPrefill()
-  abortKVCacheWarmup()
-  const request = {
-    groups: [{ groupId: 'g', content: `One${GROUP_SEPARATOR}two` }],
-    modelId: 'a---b',
-    chatTemplateKwargs: { enable_thinking: false },
-    llmBackendUrl: server.baseUrl,
+test('a group is read with the very beginning that the questions about it have', async () => {
+  const tool = {
+    name: 'weather',
+    description: 'Tells the weather.',
+    inputSchema: { properties: { at: { type: 'string' } } },
   }
-  expect(await warmupKVCache(request)).toEqual({ success: true })
-  expect((await server.requests()).at(-1)?.body).toMatchObject({
-    model: 'a---b',
-    max_tokens: 1,
-    messages: [{ role: 'system', content: trevaneKmContextPrefix('One\n\ntwo') }, { role: 'user' }],
-    chat_template_kwargs: { enable_thinking: false },
+  const chat = createChatWorld({ localServer: () => server.baseUrl, tools: { byName: { weather: () => 'sunny' } } })
+  const model = localModel({ chatTemplateKwargs: { enable_thinking: false }, readiness: undefined })
+  const readAhead = createReadAhead({
+    queue: chat.queue,
+    ensureChatBackendReady: async () => {},
+    prefill: (beginning, signal) => prefill(chat.models, beginning, signal),
+    onKernelEvent,
   })
-  expect(await warmupKVCache({ ...request, llmBackendUrl: `${server.baseUrl}/wrong` })).toEqual({
-    success: false,
-    error: 'HTTP 404 warming group g',
-  })
-  const stopped = warmupKVCache(request)
-  abortKVCacheWarmup()
-  expect(await stopped).toEqual({ success: false, error: 'Warmup cancelled' })
+  await readAhead.warmupKmDocument({ groups: [{ groupId: 'g', content: 'One two' }], model, tools: [tool] })
+  const systemPrompt = augmentSystemPrompt('Help.', ['One two'], true)
+  await chat.run(turnRequest('One?', model, { systemPrompt, tools: [tool] }))
+
+  const [ahead, question] = (await server.requests()).slice(-2).map(({ body }) => body as unknown as Body)
+  expect(ahead!.max_tokens).toBe(1)
+  const { messages, max_tokens: _limit, ...rest } = ahead!
+  expect(question).toMatchObject(rest)
+  expect(question!.messages[0]!.content.startsWith(messages[0]!.content)).toBe(true)
+  chat.stopListening()
 })
 
 function world() {
   const { queue } = createChatWorld()
   const read: string[] = []
-  let running: { group: string; end(isDone: boolean): void } | undefined
+  let running: { group: string; finish(): void } | undefined
   const readAhead = createReadAhead({
     queue,
     ensureChatBackendReady: async () => {},
-    languageServerUrl: () => 'http://127.0.0.1:1',
-    prefill: ({ groups: [{ groupId }] }: WarmupWorkerRequest) =>
-      new Promise((resolve) => {
+    prefill: ({ systemPrompt }, signal) =>
+      new Promise((resolve, reject) => {
+        const group = systemPrompt.at(-1)!
+        const end = (settle: () => void) => {
+          running = undefined
+          settle()
+        }
+        signal.addEventListener('abort', () => end(() => reject(signal.reason)))
         running = {
-          group: groupId,
-          end(isDone) {
-            running = undefined
-            if (isDone) read.push(groupId)
-            resolve(isDone ? { success: true } : { success: false, error: 'Warmup cancelled' })
+          group,
+          finish() {
+            read.push(group)
+            end(resolve)
           },
         }
       }),
-    abortPrefill: async () => running?.end(false),
     onKernelEvent,
-    warn() {},
   })
   const reading = (group: string) => expect.poll(() => running?.group).toBe(group)
-  return { queue, readAhead, read, reading, finish: () => running?.end(true), isReading: () => running !== undefined }
+  return { queue, readAhead, read, reading, finish: () => running?.finish(), isReading: () => running !== undefined }
 }
-const groups = ['a', 'b'].map((groupId) => ({ groupId, content: groupId }))
+const request = {
+  groups: ['a', 'b'].map((groupId) => ({ groupId, content: groupId })),
+  model: localModel({ readiness: undefined }),
+  tools: [],
+}
 
 test('reading ahead gives way to a turn, and goes on where it was', async () => {
   const { queue, readAhead, read, reading, finish, isReading } = world()
-  const done = readAhead.warmupKmDocument({ groups, modelId: 'm' })
+  const done = readAhead.warmupKmDocument(request)
   await reading('a')
   finish()
   await reading('b')
@@ -107,14 +120,14 @@ test('reading ahead gives way to a turn, and goes on where it was', async () => 
 test('it can be stopped at once, while it reads and while it waits', async () => {
   const { queue, readAhead, reading, isReading } = world()
   expect(await readAhead.cancelKmDocumentWarmup()).toEqual({ success: true })
-  const first = readAhead.warmupKmDocument({ groups, modelId: 'm' })
+  const first = readAhead.warmupKmDocument(request)
   await reading('a')
   await readAhead.cancelKmDocumentWarmup()
   await expect(first).rejects.toThrow('Warmup cancelled')
   expect(isReading()).toBe(false)
 
   await queue.submitTextRequest({ runId: 'turn', conversationKey: 'c', needsGpu: false, joinsTurnQueue: true })
-  const second = readAhead.warmupKmDocument({ groups, modelId: 'm' })
+  const second = readAhead.warmupKmDocument(request)
   await readAhead.cancelKmDocumentWarmup()
   await expect(second).rejects.toThrow('Warmup cancelled')
   expect(queue.turnQueueHolder()).toBe('turn')

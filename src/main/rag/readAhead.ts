@@ -5,52 +5,48 @@
  */
 import { randomUUID } from 'node:crypto'
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import type { WarmupRequest, WarmupWorkerRequest, WarmupWorkerResult } from '../../common/types/rag.ts'
+import { trevaneKmContextPrefix, type WarmupRequest } from '../../common/types/rag.ts'
 import type { Chat } from '../chat/chat.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 
-export interface ReadAheadDeps extends Pick<Chat, 'ensureChatBackendReady'>, Pick<EventBus, 'onKernelEvent'> {
+export interface ReadAheadDeps
+  extends Pick<Chat, 'ensureChatBackendReady' | 'prefill'>, Pick<EventBus, 'onKernelEvent'> {
   queue: Pick<Orchestrator, 'during' | 'turnQueueHolder'>
-  /** Where the llama.cpp server listens now. */
-  languageServerUrl(): string | undefined
-  prefill(request: WarmupWorkerRequest): Promise<WarmupWorkerResult>
-  /** Ends the prefill that runs. */
-  abortPrefill(): Promise<void>
-  warn(message: string): void
 }
 
 export type ReadAhead = ReturnType<typeof createReadAhead>
 
 const CONVERSATION = 'trevane-km-warmup'
 const CANCELLED = 'Warmup cancelled'
+const LONGEST_GROUP_MS = 300_000
 
-export function createReadAhead(deps: ReadAheadDeps) {
-  const { queue, ensureChatBackendReady, languageServerUrl, prefill, abortPrefill, onKernelEvent, warn } = deps
+export function createReadAhead({ queue, ensureChatBackendReady, prefill, onKernelEvent }: ReadAheadDeps) {
   /** The one started last: that is what a cancel means. */
   let current: AbortController | undefined
 
-  async function endPrefill() {
-    await abortPrefill().catch((error) => warn(`The reading ahead could not be stopped: ${extractMessage(error)}`))
-  }
-
-  async function warmupKmDocument({ readiness, groups, ...request }: WarmupRequest): Promise<{ success: true }> {
+  async function warmupKmDocument({ groups, model, tools }: WarmupRequest): Promise<{ success: true }> {
+    const { readiness } = model
     const cancel = new AbortController()
+    const limit = Number(process.env.ZMBX_TREVANE_WARMUP_TIMEOUT_MS) || LONGEST_GROUP_MS
     current = cancel
     const left = [...groups]
     try {
       while (left.length > 0) {
-        await duringOnePlace(readiness !== undefined, cancel.signal, async (isWanted) => {
+        await duringOnePlace(readiness !== undefined, cancel.signal, async (wanted) => {
           if (readiness) {
             await ensureChatBackendReady(readiness, { skipGpuAdmission: true, abortSignal: cancel.signal })
           }
-          while (left.length > 0 && !isWanted()) {
-            cancel.signal.throwIfAborted()
-            const llmBackendUrl = languageServerUrl()
-            if (!llmBackendUrl) throw new Error('The llama.cpp LLM server is not running')
-            const result = await prefill({ ...request, groups: left.slice(0, 1), llmBackendUrl })
-            if (result.success) left.shift()
-            else if (!isWanted()) throw new Error(result.error)
+          while (left.length > 0 && !wanted.aborted) {
+            const { groupId, content } = left[0]!
+            const end = AbortSignal.any([cancel.signal, wanted, AbortSignal.timeout(limit)])
+            try {
+              // The same beginning as a question's, letter by letter: only then has the server read it.
+              await prefill({ model, tools, systemPrompt: trevaneKmContextPrefix(content) }, end)
+              left.shift()
+            } catch (error) {
+              if (!wanted.aborted) throw new Error(`warming group ${groupId} failed: ${extractMessage(error)}`)
+            }
           }
         })
       }
@@ -62,24 +58,18 @@ export function createReadAhead(deps: ReadAheadDeps) {
     }
   }
 
-  /** `isWanted`: somebody else waits for the place. The prefill that ran then has been ended. */
-  async function duringOnePlace(
-    needsGpu: boolean,
-    signal: AbortSignal,
-    work: (isWanted: () => boolean) => Promise<void>,
-  ) {
+  /** `wanted` fires when somebody else waits for the place. */
+  async function duringOnePlace(needsGpu: boolean, signal: AbortSignal, work: (wanted: AbortSignal) => Promise<void>) {
     const runId = `${CONVERSATION}-${randomUUID()}`
-    let wanted = false
+    const wanted = new AbortController()
     const stopListening = onKernelEvent((event) => {
-      if (wanted || event.type !== 'queue-event' || queue.turnQueueHolder() !== runId) return
+      if (event.type !== 'queue-event' || queue.turnQueueHolder() !== runId) return
       const waits = event.kind === 'text' ? event.position !== undefined : event.action === 'enqueued'
-      if (!waits || event.conversationKey === CONVERSATION) return
-      wanted = true
-      void endPrefill()
+      if (waits && event.conversationKey !== CONVERSATION) wanted.abort()
     })
     try {
       const request = { runId, conversationKey: CONVERSATION, needsGpu, joinsTurnQueue: true }
-      await queue.during(request, signal, () => work(() => wanted))
+      await queue.during(request, signal, () => work(wanted.signal))
     } finally {
       stopListening()
     }
@@ -89,10 +79,7 @@ export function createReadAhead(deps: ReadAheadDeps) {
     warmupKmDocument,
     /** Also one that still waits. */
     async cancelKmDocumentWarmup(): Promise<{ success: true }> {
-      if (current) {
-        current.abort()
-        await endPrefill()
-      }
+      current?.abort()
       return { success: true }
     },
   }

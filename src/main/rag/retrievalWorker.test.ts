@@ -36,7 +36,7 @@ test('calls of one type get their own answers, whatever order those come in', as
     add('quick'),
     add('broken'),
     search(),
-    worker.handleUtilityFunction('abortKVCacheWarmup', undefined),
+    worker.handleUtilityFunction('readDocumentText', { filename: '', filepath: '', type: 'txt' }),
   ])
 
   expect(answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : answer.reason.message))).toEqual([

@@ -11,8 +11,6 @@ import {
   type IndexedDocument,
   type RagSourceDocument,
   type TrevaneKmIngestConfig,
-  type WarmupWorkerRequest,
-  type WarmupWorkerResult,
 } from '../../common/types/rag.ts'
 import type { Log } from '../observability/log.ts'
 import type { DocumentFile } from './reading/readDocument.ts'
@@ -29,8 +27,6 @@ export interface RetrievalRequests {
   }
   readDocumentText: { args: DocumentFile; answer: string }
   embedInputUsingRag: { args: EmbedInquiry; answer: RagSourceDocument[] }
-  warmupKVCacheForDocument: { args: WarmupWorkerRequest & WithKey; answer: WarmupWorkerResult }
-  abortKVCacheWarmup: { args: undefined; answer: void }
 }
 
 /** What the worker receives: first how to work, then requests, each of which it answers under the same id. */

@@ -7,7 +7,7 @@ import { isMainThread, parentPort, workerData } from 'node:worker_threads'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { createDocumentReader, type ReadingResult } from './reading/documentReader.ts'
 import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from './retrievalWorker.ts'
-import { buildMergedGroups, createPrefill } from './search/mergedGroups.ts'
+import { buildMergedGroups } from './search/mergedGroups.ts'
 import { createSearch } from './search/search.ts'
 
 type Request = Exclude<RetrievalWorkerMessage, { type: 'init' }>
@@ -17,7 +17,6 @@ else await readInThisThread()
 
 function serve() {
   const readDocument = createDocumentReader(import.meta.filename)
-  const { warmupKVCache, abortKVCacheWarmup } = createPrefill()
   let search: ReturnType<typeof createSearch>
 
   process.on('message', async (message: RetrievalWorkerMessage) => {
@@ -50,10 +49,6 @@ function serve() {
         return (await readDocument(args)).text
       case 'embedInputUsingRag':
         return search(args)
-      case 'warmupKVCacheForDocument':
-        return warmupKVCache(args)
-      case 'abortKVCacheWarmup':
-        return abortKVCacheWarmup()
     }
   }
 }

@@ -1,18 +1,10 @@
-/**
- * Joins neighbouring chunks of a document to the large groups that the knowledge manager answers from, and has a language
- * server read such groups ahead, so that it knows the beginning of every later question.
- */
+/** Joins neighbouring chunks of a document to the large groups that the knowledge manager answers from. */
 import { createHash } from 'node:crypto'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { openAiApiBase } from '../../../common/lib/chat/openAiApi.ts'
 import {
   GROUP_SEPARATOR,
-  trevaneKmContextPrefix,
   type IndexedDocument,
   type MergedGroup,
   type MergedGroupsMeta,
-  type WarmupWorkerRequest,
-  type WarmupWorkerResult,
 } from '../../../common/types/rag.ts'
 import { CHUNK_OVERLAP, CHUNK_SIZE } from '../reading/splitText.ts'
 import { MAX_TOKENS_PER_GROUP } from './groups.ts'
@@ -24,7 +16,6 @@ export interface TokenServer {
 
 /** For texts that no server counts. */
 const LETTERS_IN_TOKEN = 4
-const CANCELLED: WarmupWorkerResult = { success: false, error: 'Warmup cancelled' }
 
 export async function buildMergedGroups(
   { splitDB, hash }: Pick<IndexedDocument, 'splitDB' | 'hash'>,
@@ -72,51 +63,6 @@ function createTokenCounter({ embeddingServerUrl, apiKey }: TokenServer) {
       hasFailed = true
     }
     return Math.ceil(content.length / LETTERS_IN_TOKEN)
-  }
-}
-
-export function createPrefill() {
-  let running: AbortController | undefined
-
-  return {
-    /** Stops at the first group that fails. */
-    async warmupKVCache(request: WarmupWorkerRequest & { apiKey?: string }): Promise<WarmupWorkerResult> {
-      const { groups, modelId, chatTemplateKwargs, llmBackendUrl, apiKey } = request
-      const cancel = new AbortController()
-      running = cancel
-      const url = `${openAiApiBase(llmBackendUrl)}/chat/completions`
-      const limit = limitFrom('ZMBX_TREVANE_WARMUP_TIMEOUT_MS', 300_000)
-      try {
-        for (const { groupId, content } of groups) {
-          if (cancel.signal.aborted) return CANCELLED
-          // The same beginning as a question's, letter by letter: only then has the server read it.
-          const messages = [
-            { role: 'system', content: trevaneKmContextPrefix(content) },
-            { role: 'user', content: '.' },
-          ]
-          const body = {
-            model: modelId,
-            messages,
-            max_tokens: 1,
-            stream: false,
-            ...(chatTemplateKwargs && { chat_template_kwargs: chatTemplateKwargs }),
-          }
-          try {
-            const answer = await post(url, apiKey, body, AbortSignal.any([cancel.signal, AbortSignal.timeout(limit)]))
-            await answer.body?.cancel()
-            if (!answer.ok) return { success: false, error: `HTTP ${answer.status} warming group ${groupId}` }
-          } catch (error) {
-            if (cancel.signal.aborted) return CANCELLED
-            return { success: false, error: `warming group ${groupId} failed: ${extractMessage(error)}` }
-          }
-        }
-        return { success: true }
-      } finally {
-        if (running === cancel) running = undefined
-      }
-    },
-    /** Without one that runs it does nothing, also not to a later one. */
-    abortKVCacheWarmup: () => running?.abort(),
   }
 }
 

@@ -28,6 +28,7 @@ import { setUpToolSwitches } from './settings/toolSwitches.ts'
 import { setUpWarmup } from './settings/warmup.ts'
 import { buildChatModelConfig } from './turns/request/modelConfig.ts'
 import { setUpTurns } from './turns/request/turnSettings.ts'
+import { resolveTurnTools } from './turns/request/turnTools.ts'
 
 export const useTextInference = defineStore('textInference', () => {
   const live = setUpLiveSettings()
@@ -52,9 +53,9 @@ export const useTextInference = defineStore('textInference', () => {
     replaceDocument: documents.replaceDocument,
     isInEffect: () => inference.value.isTrevaneKmRag,
     activeModel: () => inference.value.activeModel,
-    turnModel() {
-      const { modelId, chatTemplateKwargs, readiness: load } = buildChatModelConfig(turns.liveTurn())
-      return { modelId, chatTemplateKwargs, readiness: load }
+    async nextTurn() {
+      const turn = turns.liveTurn()
+      return { model: buildChatModelConfig(turn), tools: await resolveTurnTools(turn) }
     },
     async prepareEmbedding() {
       await readiness.checkWarmupModels()

@@ -2,7 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { createCancellation } from '../../../../common/lib/appErrors.ts'
-import type { IndexedDocument } from '../../../../common/types/rag.ts'
+import type { IndexedDocument, WarmupRequest } from '../../../../common/types/rag.ts'
 import { fakeHostApi, type FakeHostApi } from '../../../testing/hostApi.ts'
 import { kmWarmupLabel, setUpWarmup, type WarmupDeps } from './warmup.ts'
 
@@ -23,6 +23,8 @@ beforeEach(() => {
   }
 })
 
+const turn: Omit<WarmupRequest, 'groups'> = { model: { backend: 'llamaCPP', modelId: 'm' }, tools: [] }
+
 const grouped = (hash: string): IndexedDocument => ({
   filename: hash,
   filepath: hash,
@@ -42,7 +44,7 @@ function setUp(fields: Partial<WarmupDeps> = {}) {
     replaceDocument: (next) =>
       void (documents.value = documents.value.map((document) => (document.hash === next.hash ? next : document))),
     isInEffect: () => true,
-    turnModel: () => ({ modelId: 'm' }),
+    nextTurn: async () => turn,
     activeModel: () => 'm',
     prepareEmbedding: async () => ({ embeddingServerUrl: 'http://embed' }),
     onCompleted: () => void told.push('completed'),
@@ -62,7 +64,7 @@ test('documents are read one after the other, each once a model', async () => {
   const { add, documents, told, kmWarmupStatus } = setUp()
   await Promise.all([add('a'), add('b')])
   expect([host.callsOf('warmupKVCacheForDocument'), kmWarmupStatus.value]).toEqual([
-    [[{ groups: [{ groupId: 'a', content: 'text of a' }], modelId: 'm' }]],
+    [[{ groups: [{ groupId: 'a', content: 'text of a' }], ...turn }]],
     expect.objectContaining({ phase: 'warming', current: 1, total: 2 }),
   ])
   await settle()

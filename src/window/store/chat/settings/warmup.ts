@@ -27,8 +27,8 @@ export interface WarmupDeps {
   documents: Readonly<ShallowRef<IndexedDocument[]>>
   replaceDocument(document: IndexedDocument): void
   isInEffect(): boolean
-  /** The model part of a chat turn: only the very same prompt finds what was read. */
-  turnModel(): Omit<WarmupRequest, 'groups'>
+  /** Its model and its tools: only the very same prompt finds what was read. */
+  nextTurn(): Promise<Omit<WarmupRequest, 'groups'>>
   activeModel(): string | undefined
   /** Asks for missing models and starts the embedding server; may end as a cancellation. */
   prepareEmbedding(): Promise<TrevaneKmIngestConfig>
@@ -131,7 +131,9 @@ export function setUpWarmup(deps: WarmupDeps) {
       since,
     }
     const startedIn = round
-    await hostApi.warmupKVCacheForDocument({ groups, ...deps.turnModel() })
+    const turn = await deps.nextTurn()
+    if (startedIn !== round) return false
+    await hostApi.warmupKVCacheForDocument({ groups, ...turn })
     if (startedIn !== round) return false
     charactersPerMs = size / Math.max(1, Date.now() - since)
     const warmed = find(hash)
