@@ -1,21 +1,20 @@
 /** The stand-in for llama-server answers as the real one does. */
-import { spawn, type ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { beforeAll, describe, expect, test } from 'vitest'
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { fakeLlamaServer } from '../fakes/llama-server/start.ts'
 import { commonFolder } from '../fakes/tree.ts'
 import { answerOf, formOf } from './answers.ts'
+import { startModelServer } from './modelServer.ts'
 import { embeddingModel, pathOf } from './programs.ts'
 import { writeScriptedModel } from './scriptedModel.ts'
 
 const KEY = 'a-key'
 const folder = commonFolder()
-const small = ['--threads', '2', '--parallel', '1', '--ctx-size', '2048', '--log-prefix']
-const running: ChildProcess[] = []
 /** Addresses, those of the stand-ins first. */
 const chat: string[] = []
 const sentences: string[] = []
@@ -26,20 +25,8 @@ const SCRIPT = [
   { when: '!call weather', say: '<tool_call>\n{"name": "weather", "arguments": {"place": "Oslo"}}\n</tool_call>' },
 ]
 
-async function start(command: string[], flags: string[]): Promise<string> {
-  const port = await findFreePort(39300, 39800)
-  const [program, ...args] = [...command, '--port', String(port), ...small, ...flags]
-  const child = spawn(program!, args, { stdio: 'ignore', env: { ...process.env, LLAMA_API_KEY: KEY } })
-  running.push(child)
-  const address = `http://127.0.0.1:${port}`
-  const isReady = () =>
-    fetch(`${address}/health`).then(
-      ({ ok }) => ok,
-      () => false,
-    )
-  await vi.waitUntil(isReady, { timeout: 60_000 })
-  return address
-}
+const start = (command: string[], flags: string[]) =>
+  startModelServer(command, ['--ctx-size', '2048', ...flags], { LLAMA_API_KEY: KEY })
 
 beforeAll(async () => {
   const [scripted, told] = [join(folder, 'scripted.gguf'), join(folder, 'told.gguf')]
@@ -52,11 +39,6 @@ beforeAll(async () => {
   chat.push(await start([...fake, told], ['--jinja']), await start([...real, scripted], ['--jinja']))
   const flags = ['--embedding', '--ubatch-size', '512']
   sentences.push(await start([...fake, told], flags), await start([...real, embeddingModel], flags))
-})
-afterAll(async () => {
-  const ends = running.map((child) => once(child, 'exit'))
-  running.forEach((child) => child.kill('SIGKILL'))
-  await Promise.all(ends)
 })
 
 interface Request {
