@@ -52,6 +52,20 @@ async function sendWithoutEnd(
   }
 }
 
+test('a model that goes round in circles is ended, and what people ask for is not', async () => {
+  const circle = (turn: number) => `This is list ${turn % 3}. You can also find other articles like this on the site.\n`
+  const row = (number: number) => `| ${number} | ${number * 7919} | ${number % 2 ? 'odd' : 'even'} |\n`
+  const say = (line: (number: number) => string) => Array.from({ length: 400 }, (_, at) => chunk({ content: line(at) }))
+  const answers = [say(circle), say(row)]
+  endpoint = await startModelEndpoint((response) => sendAll(...answers.shift()!, streamed('Over.'))(response))
+  world = createChatWorld()
+  const ask = () => world.run(turnRequest('Hi', cloudModel(endpoint.url)))
+  const [circling, counting] = [await ask(), await ask()]
+  expect(circling.errors).toEqual(['The model only repeated itself, so the answer ends here.'])
+  expect(circling.text.length).toBeLessThan(5000)
+  expect([counting.errors, counting.text.length > 5000]).toEqual([[], true])
+})
+
 const euro = Buffer.from(chunk({ content: '5 €' }))
 const insideTheLetter = euro.indexOf(Buffer.from('€')) + 1
 

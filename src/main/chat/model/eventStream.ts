@@ -5,6 +5,8 @@
  */
 import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { failureTextOf } from '../../../common/lib/failureText.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import { createRepetitionWatch } from './repetition.ts'
 
 /** What to hand on, and whether the answer ends with it. */
 interface Progress {
@@ -69,6 +71,7 @@ function createAnswerReader(maxEvents: number) {
   let rest = ''
   let events = 0
   let hasFinishReason = false
+  const isCircling = createRepetitionWatch()
 
   function push(piece: string): Progress {
     if (kind === 'unknown') {
@@ -104,6 +107,7 @@ function createAnswerReader(maxEvents: number) {
       }
       // llama.cpp tells some failures in a field of that name, which event streams don't have.
       read.push(line.replace(/^error: ?(\{.*\})/, 'data: {"error":$1}'))
+      if (isCircling(wordsIn(line))) return fail('answer/repeats', read.join('\n'))
     }
     return { text: read.join('\n') }
   }
@@ -126,6 +130,16 @@ function errorEvent(message: string): string {
 
 function event(value: unknown): string {
   return `data: ${JSON.stringify(value)}\n\n`
+}
+
+/** What the model says or thinks. Not what it writes into a tool's input: a file may well have a thousand equal lines. */
+function wordsIn(line: string): string {
+  if (!/"(?:content|reasoning\w*)" ?: ?"./.test(line)) return ''
+  const answer = parse(line.slice(line.indexOf('{')))
+  const choice: unknown = isRecord(answer) && Array.isArray(answer.choices) ? answer.choices[0] : undefined
+  const { content, ...others } = isRecord(choice) && isRecord(choice.delta) ? choice.delta : {}
+  const thought = others.reasoning_content ?? others.reasoning
+  return [thought, content].filter((words) => typeof words === 'string').join('')
 }
 
 /** The last line may lack its end, but a line that was cut is nothing. */
