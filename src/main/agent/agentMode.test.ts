@@ -214,6 +214,19 @@ test('a conversation that outgrows its context is summarised and goes on', async
   await small.stop()
 })
 
+test('a conversation full of numbers, of which each digit is a token, is summarised as far as it needs', async () => {
+  const small = await startLlamaServer({}, ['--ctx-size', '8192'])
+  const world = createAgentWorld({ server: () => small.baseUrl })
+  const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
+  const table = '92714,1276.04,92.418\n'.repeat(200)
+  const told = []
+  for (const name of ['one', 'two', 'three', 'four'])
+    told.push(await world.run(`${name}\n${table}!say ok`, { modelConfig }))
+  expect(told.map(({ text, errors }) => [text, errors])).toEqual(told.map(() => ['ok', []]))
+  await world.shutdownAgentMode()
+  await small.stop()
+})
+
 test('an answer that fills the context to the brim is begun again with more room', async () => {
   const small = await startLlamaServer({}, ['--ctx-size', '8192'])
   const world = createAgentWorld({ server: () => small.baseUrl })

@@ -4,6 +4,7 @@ import type { TurnTrace } from '../observability/tracing/agentRun.ts'
 import type { CapabilityHost, PlanningEnd } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
 import type { RunToEnd } from './runtime/runToEnd.ts'
+import type { TokenMeasure } from './runtime/tokenMeasure.ts'
 import type { SamplingBag } from './sessions/agentModel.ts'
 import type { TranslatedEvent } from './turns/translator.ts'
 
@@ -31,6 +32,7 @@ export interface ActiveSession {
   /** Its links are resolved. */
   workspaceDir: string
   session: AgentSession
+  measure: TokenMeasure
   runToEnd: RunToEnd
   host: CapabilityHost
   line: ModelLine

@@ -4,9 +4,9 @@
  */
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from 'ai'
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { codedRefusal } from '../../common/lib/chat/refusals.ts'
 import { codedTextOf, inEnglish, type CodedText } from '../../common/lib/codedTexts.ts'
-import { failureTextIn, failureTextOf, parseJson } from '../../common/lib/failureText.ts'
-import { isRecord } from '../../common/lib/isRecord.ts'
+import { failureTextIn, failureTextOf } from '../../common/lib/failureText.ts'
 
 export interface ChatFailure {
   text: string
@@ -27,7 +27,7 @@ function reasonOf(error: unknown): CodedText | string {
   if (coded) return coded
   if (APICallError.isInstance(error)) {
     const { responseBody, statusCode, message, cause } = error
-    const said = responseBody ? (refusalIn(parseJson(responseBody)) ?? serverMessage(responseBody)) : undefined
+    const said = responseBody ? (codedRefusal(responseBody) ?? serverMessage(responseBody)) : undefined
     if (said) return said
     if (statusCode && statusCode >= 400) {
       const status = [statusCode, message].join(' ').trim()
@@ -43,23 +43,10 @@ function reasonOf(error: unknown): CodedText | string {
   if (TypeValidationError.isInstance(error)) return failureTextIn(error.value) ?? unreadable
   if (JSONParseError.isInstance(error) || InvalidResponseDataError.isInstance(error)) return unreadable
   const text = extractMessage(error)
-  return refusalIn({ error: { message: text } }) ?? serverMessage(text) ?? text
+  return codedRefusal(text) ?? serverMessage(text) ?? text
 }
 
 const unreadable: CodedText = { code: 'answer/unreadable' }
-
-/** What llama-server refuses in words that help nobody. */
-function refusalIn(answer: unknown): CodedText | undefined {
-  const error = isRecord(answer) && isRecord(answer.error) ? answer.error : {}
-  const { type, n_prompt_tokens: needed, n_ctx: size } = error
-  if (type === 'exceed_context_size_error' && typeof needed === 'number' && typeof size === 'number') {
-    return { code: 'answer/too-long', values: { needed, size } }
-  }
-  const message = String(error.message)
-  if (message.includes('image input is not supported')) return { code: 'answer/no-eyes' }
-  if (message.includes('Jinja Exception')) return { code: 'answer/history-refused' }
-  return /output that does not match the expected .*format/.test(message) ? { code: 'answer/format' } : undefined
-}
 
 /** The message inside a JSON object, behind whatever plain text stands before the object. */
 function serverMessage(text: string): string | undefined {

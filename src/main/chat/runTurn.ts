@@ -3,6 +3,7 @@
  * it ends, but for questions to the user. However it ends, what had arrived is kept.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { withoutVainAdvice } from '../../common/lib/chat/refusals.ts'
 import { ENGLISH, inEnglish } from '../../common/lib/codedTexts.ts'
 import type { ChatModelConfig, ChatTurnRequest } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
@@ -135,7 +136,9 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     failure: ChatFailure,
     send: (chunk: ZmbxUiMessageChunk) => void,
   ): Promise<string> {
-    const { text, coded } = model.backend === 'cloud' ? withoutSettings(failure) : failure
+    const contextSize = model.backend === 'cloud' ? undefined : (model.readiness?.contextSize ?? 0)
+    const coded = failure.coded && withoutVainAdvice(failure.coded, contextSize)
+    const text = coded ? inEnglish(coded) : failure.text
     const errorText = await models.withoutKey(text, model)
     events.emitFailure({
       category: 'inference',
@@ -177,13 +180,6 @@ export function createTurnRunner(deps: ChatTurnDeps) {
       log.warn(`Chat transcript persist failed: ${extractMessage(error)}`, 'chat')
     }
   }
-}
-
-/** How much a provider's model takes is set where it runs. */
-function withoutSettings(failure: ChatFailure): ChatFailure {
-  if (failure.coded?.code !== 'answer/too-long') return failure
-  const coded = { ...failure.coded, code: 'answer/too-long-there' as const }
-  return { text: inEnglish(coded), coded }
 }
 
 function modelOf({ conversationKey, model }: ChatTurnRequest): TurnModel {

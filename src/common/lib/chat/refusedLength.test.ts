@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { readAllowedAnswer, readRefusedLength } from './refusedLength.ts'
 
 test.each<[words: string, size?: number, prompt?: number]>([
-  ['request (8624 tokens) exceeds the available context size (8192 tokens), try increasing it', 8192],
-  ['The prompt has 11189 tokens, but the model takes at most 8192', 8192],
+  ['request (8624 tokens) exceeds the available context size (8192 tokens), try increasing it', 8192, 8624],
+  ['The prompt has 11189 tokens, but the model takes at most 8192', 8192, 11_189],
   [
     'Request too large for model `llama-3.1-8b-instant` in organization `org_01` service tier `on_demand` on tokens per minute (TPM): Limit 6000, Requested 8050, please reduce your message size and try again.',
     6000,
@@ -18,7 +18,7 @@ test.each<[words: string, size?: number, prompt?: number]>([
     8192,
     1021,
   ],
-  ['prompt is too long: 213462 tokens > 200000 maximum', 200_000],
+  ['prompt is too long: 213462 tokens > 200000 maximum', 200_000, 213_462],
   [
     'input length and `max_tokens` exceed context limit: 190000 + 16384 > 200000, decrease input length',
     200_000,
@@ -26,7 +26,11 @@ test.each<[words: string, size?: number, prompt?: number]>([
   ],
   ['The input token count (1196265) exceeds the maximum number of tokens allowed (1048576).', 1_048_576],
   ["This model's maximum prompt length is 131072 but the request contains 537812 tokens.", 131_072],
-  ['Prompt contains 40123 tokens and 0 draft tokens, too large for model with 32768 maximum context length', 32_768],
+  [
+    'Prompt contains 40123 tokens and 0 draft tokens, too large for model with 32768 maximum context length',
+    32_768,
+    40_123,
+  ],
   ["The input (9000 tokens) is longer than the model's context length (8192 tokens).", 8192],
   ['{"error":{"message":"Your input is too long.","code":"context_length_exceeded"}}'],
 ])('too long: "%s"', (words, contextWindow, promptTokens) => {

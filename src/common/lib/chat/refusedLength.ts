@@ -6,7 +6,7 @@
 export interface RefusedLength {
   /** In tokens, for the conversation and its answer together. */
   contextWindow?: number
-  /** Of the refused conversation alone: with a shorter answer it might fit. */
+  /** Of the refused conversation alone: where that is less, it might fit with a shorter answer. */
   promptTokens?: number
 }
 
@@ -27,6 +27,9 @@ const WITH_SIZE = [
 const WITHOUT_SIZE =
   /context_length_exceeded|prompt (?:is )?too long|reduce the length of|exceeds the (?:available )?context|greater than the context length|context window exceeds/i
 const PROMPT = [
+  /request \((\d+) tokens\)/,
+  /prompt (?:has|contains) (\d+) tokens/i,
+  /prompt is too long: (\d+) tokens/i,
   /\((\d+) (?:in the messages|of text input)/i,
   /has (\d+) input tokens/i,
   /exceed context limit: (\d+) \+/i,

@@ -1,5 +1,7 @@
 /** How many tokens a model may write, and how much of a conversation is kept when its context is compacted. */
+import type { AgentSession } from '@mariozechner/pi-coding-agent'
 import type { ModelLimits } from '../../../common/types/chat.ts'
+import type { TokenMeasure } from './tokenMeasure.ts'
 
 const CLOUD_WINDOW = 128_000
 const LOCAL_WINDOW = 8192
@@ -22,11 +24,29 @@ export function outputTokenBudget(model: StatedModel, learned: ModelLimits = {})
   return Math.min(LONGEST_OUTPUT[model.source], half, learned.answer ?? Infinity)
 }
 
-/** What is kept has to fit beside the reserve, or compacting a small window would never make room. */
-export function compactionSettings(window: number) {
-  return {
-    enabled: true,
-    reserveTokens: Math.min(16_384, Math.floor(window / 4)),
-    keepRecentTokens: Math.min(20_000, Math.floor(window / 3)),
+type Message = AgentSession['messages'][number]
+
+export interface MeasuredConversation {
+  measure: TokenMeasure
+  /** As its file has them, those included that are no longer sent. */
+  messages: readonly Message[]
+  /** As the runtime counts, which compares its own numbers. */
+  estimateTokens(message: Message): number
+}
+
+/**
+ * What is kept has to fit beside the reserve, the instructions and the tools, or compacting would never make room. It reaches
+ * back to the first message that is too much.
+ */
+export function compactionSettings(window: number, { measure, messages, estimateTokens }: MeasuredConversation) {
+  const reserveTokens = Math.min(16_384, Math.floor(window / 4))
+  let room = Math.min(20_000, window / 3, window - reserveTokens - measure.fixed())
+  let keepRecentTokens = 0
+  for (const message of messages.toReversed()) {
+    keepRecentTokens += estimateTokens(message)
+    const isSent = message.role !== 'assistant' || message.stopReason !== 'error'
+    if (isSent) room -= measure.of(message)
+    if (room <= 0) return { enabled: true, reserveTokens, keepRecentTokens }
   }
+  return { enabled: true, reserveTokens, keepRecentTokens: keepRecentTokens + 1 }
 }

@@ -18,6 +18,7 @@ import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
+import type { TokenMeasure } from './tokenMeasure.ts'
 import { mendWrittenCalls } from './writtenCalls.ts'
 
 export interface ModelRequest {
@@ -37,6 +38,7 @@ export interface ModelCallSettings {
   dialect?: ReasoningDialect
   /** The times of prompts that the model found too long: the ones after them are asked without them. */
   refusedPrompts?: Set<number>
+  measure: TokenMeasure
   /** Fields laid over each request's body; asked for every time. */
   bodyFields(): Record<string, unknown> | undefined
 }
@@ -115,6 +117,7 @@ export function createModelCalls({
     stream.result = async () => {
       const message = await result()
       if (isSummary) return judgeSummary(message)
+      settings.measure.learn({ ...context, messages }, promptTokensOf(message))
       if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
       return judgeStep(message, model.contextWindow)
     }
@@ -203,6 +206,12 @@ function judgeStep(message: AssistantMessage, contextWindow: number): AssistantM
   const { input, cacheRead, output } = message.usage
   const isFull = message.stopReason === 'length' && input + cacheRead + output >= contextWindow * FULL
   return isFull ? failed(message, CONTEXT_FULL) : message
+}
+
+/** As its server has counted them; 0 when it hasn't. */
+function promptTokensOf({ usage, errorMessage }: AssistantMessage): number {
+  const refused = readRefusedLength(errorMessage ?? '')
+  return refused?.promptTokens ?? usage.input + usage.cacheRead
 }
 
 function isTooLong({ stopReason, errorMessage }: AssistantMessage): boolean {

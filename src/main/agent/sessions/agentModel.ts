@@ -7,6 +7,7 @@ import { contextWindowOf, outputTokenBudget } from '../runtime/budgets.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { MODEL_API, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
 import { cloudReasoning } from '../runtime/reasoningDialect.ts'
+import type { TokenMeasure } from '../runtime/tokenMeasure.ts'
 
 /** Sampling fields of one session's requests; changed in place when the planning is over. */
 export type SamplingBag = Record<string, unknown>
@@ -52,6 +53,7 @@ export interface RuntimeModelOptions {
   send: SendModelRequest
   /** What has been learned of the model by now. */
   limits(): ModelLimits
+  measure: TokenMeasure
   sampling: SamplingBag | undefined
   /** A server without a draft model fails a request that asks for drafted tokens. */
   isDraftModelLoaded(): boolean
@@ -59,13 +61,14 @@ export interface RuntimeModelOptions {
 
 /** Registers the model for one session; `close` forgets it. */
 export function createRuntimeModel(config: AgentModeModelConfig, options: RuntimeModelOptions) {
-  const { runtime, calls, sessionId, send, limits, sampling, isDraftModelLoaded } = options
+  const { runtime, calls, sessionId, send, limits, measure, sampling, isDraftModelLoaded } = options
   const isCloud = config.source === 'cloud'
   const { model: id, supportsVision } = config
   const reasoning = isCloud ? cloudReasoning(config) : ({ reasoning: false } as const)
   const address = calls.open(sessionId, {
     baseUrl: isCloud ? openAiApiBase(config.upstreamBaseUrl) : openAiApiBase(config.baseUrl),
     send,
+    measure,
     ...(reasoning.reasoning && { dialect: reasoning.compat }),
     bodyFields() {
       if (!sampling || isCloud || config.backend !== 'karvex' || isDraftModelLoaded()) return sampling

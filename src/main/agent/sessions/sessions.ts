@@ -4,7 +4,7 @@
  */
 import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AgentSession, DefaultResourceLoader } from '@mariozechner/pi-coding-agent'
+import type { AgentSession, AgentSessionEvent, DefaultResourceLoader } from '@mariozechner/pi-coding-agent'
 import { abortable } from '../../../common/lib/abortable.ts'
 import { enabledCapabilityIds } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
@@ -22,6 +22,7 @@ import { timeAnswer } from '../runtime/callStats.ts'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
 import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
 import { createRunToEnd } from '../runtime/runToEnd.ts'
+import { createTokenMeasure } from '../runtime/tokenMeasure.ts'
 import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
 import type { ReadDocumentText } from '../toolbox/readableText.ts'
 import { SANDBOX_SKILLS_DIR } from '../toolbox/sandbox.ts'
@@ -110,6 +111,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const skills = await writeAgentSkills(skillsFolder(agentDir), capabilities.skillSources, log.warn)
     const line = connect({ isWorthRetry: true }, config)
     const limits = () => deps.modelLimits(chatModelOf(modelConfig, config.readiness))
+    const measure = createTokenMeasure()
     const sampling = copySampling(modelConfig, deps.tracing !== undefined)
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
       runtime,
@@ -117,6 +119,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       sessionId,
       send: sendFor(sessionId, line),
       limits,
+      measure,
       sampling,
       isDraftModelLoaded: deps.isDraftModelLoaded,
     })
@@ -125,8 +128,15 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       { ...deps, runtime },
     )
     try {
+      const stored = pointers.sessionFileOf(sessionId, workspaceDir)
+      const sessionManager = openSessionFile(runtime, access.cwd, stored, sessionId)
       const settingsManager = runtime.SettingsManager.inMemory({ retry: RETRY })
-      settingsManager.getCompactionSettings = () => compactionSettings(contextWindowOf(modelConfig, limits()))
+      settingsManager.getCompactionSettings = () =>
+        compactionSettings(contextWindowOf(modelConfig, limits()), {
+          ...runtime,
+          measure,
+          messages: messagesIn(sessionManager),
+        })
       settingsManager.getRetrySettings = () => ({ ...RETRY, enabled: line.isWorthRetry })
       const announced = skills.filter(({ name }) => capabilities.announcedSkillNames.includes(name))
       const resourceLoader = new runtime.DefaultResourceLoader({
@@ -153,7 +163,6 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       const extensions = resourceLoader.getExtensions()
       for (const { error } of extensions.errors) log.warn(`extension error: ${briefly(error)}`, LOG_SOURCE)
 
-      const stored = pointers.sessionFileOf(sessionId, workspaceDir)
       const { session } = await runtime.createAgentSession({
         cwd: access.cwd,
         agentDir,
@@ -162,7 +171,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         modelRegistry,
         settingsManager,
         resourceLoader,
-        sessionManager: openSessionFile(runtime, access.cwd, stored, sessionId),
+        sessionManager,
         customTools: access.definitions.map(stoppable),
         tools: [
           ...access.definitions.map(({ name }) => name),
@@ -174,6 +183,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         sessionId,
         workspaceDir,
         session,
+        measure,
         runToEnd: createRunToEnd(session),
         host,
         line,
@@ -189,7 +199,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       session.agent.state.model = model
       hideTools(session, capabilities.dormantToolNames)
       letNewToolsCountAtOnce(session)
-      followEvents(runtime, live)
+      followEvents(live)
       savePointer(live)
       return live
     } catch (error) {
@@ -292,18 +302,19 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     })
   }
 
-  function followEvents(runtime: AgentRuntime, live: ActiveSession) {
-    live.session.subscribe((event) => {
+  function followEvents(live: ActiveSession) {
+    const { session, measure } = live
+    session.subscribe((event) => {
       if (event.type === 'message_end') addUsage(live.usage, event.message)
-      const told =
-        event.type === 'compaction_end' && event.result
-          ? {
-              ...event,
-              estimatedTokensAfter: live.session.messages.reduce((sum, one) => sum + runtime.estimateTokens(one), 0),
-            }
-          : event
+      const told = event.type === 'compaction_end' && event.result ? withTrueSizes(event, event.result) : event
       state.turns.get(live.sessionId)?.onEvent?.(told)
     })
+
+    function withTrueSizes(event: CompactionEnd, result: NonNullable<CompactionEnd['result']>) {
+      const tokensBefore = Math.max(result.tokensBefore, measure.newest())
+      const kept = session.messages.reduce((sum, message) => sum + measure.of(message), measure.fixed())
+      return { ...event, result: { ...result, tokensBefore }, estimatedTokensAfter: Math.round(kept) }
+    }
   }
 
   function savePointer({ sessionId, workspaceDir, session }: ActiveSession) {
@@ -430,7 +441,12 @@ function letNewToolsCountAtOnce({ agent }: AgentSession) {
   }
 }
 
+type CompactionEnd = Extract<AgentSessionEvent, { type: 'compaction_end' }>
 type RuntimeMessage = AgentSession['messages'][number]
+
+function messagesIn(sessionManager: AgentSession['sessionManager']): RuntimeMessage[] {
+  return sessionManager.getBranch().flatMap((entry) => (entry.type === 'message' ? [entry.message] : []))
+}
 
 function usageSoFar({ sessionManager }: AgentSession): UsageTotals {
   const usage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, costUsd: 0 }

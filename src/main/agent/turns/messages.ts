@@ -1,5 +1,7 @@
 /** What the messages of a runtime session say about the turn that has just run. */
 import type { AgentSession } from '@mariozechner/pi-coding-agent'
+import { codedRefusal, withoutVainAdvice } from '../../../common/lib/chat/refusals.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
 type Message = AgentSession['messages'][number]
@@ -25,8 +27,16 @@ export function hasStalled(messages: readonly Message[]): boolean {
   return !last.content.some((part) => part.type === 'toolCall') && textOfMessage(last).trim() === ''
 }
 
+/** In the words of a chat that gets the same answer. `contextSize`: the one that the user has chosen, where that can be done. */
+export function modelFailure(error: string | undefined, contextSize: number | undefined): Error {
+  const coded = error && codedRefusal(error)
+  if (!coded) return new Error(readableModelError(error))
+  const { code, values } = withoutVainAdvice(coded, contextSize)
+  return failure(code, values)
+}
+
 /** Providers often send a whole JSON body; what it says is in there. */
-export function readableModelError(error: string | undefined): string {
+function readableModelError(error: string | undefined): string {
   // The client puts the status right before the words.
   const text = error?.trim().replace(/^(\d{3}) (?=[^{])/, '$1: ')
   if (!text) return NO_REASON

@@ -16,7 +16,7 @@ import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 import type { ActiveSession, AgentState, AgentTurn } from '../agentState.ts'
 import type { Sessions } from '../sessions/sessions.ts'
 import { agentRunIdentity, agentTraceContext } from '../tracing.ts'
-import { finalReply, hasStalled, readableModelError, type AssistantMessage } from './messages.ts'
+import { finalReply, hasStalled, modelFailure, type AssistantMessage } from './messages.ts'
 import { downloadMissingModels, TURN_CANCELLED, type ModelCheckDeps } from './modelCheck.ts'
 import { takePlanHandoff, watchPlanning } from './planning.ts'
 import { createStreamTranslator, type StreamTranslator, type TranslatedEvent, type TurnSummary } from './translator.ts'
@@ -161,7 +161,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     const live = await sessions.ensureSession(config, signal)
     assertWanted(signal)
     turn.live = live
-    const hasAnswered = await runPrompt(turn, live, prompt, translator)
+    const hasAnswered = await runPrompt(turn, live, prompt, config, translator)
     translator.finish(summarize(live))
     // A slash command leaves no message, and the last one would be of an older turn.
     const reply = hasAnswered ? finalReply(live.session.messages) : undefined
@@ -174,6 +174,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     turn: AgentTurn,
     live: ActiveSession,
     prompt: string,
+    config: AgentModeTurnConfig,
     translator: StreamTranslator,
   ): Promise<boolean> {
     const { session } = live
@@ -222,7 +223,9 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       if (placeLost) throw placeLost.reason
       const answer = newestAnswer()
       if (answer?.stopReason === 'error') {
-        throw live.line.failure ?? new Error(readableModelError(answer.errorMessage))
+        const { modelConfig, readiness: load } = config
+        const contextSize = modelConfig.source === 'cloud' ? undefined : (load?.contextSize ?? 0)
+        throw live.line.failure ?? modelFailure(answer.errorMessage, contextSize)
       }
     }
 

@@ -1,15 +1,15 @@
 /** What the real server has read of a conversation, it doesn't read again. */
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { withResponseLanguage } from '../../src/common/lib/chat/responseLanguage.ts'
-import { augmentSystemPrompt } from '../../src/common/lib/chat/retrievedContext.ts'
-import { trevaneKmContextPrefix } from '../../src/common/types/rag.ts'
-import { prefill } from '../../src/main/chat/prefill.ts'
-import { createChatWorld, localModel, turnRequest, userMessage } from '../../src/main/chat/testWorld.ts'
-import { commonFolder } from '../fakes/tree.ts'
-import { startModelServer } from './modelServer.ts'
-import { pathOf } from './programs.ts'
-import { writeScriptedModel } from './scriptedModel.ts'
+import { withResponseLanguage } from '../../../src/common/lib/chat/responseLanguage.ts'
+import { augmentSystemPrompt } from '../../../src/common/lib/chat/retrievedContext.ts'
+import { trevaneKmContextPrefix } from '../../../src/common/types/rag.ts'
+import { prefill } from '../../../src/main/chat/prefill.ts'
+import { createChatWorld, localModel, turnRequest, userMessage } from '../../../src/main/chat/testWorld.ts'
+import { commonFolder } from '../../fakes/tree.ts'
+import { startModelServer } from '../modelServer.ts'
+import { pathOf } from '../programs.ts'
+import { writeScriptedModel } from '../scriptedModel.ts'
 
 const weather = { name: 'weather', description: 'Tells it.', inputSchema: { properties: { at: { type: 'string' } } } }
 const LONG = 'The boat to the island leaves at noon, and children travel free. '.repeat(60)
