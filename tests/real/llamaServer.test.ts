@@ -83,6 +83,7 @@ describe('a server for chats', () => {
     ['an answer', says(HELLO)],
     ['an answer piece by piece', says(HELLO, { stream: true })],
     ['an answer with all figures', says(HELLO, figures)],
+    ['how much of the prompt is read', says(HELLO, { ...figures, return_progress: true })],
     ['an answer that is cut off', says(HELLO, { ...figures, max_tokens: 2 })],
     ['a tool call', says(WEATHER, { ...tools({ type: 'string' }) })],
     ['a tool call piece by piece', says(WEATHER, { ...figures, ...tools({ type: 'string' }) })],

@@ -139,6 +139,7 @@ export const ENGLISH = {
   'doing/tool-progress': '{tool}: {progress}',
   'doing/start-server': 'Starting {server}…',
   'doing/read-documents': 'Reading documents: {read} of {total} passages…',
+  'doing/read-prompt': 'Processing prompt… {percent} %',
   'doing/remember': 'Noting what to remember…',
   'doing/screenshot': 'Capturing screenshot…',
   'doing/wait-for-provider': 'The provider takes no more for now. Waiting until {time}…',

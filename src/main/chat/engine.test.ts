@@ -441,3 +441,14 @@ test('a title has five words, and takes its place in the queue', async () => {
   await expect(summarizeConversationText({ messagesText: '!status 500 No title', model })).rejects.toThrow('No title')
   expect(queue.textRequestsOpen()).toBe(0)
 })
+
+test('while a long prompt is read, its conversation shows how far that is', async () => {
+  const { run, events } = start()
+  await run(turnRequest(`${'word '.repeat(6000)}\n!say ok`, localModel()))
+  const shown = events.flatMap((event) => (event.type === 'activity' ? [[event.action, event.activity.label]] : []))
+  expect(shown.filter(([, label]) => label?.startsWith('Processing'))).toEqual([
+    ['begin', 'Processing prompt… 34 %'],
+    ['update', 'Processing prompt… 68 %'],
+    ['end', 'Processing prompt… 68 %'],
+  ])
+})

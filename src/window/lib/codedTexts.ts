@@ -102,6 +102,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'doing/tool-progress': 'MCP_TOOL_PROGRESS',
   'doing/start-server': 'MCP_STARTING',
   'doing/read-documents': 'COM_ACTIVITY_READING_DOCS',
+  'doing/read-prompt': 'COM_ACTIVITY_PROMPT_READ',
   'doing/remember': 'AGENT_REMEMBERING',
   'doing/screenshot': 'CHAT_SCREENSHOT_RUNNING',
   'doing/wait-for-provider': 'CHAT_WAITING_FOR_PROVIDER',

@@ -17,6 +17,8 @@ const behaviour = {
   loadMs: 0,
   /** Time between two pieces of a streamed answer. */
   pieceMs: 0,
+  /** Time for each 2048 tokens of the prompt. */
+  batchMs: 0,
   /**
    * How loading fails: 'memory' (says so and goes on), 'exit' or 'damaged' (says why and ends), 'hang' (accepts requests,
    * answers none).
@@ -79,6 +81,9 @@ const KSRV_TASKS = {
 }
 /** One red pixel. */
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+
+/** Tokens of a prompt that are read at a time. */
+const BATCH = 2048
 
 const pieces = (text) => text.match(/\s*\S+|\s+$/g) ?? []
 function* writingTimes(count) {
@@ -364,6 +369,15 @@ async function complete(body, response, server) {
   // The first figures of the real server, too, count one token that took no time.
   const atStart = { ...timings(), predicted_n: 1, predicted_ms: 0.001, predicted_per_second: 1_000_000 }
   const opening = choice({ role: 'assistant', content: null })
+  if (body.return_progress) {
+    const batches = Math.ceil(promptTokens / BATCH)
+    for (let read = 0; read <= batches; read += 1) {
+      if (read > 0 && behaviour.batchMs) await wait(behaviour.batchMs)
+      const processed = Math.min(read * BATCH, promptTokens)
+      const progress = { prompt_progress: { total: promptTokens, cache: 0, processed, time_ms: processed } }
+      send({ ...opening, ...(body.timings_per_token && { timings: timings() }), ...progress })
+    }
+  }
   send(body.timings_per_token && script[0].call ? { ...opening, timings: atStart } : opening)
   let finish = 'stop'
   let isFull = false

@@ -13,6 +13,7 @@ export const CATALOGUE_MODEL = 'unsloth/Qwen3.5-9B-GGUF/Qwen3.5-9B-Q4_K_M.gguf'
 export interface FakeLlamaBehaviour {
   loadMs?: number
   pieceMs?: number
+  batchMs?: number
   fail?: 'memory' | 'exit' | 'damaged' | 'hang'
   unknownFlags?: string[]
   width?: number

@@ -31,6 +31,7 @@ function build(deps: Partial<ChatModelDeps>) {
     readCloudProviderKey: () => null,
     originOfTool: async () => undefined,
     tellRefusedTool() {},
+    updateChatToolActivity() {},
     trackChatToolActivity: (_activity, work) => work(''),
     sleep: async () => {},
     ...deps,

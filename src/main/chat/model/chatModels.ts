@@ -13,13 +13,19 @@ import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createLearnedModels } from './learnedModels.ts'
 import { createOpenRequests } from './openRequests.ts'
+import { createPromptProgress, type PromptProgressDeps } from './promptProgress.ts'
 import { askPatiently, type RateLimitDeps } from './rateLimits.ts'
 import { createSettingsMender, refusesPrompt } from './refusedSettings.ts'
 import { createToolSieve, type RefusedToolsDeps } from './refusedTools.ts'
 import { createThoughtSignatures } from './thoughtSignatures.ts'
 
 export interface ChatModelDeps
-  extends Pick<Orchestrator, 'awaitChatWindow'>, Pick<Backends, 'llmServerMtpArmed'>, RateLimitDeps, RefusedToolsDeps {
+  extends
+    Pick<Orchestrator, 'awaitChatWindow'>,
+    Pick<Backends, 'llmServerMtpArmed'>,
+    RateLimitDeps,
+    PromptProgressDeps,
+    RefusedToolsDeps {
   /** Where the backend's language-model server listens now; nothing while none is known. */
   llmApiBase(backend: LocalLlmBackend): string | undefined
   ensureBackendReadiness(args: ChatReadinessArgs, options: { abortSignal?: AbortSignal }): Promise<void>
@@ -63,6 +69,9 @@ export function createChatModels(deps: ChatModelDeps) {
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const sendMended = createSettingsMender(learnedOf(config))
     const signatures = createThoughtSignatures()
+    const { conversationKey } = options
+    const tellsProgress = config.backend === 'llamaCPP' && conversationKey !== undefined
+    const onPromptProgress = tellsProgress ? createPromptProgress(deps, conversationKey) : undefined
     return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
       const { signal } = request
       const sendAsIs = (text: string) => {
@@ -71,7 +80,8 @@ export function createChatModels(deps: ChatModelDeps) {
       }
       const response = await sendUsable(
         config.modelId,
-        signatures.restore(body),
+        // Only llama.cpp knows the field.
+        signatures.restore(onPromptProgress ? body.replace('{', '{"return_progress":true,') : body),
         (usable) => sendMended(usable, sendAsIs),
         config.backend === 'cloud' ? undefined : sendAsIs,
       )
@@ -80,7 +90,10 @@ export function createChatModels(deps: ChatModelDeps) {
       }
       if (!response.ok || !response.body) return response
       const answer = signatures.watch(response.body)
-      return new Response(mendEventStream(answer, { maxEvents, signal, onFailure: options.onFailure }), response)
+      return new Response(
+        mendEventStream(answer, { maxEvents, signal, onFailure: options.onFailure, onPromptProgress }),
+        response,
+      )
     }
   }
 

@@ -6,6 +6,7 @@
 import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { failureTextOf } from '../../../common/lib/failureText.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { readPromptProgress, type TellPromptProgress } from './promptProgress.ts'
 import { createRepetitionWatch } from './repetition.ts'
 
 /** What to hand on, and whether the answer ends with it. */
@@ -28,22 +29,25 @@ export interface EventStreamOptions {
   signal?: AbortSignal | null
   /** The stream can only carry the words of a failure; here comes its code, before them. */
   onFailure?(failure: TextCode): void
+  /** Gets what the server tells of it; nobody else does. */
+  onPromptProgress?: TellPromptProgress
 }
 
 export function mendEventStream(
   body: ReadableStream<Uint8Array>,
-  { maxEvents, signal, onFailure }: EventStreamOptions,
+  { maxEvents, signal, onFailure, onPromptProgress }: EventStreamOptions,
 ): ReadableStream<Uint8Array> {
   const source = body.getReader()
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
-  const lines = createAnswerReader(maxEvents)
+  const lines = createAnswerReader(maxEvents, onPromptProgress)
 
   async function next(): Promise<Progress> {
     try {
       const { done, value } = await source.read()
       return done ? lines.end() : lines.push(decoder.decode(value, { stream: true }))
     } catch (error) {
+      onPromptProgress?.(undefined)
       if (signal?.aborted) throw error
       return fail('answer/connection-lost')
     }
@@ -60,12 +64,15 @@ export function mendEventStream(
       controller.close()
       await source.cancel().catch(() => {})
     },
-    cancel: (reason) => source.cancel(reason),
+    cancel(reason) {
+      onPromptProgress?.(undefined)
+      return source.cancel(reason)
+    },
   })
 }
 
 /** Reads an answer piece by piece, whatever it turns out to be. */
-function createAnswerReader(maxEvents: number) {
+function createAnswerReader(maxEvents: number, onPromptProgress?: TellPromptProgress) {
   let kind: 'unknown' | 'events' | 'document' = 'unknown'
   /** The line that isn't complete yet, or the whole document. */
   let rest = ''
@@ -100,6 +107,9 @@ function createAnswerReader(maxEvents: number) {
     for (const line of text.split('\n')) {
       if (/^data: ?\[DONE\]/.test(line)) return { text: [...read, finishEvent()].join('\n'), ended: true }
       if (line.startsWith('data:')) {
+        const share = line.includes('"prompt_progress":') ? readPromptProgress(eventIn(line)) : undefined
+        onPromptProgress?.(share)
+        if (share !== undefined) continue
         events += Math.ceil(line.length / EVENT_LENGTH)
         // Some name an empty reason until there is one.
         hasFinishReason ||= /"finish_reason"\s*:\s*"[^"]/.test(line)
@@ -135,7 +145,7 @@ function event(value: unknown): string {
 /** What the model says or thinks. Not what it writes into a tool's input: a file may well have a thousand equal lines. */
 function wordsIn(line: string): string {
   if (!/"(?:content|reasoning\w*)" ?: ?"./.test(line)) return ''
-  const answer = parse(line.slice(line.indexOf('{')))
+  const answer = eventIn(line)
   const choice: unknown = isRecord(answer) && Array.isArray(answer.choices) ? answer.choices[0] : undefined
   const { content, ...others } = isRecord(choice) && isRecord(choice.delta) ? choice.delta : {}
   const thought = others.reasoning_content ?? others.reasoning
@@ -146,6 +156,10 @@ function wordsIn(line: string): string {
 function isWholeEvent(line: string): boolean {
   const [, data] = /^(?:data|error): ?(.+)/.exec(line) ?? []
   return data !== undefined && (data.startsWith('[DONE]') || parse(data) !== undefined)
+}
+
+function eventIn(line: string): unknown {
+  return parse(line.slice(line.indexOf('{')))
 }
 
 function parse(text: string): unknown {
