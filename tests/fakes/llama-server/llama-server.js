@@ -26,6 +26,8 @@ const behaviour = {
   fail: '',
   /** Flags that this build no longer knows: it ends at once. */
   unknownFlags: [],
+  /** Without the layers for it a model that shall draft ends the server. */
+  cantDraft: false,
   /** Width of the model; a projector file that names another one ends the server. */
   width: 0,
   /** Whose template refuses a history: 'gemma' (user and model in turn, nobody else) or 'mistral' (its own call ids). */
@@ -130,6 +132,7 @@ async function main() {
   if (file.startsWith('{')) Object.assign(behaviour, JSON.parse(file))
   const unknown = flags.find((flag) => behaviour.unknownFlags.includes(flag))
   if (unknown) return end(`error: invalid argument: ${unknown}`)
+  if (Number.isNaN(Number(value('--threads', '-t') ?? 0))) return end('error while handling argument "--threads": stoi')
   const projectorFile = value('--mmproj') ? await readFile(value('--mmproj'), 'utf8') : ''
   const projector = projectorFile.startsWith('{') ? JSON.parse(projectorFile) : {}
   if ((projector.width ?? behaviour.width) !== behaviour.width) {
@@ -164,6 +167,10 @@ async function main() {
   await wait(behaviour.loadMs)
   if (behaviour.fail === 'memory')
     return log('E', 'ggml_vulkan: Device memory allocation failed: failed to allocate buffer')
+  if (behaviour.cantDraft && flags.some((flag) => flag.startsWith('--spec-'))) {
+    log('E', 'failed to create MTP context')
+    return end('main: exiting due to model loading error')
+  }
   if (behaviour.fail === 'exit') return end('llama_model_load: error loading model: the device went away')
   if (behaviour.fail === 'damaged') {
     log('E', 'gguf_init_from_reader: failed to read key-value pairs')

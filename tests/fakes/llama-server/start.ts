@@ -16,6 +16,7 @@ export interface FakeLlamaBehaviour {
   batchMs?: number
   fail?: 'memory' | 'exit' | 'damaged' | 'hang'
   unknownFlags?: string[]
+  cantDraft?: boolean
   width?: number
   template?: 'gemma' | 'mistral'
   notes?: string[]

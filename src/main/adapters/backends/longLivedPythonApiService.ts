@@ -214,6 +214,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
       this.#info(`not starting ${this.name}: ${error.message}`)
       this.currentStatus = 'notInstalled'
       this.isSetUp = false
+      this.clearLastStartupError()
       return
     }
     output.noteError(error)

@@ -227,13 +227,33 @@ describe('serving models', () => {
     const pids = service.ownedPids()
     await service.ensureBackendReadiness(chatModel)
     expect(service.ownedPids()).toEqual(pids)
+
+    // The right one, under the same name.
+    const projector = await placeModel('maker/tiny-GGUF/mmproj-of-another.gguf', { width: 2048 })
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.llmServerArgs()).toContain(projector)
   })
 
-  test('a newer build that has dropped one of our flags is started without it', async () => {
+  test('a model without the layers for drafting loads without it', async () => {
     const service = await installed()
-    await placeModel(chatModel, { unknownFlags: ['--no-mmap'] })
+    await placeModel(chatModel, { cantDraft: true })
+    await service.ensureBackendReadiness(chatModel, undefined, undefined, '--spec-type draft-mtp --spec-draft-n-max 6')
+    expect(service.llmServerArgs()!.join(' ')).not.toContain('spec')
+  })
+
+  test('a value that the server can’t use is named', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--threads nonsense' })
+    const value = 'llama.cpp can\'t use the value of the startup parameter "--threads" (stoi)'
+    await expect(service.ensureBackendReadiness(chatModel)).rejects.toThrow(value)
+  })
+
+  test('a newer build that has dropped some of our flags is started without them', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { unknownFlags: ['--no-mmap', '--cache-ram'] })
     await service.ensureBackendReadiness(chatModel)
-    expect(service.llmServerArgs()).not.toContain('--no-mmap')
+    expect(service.llmServerArgs()).not.toEqual(expect.arrayContaining([expect.stringMatching(/no-mmap|cache-ram/)]))
     await placeModel(otherModel, { unknownFlags: ['--my-own'] })
     await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--my-own 3 --jinja' })
     await service.ensureBackendReadiness(otherModel)

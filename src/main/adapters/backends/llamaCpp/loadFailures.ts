@@ -9,16 +9,21 @@ const DAMAGED =
   /failed to read key-value pairs|failed to read tensor|invalid magic|not within the file bounds|unexpectedly reached end of file/i
 const UNKNOWN_KIND = /unknown (?:model )?architecture|unknown pre-tokenizer|unsupported model architecture/i
 const PARAMETER = /(?:invalid|unknown) argument: (\S+)/i
+/** A flag that it knows, with something behind it that it can't use. */
+const VALUE = /error while handling argument "([^"]+)": (.+)/
+/** The model has none of the layers that would draft its next words. */
+const DRAFTING = /failed to create MTP context/i
 const PROJECTOR = /wrong mmproj|mismatch between text model .* and mmproj|failed to load (?:CLIP|multimodal) model/i
 
 /** A start that would go well without something that the application has added to it. */
 export interface Refusal {
-  kind: 'projector' | 'parameter'
+  kind: 'projector' | 'parameter' | 'drafting'
   parameter?: string
 }
 
 export function refusalIn(output: string): Refusal | undefined {
   if (PROJECTOR.test(output)) return { kind: 'projector' }
+  if (DRAFTING.test(output)) return { kind: 'drafting' }
   const [, parameter] = PARAMETER.exec(output) ?? []
   return parameter ? { kind: 'parameter', parameter } : undefined
 }
@@ -35,6 +40,8 @@ export function exitFailure({ model, contextSize }: LaunchKey, exitCode: number 
   if (exitCode === LIBRARY_MISSING) return failure('model/no-library', { model })
   if (DAMAGED.test(output)) return failure('model/damaged', { model })
   if (UNKNOWN_KIND.test(output)) return failure('model/unknown-kind', { model })
+  const [, given, complaint] = VALUE.exec(output) ?? []
+  if (given && complaint) return failure('model/value-refused', { parameter: given, complaint })
   const { parameter } = refusalIn(output) ?? {}
   if (parameter) return failure('model/parameter-refused', { parameter })
   const reason = {

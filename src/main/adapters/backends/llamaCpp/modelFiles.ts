@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import type { GgufMetadata } from '../../../../common/lib/vram/gguf.ts'
 import { readGgufMetadataFromFile } from '../../vram/ggufFile.ts'
 
 /** Writers put a file's shape first. */
@@ -51,13 +52,25 @@ export async function findProjectors(modelPath: string): Promise<string[]> {
   return isInsideRepository ? findProjectors(folder) : []
 }
 
-/** Of a head that can't be read nothing is known; the server will say what it thinks of the file. */
+/**
+ * How the vectors of a text's words become one, where the file of an embedding model doesn't say it: its server makes none then.
+ * A model that reads in both directions has the meaning everywhere, any other at the end.
+ */
+export function missingPooling(path: string): 'mean' | 'last' | undefined {
+  const { architecture = '', values } = headOf(path) ?? {}
+  if (!values || values.keys().some((key) => key.endsWith('.pooling_type'))) return undefined
+  return /bert|t5|encoder/.test(architecture) ? 'mean' : 'last'
+}
+
 function widthIn(path: string, field: string): number | undefined {
+  const entries = headOf(path)?.values.entries()
+  return entries?.find(([key, value]) => key.endsWith(`.${field}`) && typeof value === 'number')?.[1] as number
+}
+
+/** Of one that can't be read nothing is known; the server will say what it thinks of the file. */
+function headOf(path: string): GgufMetadata | undefined {
   try {
-    const { values } = readGgufMetadataFromFile(path, { limit: HEAD_BYTES, allowTruncated: true })
-    return values
-      .entries()
-      .find(([key, value]) => key.endsWith(`.${field}`) && typeof value === 'number')?.[1] as number
+    return readGgufMetadataFromFile(path, { limit: HEAD_BYTES, allowTruncated: true })
   } catch {
     return undefined
   }

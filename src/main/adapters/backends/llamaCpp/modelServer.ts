@@ -108,7 +108,8 @@ export class ModelServer<Key extends LaunchKey = LaunchKey> {
     })
 
     const getStartupError = () => {
-      output.flush()
+      // Until then the rest of its last line may still come.
+      if (hasEnded(child)) output.flush()
       if (control.advice().hint) return failure('program/blocked')
       if (outOfMemory) return memoryFailure(key)
       return hasEnded(child) ? exitFailure(key, child.exitCode, output.tail) : undefined

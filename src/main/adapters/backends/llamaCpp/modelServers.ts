@@ -2,6 +2,7 @@
  * The two servers of the llama.cpp backend, one that chats and one that makes embeddings, and when each must be
  * relaunched. Loads run one after another; `stop` ends whatever runs or loads, and the loads that still wait.
  */
+import { statSync } from 'node:fs'
 import { availableParallelism, totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import type { InferenceDevice } from '../../../../common/types/services.ts'
@@ -9,9 +10,10 @@ import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import type { Refusal } from './loadFailures.ts'
-import { existingModelFile, findProjectors, modelFilePath } from './modelFiles.ts'
+import { existingModelFile, findProjectors, missingPooling, modelFilePath } from './modelFiles.ts'
 import { ModelServer, type Launch, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
 import {
+  LLAMACPP_DEFAULT_PARAMETERS,
   buildEmbeddingServerArgs,
   buildLlmServerArgs,
   onlyModelFlags,
@@ -20,6 +22,7 @@ import {
   takeOutProjector,
   withCpuDeviceParameters,
   withFittingPromptCache,
+  withoutDrafting,
   withoutParameter,
   withoutPort,
 } from './parameters.ts'
@@ -150,26 +153,27 @@ export class ModelServers {
     const env = serverEnvironment(device, port, offload !== undefined)
     const patience = offload && OFFLOAD_PATIENCE
     const launch = { key, port, executable, cwd: dirname(executable), env, signal, patience }
-    await this.#launchWithout(this.#llm, { ...launch, args }, (refusal) => {
-      if (refusal.kind === 'parameter') return withoutParameter(args, refusal.parameter)
+    await this.#launchWithout(this.#llm, { ...launch, args }, (refusal, refused) => {
+      if (refusal.kind === 'parameter') return withoutParameter(refused, refusal.parameter)
+      if (refusal.kind === 'drafting') return withoutDrafting(refused)
       // Of another model, whose folder this one shares.
-      if (projector) this.#unfitProjectors.add(`${wish.model} ${projector}`)
-      return withoutParameter(args, '--mmproj')
+      if (projector) this.#unfitProjectors.add(projectorKey(wish.model, projector))
+      return withoutParameter(refused, '--mmproj')
     })
   }
 
-  /** A server that refuses a part of its start is started once more without it. */
+  /** A server that refuses a part of its start is started again without it; it names one at a time. */
   async #launchWithout<Key extends LaunchKey>(
     server: ModelServer<Key>,
     launch: Launch<Key>,
-    mend: (refusal: Refusal) => string[] | undefined,
+    mend: (refusal: Refusal, refused: string[]) => string[] | undefined,
   ): Promise<void> {
     try {
       await server.launch(launch)
     } catch (error) {
-      const args = server.refusal && !launch.signal.aborted ? mend(server.refusal) : undefined
+      const args = server.refusal && !launch.signal.aborted ? mend(server.refusal, launch.args) : undefined
       if (!args) throw error
-      await server.launch({ ...launch, args })
+      await this.#launchWithout(server, { ...launch, args }, mend)
     }
   }
 
@@ -191,7 +195,7 @@ export class ModelServers {
       // Not downloaded yet, or a name that can't be one.
     }
     const found = await findProjectors(modelFilePath(llmFolder, model))
-    return found.find((path) => !this.#unfitProjectors.has(`${model} ${path}`))
+    return found.find((path) => !this.#unfitProjectors.has(projectorKey(model, path)))
   }
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
@@ -206,6 +210,8 @@ export class ModelServers {
     const port = (this.#embeddingPort = await findFreePort(...embeddingPorts, this.#embeddingPort))
     const flags = this.#sanitize(parameters, offload?.embedding)
     if (offload) flags.push('--ctx-size', String(TREVANE_EMBEDDING_CONTEXT_SIZE))
+    const pooling = missingPooling(modelPath)
+    if (pooling) flags.unshift('--pooling', pooling)
     const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(flags, device))
     const key = { model, deviceId: device?.id }
     const launch = {
@@ -218,15 +224,22 @@ export class ModelServers {
       signal,
       patience: offload && OFFLOAD_PATIENCE,
     }
-    await this.#launchWithout(this.#embedding, launch, ({ parameter }) => withoutParameter(args, parameter))
+    await this.#launchWithout(this.#embedding, launch, ({ parameter }, refused) => withoutParameter(refused, parameter))
   }
 
   #sanitize(parameters: string, configFile: string | undefined): string[] {
     const { owner, log } = this.#options
     const tokens = sanitizeUserLlamaCppParameters(parameters, (message) => log.warn(message, owner, true))
-    const fitting = withFittingPromptCache(withoutPort(tokens), totalmem())
+    const isOurs = parameters.trim() === LLAMACPP_DEFAULT_PARAMETERS
+    const fitting = isOurs ? withFittingPromptCache(tokens, totalmem()) : withoutPort(tokens)
     return configFile === undefined ? fitting : withConfigFileArg(fitting, configFile)
   }
+}
+
+/** A file that was replaced is another one, whatever it is called. */
+function projectorKey(model: string, path: string): string {
+  const { size, mtimeMs } = statSync(path, { throwIfNoEntry: false }) ?? {}
+  return JSON.stringify([model, path, size, mtimeMs])
 }
 
 /**

@@ -116,15 +116,16 @@ test.each([
 test.each([
   [8, '1024'],
   [512, '16384'],
-])('on a computer with %d GB the prompt cache fits, and what the user chose stays', (gigabytes, expected) => {
+])('on a computer with %d GB the prompt cache fits', (gigabytes, expected) => {
   const tokens = splitParameterString(LLAMACPP_DEFAULT_PARAMETERS)
   expect(withFittingPromptCache(tokens, gigabytes * 1024 ** 3).at(-1)).toBe(expected)
-  expect(withFittingPromptCache(['--cache-ram', '9000'], 1024 ** 3)).toEqual(['--cache-ram', '9000'])
 })
 
 test('a catalogue entry sets what its model needs, and runs no program', () => {
-  const flags = '--spec-type draft-mtp --spec-draft-n-max 6 --tools exec --host 0.0.0.0 --spec-default'
+  const wanted =
+    '--spec-type draft-mtp --spec-draft-n-max 6 --reasoning-format deepseek -ot exps=CPU --top-k -1 --spec-default'
+  const flags = `--tools exec --host 0.0.0.0 --chat-template-file /etc/passwd ${wanted}`
   const warnings: string[] = []
   const kept = onlyModelFlags(splitParameterString(flags), (message) => warnings.push(message))
-  expect([kept.join(' '), warnings.length]).toEqual(['--spec-type draft-mtp --spec-draft-n-max 6 --spec-default', 2])
+  expect([kept.join(' '), warnings.length]).toEqual([wanted, 3])
 })

@@ -49,19 +49,37 @@ export function withoutPort(tokens: string[]): string[] {
   return tokens.filter((token, index) => !/^--port(=|$)/.test(token) && tokens[index - 1] !== '--port')
 }
 
-/** All that a model of the catalogue asks for: the catalogue comes from the network, and some flags run programs. */
-const modelFlags = ['--spec-default', '--spec-type', '--spec-draft-n-max', '--spec-draft-n-min', '--spec-draft-p-min']
+/**
+ * What a model of the catalogue may ask for: how it drafts, reasons, samples and formats, and how it lies in memory. The catalogue
+ * comes from the network, and other flags open files and addresses or run programs.
+ */
+const modelFlags = new Set(
+  [
+    '--spec-default --spec-type --spec-draft-n-max --spec-draft-n-min --spec-draft-p-min --spec-draft-p-split',
+    '--jinja --no-jinja --reasoning -rea --reasoning-format --reasoning-effort --reasoning-budget',
+    '--reasoning-budget-message --reasoning-preserve --no-reasoning-preserve --chat-template --chat-template-kwargs',
+    '--prefill-assistant --no-prefill-assistant --skip-chat-parsing --no-skip-chat-parsing --special -sp',
+    '--samplers --temp --temperature --top-k --top-p --min-p --top-n-sigma --typical --xtc-probability --xtc-threshold',
+    '--repeat-last-n --repeat-penalty --presence-penalty --frequency-penalty --dry-multiplier --dry-base',
+    '--dry-allowed-length --dry-penalty-last-n --dry-sequence-breaker --logit-bias -l',
+    '--flash-attn -fa --cache-type-k -ctk --cache-type-v -ctv --swa-full --kv-unified -kvu --kv-offload --no-kv-offload',
+    '--override-tensor -ot --cpu-moe -cmoe --n-cpu-moe -ncmoe --gpu-layers -ngl --n-gpu-layers --split-mode -sm',
+    '--batch-size -b --ubatch-size -ub --mmap --no-mmap --mlock --load-mode -lm --context-shift --no-context-shift',
+    '--rope-scaling --rope-scale --rope-freq-base --rope-freq-scale --yarn-orig-ctx --yarn-ext-factor',
+    '--yarn-attn-factor --yarn-beta-slow --yarn-beta-fast --override-kv --image-min-tokens --image-max-tokens',
+  ].flatMap((flags) => flags.split(' ')),
+)
 
 export function onlyModelFlags(tokens: string[], warn: (message: string) => void): string[] {
   return tokens.filter((token, index) => {
-    const flag = token.startsWith('-') ? token : tokens[index - 1]
-    if (flag !== undefined && modelFlags.includes(flag)) return true
-    if (token.startsWith('-')) warn(`Refusing the flag ${token} of a model's catalogue entry`)
+    const flag = isFlag(token) ? token : tokens[index - 1]
+    if (flag !== undefined && modelFlags.has(flag)) return true
+    if (isFlag(token)) warn(`Refusing the flag ${token} of a model's catalogue entry`)
     return false
   })
 }
 
-/** The default of the prompt cache suits a computer with much memory; others lend it an eighth. What the user chose stays. */
+/** Of our own flags: the prompt cache suits a computer with much memory, and others lend it an eighth. */
 export function withFittingPromptCache(tokens: string[], memoryBytes: number): string[] {
   const fitting = Math.min(DEFAULT_PROMPT_CACHE, Math.floor(memoryBytes / MIB / 8))
   return tokens.map((token, index) =>
@@ -74,7 +92,19 @@ export function withoutParameter(args: string[], parameter: string | undefined):
   const at = parameter === undefined ? -1 : args.indexOf(parameter)
   if (at < 0) return undefined
   const next = args[at + 1]
-  return args.toSpliced(at, next === undefined || /^-\D/.test(next) ? 1 : 2)
+  return args.toSpliced(at, next === undefined || isFlag(next) ? 1 : 2)
+}
+
+/** The same without all that lets a model draft ahead; nothing when it wasn't asked to. */
+export function withoutDrafting(args: string[]): string[] | undefined {
+  const flag = args.find((arg) => arg.startsWith('--spec-'))
+  const rest = withoutParameter(args, flag)
+  return rest && (withoutDrafting(rest) ?? rest)
+}
+
+/** And no negative number. */
+function isFlag(token: string): boolean {
+  return /^-\D/.test(token)
 }
 
 /** A model's flags name its projector as the hub does. The server wants a path, which the model folder tells. */

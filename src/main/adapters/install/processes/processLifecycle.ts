@@ -52,6 +52,8 @@ export interface WaitForServerReadyOptions {
   /** The longest pause; at first they are shorter, so that the wait costs at most a tenth of what the start takes. */
   delayMs?: number
   requestTimeoutMs?: number
+  /** Also for a server that says time and again that it still loads. */
+  longestLoadMs?: number
   /** Why the server can't start, from what it has reported itself; it ends the wait. */
   getStartupError?(): Error | undefined
   /** Adds the reason of an exit and the end of the error output to the failure. */
@@ -62,6 +64,8 @@ export interface WaitForServerReadyOptions {
 
 const SHORTEST_PAUSE_MS = 50
 const STILL_STARTING = 503
+/** Whoever waits behind a load that hangs may not be there to stop it. */
+const LONGEST_LOAD_MS = 30 * 60 * 1000
 
 /** Settles when the server answers its health address; every failure has a text for the user. */
 export async function waitForServerReadyOrThrow(
@@ -69,7 +73,15 @@ export async function waitForServerReadyOrThrow(
   child: ChildProcess,
   options: WaitForServerReadyOptions,
 ): Promise<void> {
-  const { name, log, maxAttempts = 120, delayMs = 1000, requestTimeoutMs = 1000, signal } = options
+  const {
+    name,
+    log,
+    maxAttempts = 120,
+    delayMs = 1000,
+    requestTimeoutMs = 1000,
+    longestLoadMs = LONGEST_LOAD_MS,
+    signal,
+  } = options
   const errorOutput: string[] = []
   const collect = (chunk: Buffer | string) => {
     errorOutput.push(String(chunk))
@@ -78,10 +90,12 @@ export async function waitForServerReadyOrThrow(
   if (options.captureExitDiagnostics) child.stderr?.on('data', collect)
   const exited = hasEnded(child) ? Promise.resolve() : once(child, 'exit').catch(() => undefined)
 
+  const limitMs = maxAttempts * delayMs
+  const inAll = measureAwakeTime(requestTimeoutMs + delayMs)
   let elapsed = measureAwakeTime(requestTimeoutMs + delayMs)
   let exitMoment = 'exited before server became ready'
   try {
-    while (elapsed() < maxAttempts * delayMs) {
+    while (elapsed() < limitMs && inAll() < longestLoadMs) {
       signal?.throwIfAborted()
       if (isDead(child)) await outputRead(child)
       const startupError = options.getStartupError?.()
@@ -104,13 +118,14 @@ export async function waitForServerReadyOrThrow(
         log.info(`Server ready at ${url}`, name)
         return
       } else {
-        // It is alive and says that it isn't ready: a large model on a slow disk takes as long as it takes.
+        // It is alive and says that it isn't ready: a large model on a slow disk takes its time.
         if (status === STILL_STARTING) elapsed = measureAwakeTime(requestTimeoutMs + delayMs)
         const pause = Math.min(delayMs, Math.max(SHORTEST_PAUSE_MS, elapsed() / 10))
         await Promise.race([delay(pause, undefined, { signal }).catch(() => undefined), exited])
       }
     }
-    throw new Error(`Server failed to start within ${(maxAttempts * delayMs) / 1000} seconds`)
+    const waitedMs = inAll() < longestLoadMs ? limitMs : longestLoadMs
+    throw new Error(`Server failed to start within ${waitedMs / 1000} seconds`)
   } finally {
     child.stderr?.off('data', collect)
   }
