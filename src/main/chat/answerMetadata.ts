@@ -67,6 +67,8 @@ export function createAnswerMetadata({ model, timings, now, ...figures }: Answer
   }
 
   function whatWasFull(inputTokens = 0, outputTokens = 0): ZmbxMetadata['cutOff'] {
+    // A model's own window may be smaller than the chosen one, so the answer's length tells more than that.
+    if (isLocal && model.maxOutputTokens) return outputTokens < model.maxOutputTokens ? 'context' : 'length'
     const size = model.readiness?.contextSize
     return size && inputTokens + outputTokens >= size ? 'context' : 'length'
   }

@@ -62,8 +62,7 @@ export async function streamAnswer(
       if (chunk.type === 'error') return end(described ?? { text: chunk.errorText })
       if (chunk.type === 'finish' && !hasText && calls === 0) {
         // Some providers withhold what their filter doesn't like, and say nothing about it.
-        if (!hasWords) return fail('answer/none')
-        if (chunk.finishReason === 'length') return fail('answer/only-thoughts')
+        return fail(hasWords && chunk.finishReason === 'length' ? 'answer/only-thoughts' : 'answer/none')
       }
       if ('delta' in chunk) length += chunk.delta.length
       if (chunk.type === 'tool-input-start') calls += 1

@@ -16,6 +16,7 @@ import { unansweredPrompts } from './messages.ts'
 import { createClientModel } from './model/clientModel.ts'
 import { attachScreenshotFollowUps, captureOf } from './tools/toolModelOutput.ts'
 import { buildChatTools, repairChatToolCall } from './tools/toolSet.ts'
+import { withoutWrittenCalls } from './writtenMarkup.ts'
 
 export interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
   turn: RunningTurn
@@ -43,6 +44,7 @@ export async function runModelLoop(
   const captures = new Map<string, string>()
   let timings: LlamaCppTimings | undefined
   let failure: TextCode | undefined
+  let step = 0
   const calls = new AbortController()
   const abortSignal = AbortSignal.any([signal, calls.signal])
   const tools = buildChatTools(bodies, { request, turnId, abortSignal, readMedia }, pending)
@@ -75,6 +77,7 @@ export async function runModelLoop(
     // Failures come in the stream; without this they are printed with the whole conversation.
     onError() {},
     async prepareStep({ stepNumber, messages }) {
+      step = stepNumber
       await queue.reclaimTurnPlace(turnId, abortSignal)
       if (stepNumber === 0) return {}
       // The history has its pictures already, and those left out there must not come back.
@@ -99,7 +102,7 @@ export async function runModelLoop(
   try {
     await ready
     const messageId = `${turnId}-assistant`
-    return await streamAnswer(stream, {
+    return await streamAnswer(stream.pipeThrough(withoutWrittenCalls(() => step === MAX_CHAT_STEPS - 1)), {
       messageId,
       tools,
       pending,

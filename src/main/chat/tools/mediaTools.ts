@@ -144,6 +144,7 @@ export function createMediaTools(deps: MediaToolDeps) {
       }),
       telemetry: trace?.telemetry,
       system: request.system,
+      maxOutputTokens: model.maxOutputTokens,
       buildTools: (pending) => buildToolSet(request.toolSpecs, { abortSignal, pending }, () => runInner),
       request: request.request,
       priorMessages: sourceImage === undefined ? [] : [describePicture(sourceImage, vision)],

@@ -31,11 +31,14 @@ export interface ToolAgentRun {
   /** Lets the model look at what its tools have made. */
   presentGeneratedImages?: { read: GeneratedImageReader; vision: boolean }
   maxSteps?: number
+  maxOutputTokens?: number
   telemetry?: Telemetry
   onEvent?(event: MediaAgentEvent): void
 }
 
 const USUAL_STEPS = 6
+/** In tokens: a model that has lost its way would write until its context is full. */
+const LONGEST_STEP = 4096
 
 /**
  * Fails when the model does before anything was done. A tool that fails is something that the model can report, and what
@@ -53,6 +56,7 @@ export async function runToolAgent(run: ToolAgentRun): Promise<MediaAgentRunResu
     instructions: run.system,
     messages: [...(run.priorMessages ?? []), { role: 'user', content: run.request }],
     tools: run.buildTools(pending),
+    maxOutputTokens: Math.min(run.maxOutputTokens ?? LONGEST_STEP, LONGEST_STEP),
     stopWhen: isStepCount(run.maxSteps ?? USUAL_STEPS),
     abortSignal: run.abortSignal,
     repairToolCall: run.repairToolCall,

@@ -10,6 +10,7 @@ export interface ChoiceModel extends PresetModelGate {
   name: string
   type: LlmBackend
   favorite?: boolean
+  downloaded?: boolean
   /** From the catalogue; what the user added or what lies on disk isn't. */
   isPredefined?: boolean
   largeMoe?: boolean
@@ -46,9 +47,13 @@ interface Requirements extends PresetModelRequirements {
   advancedMode: boolean
 }
 
-/** Favourites first; apart from that the models keep their order. */
-export function sortFavoritesFirst<Item extends { favorite?: boolean }>(models: readonly Item[]): Item[] {
-  return [...models.filter(({ favorite }) => favorite), ...models.filter(({ favorite }) => !favorite)]
+/** Favourites first, then a model that is the only one on the disk; apart from that they keep their order. */
+export function sortFavoritesFirst<Item extends { favorite?: boolean; downloaded?: boolean }>(
+  models: readonly Item[],
+): Item[] {
+  const onDisk = models.filter(({ downloaded }) => downloaded)
+  const rank = (model: Item) => (model.favorite ? 0 : onDisk.length === 1 && model === onDisk[0] ? 1 : 2)
+  return models.toSorted((one, other) => rank(one) - rank(other))
 }
 
 export function llmModelChoices<Item extends ChoiceModel>(

@@ -55,7 +55,7 @@ export function offeredEmbeddingModels(models: readonly ListedModel[], isFavorit
 }
 
 /**
- * The chosen one; when it isn't there, or nothing was chosen, the backend's first. In place of a provider's model no other
+ * The chosen one; when it isn't there, or nothing was chosen, the backend's first, of those on the disk if there are any. In place of a provider's model no other
  * answers: it would be paid for.
  */
 export function chosenModel<Offer extends OfferedModel>(
@@ -64,7 +64,10 @@ export function chosenModel<Offer extends OfferedModel>(
   name: string | null | undefined,
 ): Offer | undefined {
   const own = models.filter(({ type }) => type === backend)
-  return own.find((model) => model.name === name) ?? (backend === 'cloud' && name ? undefined : own[0])
+  return (
+    own.find((model) => model.name === name) ??
+    (backend === 'cloud' && name ? undefined : (own.find(({ downloaded }) => downloaded) ?? own[0]))
+  )
 }
 
 export function markChosen(models: readonly OfferedModel[], choices: ModelChoices): LlmModel[] {
