@@ -92,6 +92,8 @@ export interface KernelQueueEvent {
   work?: TurnWork
   /** While this member waits: what the member holding the place does. */
   holder?: TurnWork
+  /** And for which conversation. */
+  holderKey?: string
   origin?: ArtifactRunOrigin
   /** For agent work: the agent session id. */
   conversationKey?: string

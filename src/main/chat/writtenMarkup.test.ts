@@ -13,6 +13,7 @@ test.each([
     { type: 'text-end', id: '1' },
   ]
   const passed = ReadableStream.from(parts).pipeThrough(withoutWrittenCalls(() => isLastStep))
-  const texts = await Array.fromAsync(passed, (part) => (part.type === 'text-delta' ? part.text : ''))
-  expect(texts.join('')).toBe(shown)
+  let text = ''
+  for await (const part of passed) if (part.type === 'text-delta') text += part.text
+  expect(text).toBe(shown)
 })

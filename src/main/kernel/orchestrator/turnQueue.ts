@@ -74,11 +74,19 @@ export function createTurnQueue(emitQueueEvent: (event: KernelQueueEvent) => voi
   }
 
   /** What a member's events say about its place. */
-  function standingOf({ runId, work }: TurnMember): Pick<KernelQueueEvent, 'position' | 'work' | 'holder'> {
+  function standingOf({
+    runId,
+    work,
+  }: TurnMember): Pick<KernelQueueEvent, 'position' | 'work' | 'holder' | 'holderKey'> {
     const index = indexOf(runId)
+    const { work: doing, conversationKey } = holder ?? {}
     return {
       ...(work && { work }),
-      ...(index >= 0 && { position: index + 1, ...(holder?.work && { holder: holder.work }) }),
+      ...(index >= 0 && {
+        position: index + 1,
+        ...(doing && { holder: doing }),
+        ...(doing && conversationKey && { holderKey: conversationKey }),
+      }),
     }
   }
 

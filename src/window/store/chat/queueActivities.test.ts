@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { useActivities } from '../activities.ts'
+import { useConversations } from './conversations.ts'
 import { showQueueEvent } from './queueActivities.ts'
 
 beforeEach(() => void freshWindow())
@@ -31,6 +32,20 @@ test('a chat turn says what it waits for, until it has its place or is stopped',
     [],
   ])
   expect(useActivities().finishedItems[0].scope).toEqual({ kind: 'chat', conversationKey: 'c' })
+})
+
+test('a chat turn names the chat that it waits for, unless that is one of the phone', () => {
+  const conversations = useConversations()
+  const ask = (kind: 'main' | 'homeAgent') => {
+    const key = conversations.createConversation({ kind, presetName: 'Assistant' })
+    conversations.conversationList[key] = [{ id: 'q', role: 'user', parts: [{ type: 'text', text: 'A long story' }] }]
+    return key
+  }
+  const turn = { work: 'chat' as const, conversationKey: 'c', position: 1, holder: 'chat' as const }
+  expect([emit({ ...turn, holderKey: ask('main') }), emit({ ...turn, holderKey: ask('homeAgent') })]).toEqual([
+    ['Queued (1st), waiting for the answer in “A long story”'],
+    ['Queued (1st), waiting for a chat turn to finish'],
+  ])
 })
 
 test('a tool that waits for other runs says so, and then speaks for itself again', () => {

@@ -7,6 +7,8 @@ import type { TurnWork } from '../../../common/types/lifecycle.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useActivities } from '../activities.ts'
 import { useI18N } from '../i18n.ts'
+import { useConversations } from './conversations.ts'
+import { conversationTitle } from './history/entries.ts'
 import { queueOrdinal } from './history/labels.ts'
 
 const WAITING_FOR: Record<TurnWork, MessageKey> = {
@@ -33,13 +35,25 @@ export function showQueueEvent(event: KernelQueueEvent): void {
 }
 
 /** `holder`: what the member does that has the place. */
-export function turnQueuedLabel(position: number, holder: TurnWork | undefined): string {
-  const key = holder ? WAITING_FOR[holder] : 'COM_ACTIVITY_TURN_QUEUED'
-  return t(key, { position: queueOrdinal(position, useI18N().langName) })
+export function turnQueuedLabel(
+  place: number,
+  { holder, holderKey }: Pick<KernelQueueEvent, 'holder' | 'holderKey'>,
+): string {
+  const position = queueOrdinal(place, useI18N().langName)
+  const chat = holder === 'chat' && holderKey ? titleOfChat(holderKey) : undefined
+  if (chat) return t('COM_ACTIVITY_TURN_QUEUED_FOR_THIS_CHAT', { position, chat })
+  return t(holder ? WAITING_FOR[holder] : 'COM_ACTIVITY_TURN_QUEUED', { position })
+}
+
+/** Nothing for those of the phone: who sits here need not be who writes there. */
+function titleOfChat(key: string): string | undefined {
+  const { conversationList, getThreadMeta } = useConversations()
+  const messages = conversationList[key]
+  return messages?.length && getThreadMeta(key)?.kind !== 'homeAgent' ? conversationTitle(messages) : undefined
 }
 
 /** The position tells, not the action: every event of a member that waits carries one. */
-function showWaitingTurn({ runKey, work, conversationKey, position, holder }: KernelQueueEvent): void {
+function showWaitingTurn({ runKey, work, conversationKey, position, ...event }: KernelQueueEvent): void {
   if (work !== 'chat' || conversationKey === undefined) return
   const activities = useActivities()
   const known = waitingTurns.get(runKey)
@@ -48,7 +62,7 @@ function showWaitingTurn({ runKey, work, conversationKey, position, holder }: Ke
     waitingTurns.delete(runKey)
     return
   }
-  const label = turnQueuedLabel(position, holder)
+  const label = turnQueuedLabel(position, event)
   const activityId =
     known?.activityId ?? activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } })
   if (known !== undefined) activities.update(activityId, { label })

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withResponseLanguage } from '../../../../../common/lib/chat/responseLanguage.ts'
 import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../../common/types/chat.ts'
+import { LocalSettingsSchema } from '../../../../../common/types/settings.ts'
 import type { MediaToolChoices } from '../../../../lib/chat/toolCatalogue.ts'
 import { plainTools } from '../../../../lib/chat/toolDescriptions.ts'
 import { chatPreset } from '../../../../testing/presets.ts'
@@ -12,6 +13,7 @@ import { buildTurnExtras } from './turnExtras.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 
+const SEARCH = 'https://search.test'
 const names = ['comfyUI', 'comfyUiImageEdit', ...Object.keys(plainTools)]
 const workflows = { names: ['Draft'], defaultWorkflow: 'Draft' }
 const specialist = { system: 'Draw.', toolSpecs: [] }
@@ -41,6 +43,7 @@ async function extras(change: object = {}, options: ChatWindowOptions = {}, ragQ
     ],
     answers: {
       'mcp:listServers': () => [],
+      getLocalSettings: () => LocalSettingsSchema.parse({ productMode: 'studio', webSearchAddress: SEARCH }),
       'ragDocuments:read': () => ({ success: true, section: { ragList: [{ hash: 'x' }, { hash: 'y' }] } }),
       ...options.answers,
     },
@@ -116,6 +119,15 @@ test('a turn carries all that the main process needs', async () => {
   const sent = { conversationKey: key, trigger: 'submit-message', messages: [], tools, ...request }
   expect(ChatTurnRequestSchema.safeParse(sent).error).toBeUndefined()
   expect(tools[0]).toEqual({ name: 'media', description: 'Does media.', inputSchema: { type: 'object' } })
+})
+
+test('searching the web is offered only where a search service is set', async () => {
+  const { tools } = await extras(
+    {},
+    { answers: { getLocalSettings: () => LocalSettingsSchema.parse({ productMode: 'studio' }) } },
+  )
+  expect(toolNames({ tools })).toContain('browseWeb')
+  expect(toolNames({ tools })).not.toContain('searchWeb')
 })
 
 const web = ['searchWeb', 'browseWeb', 'interactWithWebPage', 'screenshotWebPage']

@@ -19,8 +19,10 @@ const UNWANTED_MCP_TOOLS = /hyper3d|rodin|sketchfab|hunyuan|polyhaven/i
 
 export async function resolveTurnTools(turn: ChatTurnSettings): Promise<ChatToolSpec[]> {
   if (!takesTools(turn)) return []
+  const builtIn = turn.settings.zmbxToolsEnabled ? serializeToolSet(builtInTools(turn)) : []
+  const canSearch = !builtIn.some(({ name }) => name === 'searchWeb') || (await hasSearchService())
   return [
-    ...(turn.settings.zmbxToolsEnabled ? serializeToolSet(builtInTools(turn)) : []),
+    ...builtIn.filter(({ name }) => name !== 'searchWeb' || canSearch),
     ...(turn.settings.mcpToolsEnabled ? await mcpTools() : []),
   ]
 }
@@ -66,6 +68,12 @@ function offeredTools({
     synthesizeTextToSpeech: isOn('synthesizeTextToSpeech') && speech?.synthesizeToolAvailable === true,
     transcribeAudio: isOn('transcribeAudio') && speech?.transcriptionAvailable === true,
   }
+}
+
+/** Without one each search would fail, and small models take the failure for their answer. */
+async function hasSearchService(): Promise<boolean> {
+  const settings = await attempt('Failed to read the settings:', () => hostApi.getLocalSettings())
+  return settings?.webSearchAddress !== ''
 }
 
 async function mcpTools(): Promise<ChatToolSpec[]> {
