@@ -57,8 +57,6 @@ export const ENGLISH = {
     'Model failed to load: this version of llama.cpp doesn\'t know models like "{model}". Update llama.cpp and try again.',
   'model/parameter-refused':
     'Model failed to load: llama.cpp doesn\'t take the startup parameter "{parameter}". Remove it in the settings and load the model again.',
-  'model/value-refused':
-    'Model failed to load: llama.cpp can\'t use the value of the startup parameter "{parameter}" ({complaint}). Correct it in the settings and load the model again.',
   'model/no-library':
     'Model failed to load: Windows lacks a library that the server for "{model}" needs. Install the Microsoft Visual C++ Redistributable (x64) and load the model again.',
   'model/with-output': '{reason}\n\nLast output from llama-server:\n{output}',

@@ -38,7 +38,6 @@ const KEYS: Record<TextCode, MessageKey> = {
   'model/damaged': 'CHAT_FAILED_DAMAGED',
   'model/unknown-kind': 'CHAT_FAILED_UNKNOWN_KIND',
   'model/parameter-refused': 'CHAT_FAILED_PARAMETER',
-  'model/value-refused': 'CHAT_FAILED_VALUE',
   'model/no-library': 'CHAT_FAILED_LIBRARY',
   'model/with-output': 'CHAT_FAILED_OUTPUT',
   'program/blocked': 'BLOCKED_BY_WINDOWS',

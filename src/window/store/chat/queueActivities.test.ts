@@ -34,7 +34,7 @@ test('a chat turn says what it waits for, until it has its place or is stopped',
   expect(useActivities().finishedItems[0].scope).toEqual({ kind: 'chat', conversationKey: 'c' })
 })
 
-test('a chat turn names the chat that it waits for, unless that is one of the phone', () => {
+test('a chat turn names the chat that it waits for, unless that is one of the phone', async () => {
   const conversations = useConversations()
   const ask = (kind: 'main' | 'homeAgent') => {
     const key = conversations.createConversation({ kind, presetName: 'Assistant' })
@@ -42,10 +42,14 @@ test('a chat turn names the chat that it waits for, unless that is one of the ph
     return key
   }
   const turn = { work: 'chat' as const, conversationKey: 'c', position: 1, holder: 'chat' as const }
-  expect([emit({ ...turn, holderKey: ask('main') }), emit({ ...turn, holderKey: ask('homeAgent') })]).toEqual([
-    ['Queued (1st), waiting for the answer in “A long story”'],
-    ['Queued (1st), waiting for a chat turn to finish'],
-  ])
+  emit({ ...turn, holderKey: ask('homeAgent') })
+  emit({ ...turn, runKey: 'other', holderKey: ask('main') })
+  await expect
+    .poll(labels)
+    .toEqual([
+      'Queued (1st), waiting for a chat turn to finish',
+      'Queued (1st), waiting for the answer in “A long story”',
+    ])
 })
 
 test('a tool that waits for other runs says so, and then speaks for itself again', () => {

@@ -7,8 +7,6 @@ import type { TurnWork } from '../../../common/types/lifecycle.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useActivities } from '../activities.ts'
 import { useI18N } from '../i18n.ts'
-import { useConversations } from './conversations.ts'
-import { conversationTitle } from './history/entries.ts'
 import { queueOrdinal } from './history/labels.ts'
 
 const WAITING_FOR: Record<TurnWork, MessageKey> = {
@@ -22,6 +20,8 @@ interface WaitingTurn {
   conversationKey: string
   activityId: string
   label: string
+  /** The conversation whose turn has the place. */
+  behind?: string
 }
 
 /** By their keys in the queue. */
@@ -35,25 +35,22 @@ export function showQueueEvent(event: KernelQueueEvent): void {
 }
 
 /** `holder`: what the member does that has the place. */
-export function turnQueuedLabel(
-  place: number,
-  { holder, holderKey }: Pick<KernelQueueEvent, 'holder' | 'holderKey'>,
-): string {
-  const position = queueOrdinal(place, useI18N().langName)
-  const chat = holder === 'chat' && holderKey ? titleOfChat(holderKey) : undefined
-  if (chat) return t('COM_ACTIVITY_TURN_QUEUED_FOR_THIS_CHAT', { position, chat })
-  return t(holder ? WAITING_FOR[holder] : 'COM_ACTIVITY_TURN_QUEUED', { position })
+export function turnQueuedLabel(position: number, holder: TurnWork | undefined): string {
+  const key = holder ? WAITING_FOR[holder] : 'COM_ACTIVITY_TURN_QUEUED'
+  return t(key, { position: queueOrdinal(position, useI18N().langName) })
 }
 
-/** Nothing for those of the phone: who sits here need not be who writes there. */
-function titleOfChat(key: string): string | undefined {
-  const { conversationList, getThreadMeta } = useConversations()
-  const messages = conversationList[key]
-  return messages?.length && getThreadMeta(key)?.kind !== 'homeAgent' ? conversationTitle(messages) : undefined
+async function nameChatAhead(runKey: string, position: number, key: string): Promise<void> {
+  const { labelBehindChat } = await import('./history/chatAhead.ts')
+  const label = labelBehindChat(position, key)
+  const turn = waitingTurns.get(runKey)
+  if (!label || turn?.behind !== key) return
+  turn.label = label
+  useActivities().update(turn.activityId, { label })
 }
 
 /** The position tells, not the action: every event of a member that waits carries one. */
-function showWaitingTurn({ runKey, work, conversationKey, position, ...event }: KernelQueueEvent): void {
+function showWaitingTurn({ runKey, work, conversationKey, position, holder, holderKey }: KernelQueueEvent): void {
   if (work !== 'chat' || conversationKey === undefined) return
   const activities = useActivities()
   const known = waitingTurns.get(runKey)
@@ -62,11 +59,12 @@ function showWaitingTurn({ runKey, work, conversationKey, position, ...event }: 
     waitingTurns.delete(runKey)
     return
   }
-  const label = turnQueuedLabel(position, event)
+  const label = turnQueuedLabel(position, holder)
   const activityId =
     known?.activityId ?? activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } })
   if (known !== undefined) activities.update(activityId, { label })
-  waitingTurns.set(runKey, { conversationKey, activityId, label })
+  waitingTurns.set(runKey, { conversationKey, activityId, label, behind: holderKey })
+  if (holder === 'chat' && holderKey) void nameChatAhead(runKey, position, holderKey)
 }
 
 /** What the conversation's turn waits for, in words; nothing when it doesn't. */

@@ -28,7 +28,6 @@ import { setUpToolSwitches } from './settings/toolSwitches.ts'
 import { setUpWarmup } from './settings/warmup.ts'
 import { buildChatModelConfig } from './turns/request/modelConfig.ts'
 import { setUpTurns } from './turns/request/turnSettings.ts'
-import { resolveTurnTools } from './turns/request/turnTools.ts'
 
 export const useTextInference = defineStore('textInference', () => {
   const live = setUpLiveSettings()
@@ -55,6 +54,7 @@ export const useTextInference = defineStore('textInference', () => {
     activeModel: () => inference.value.activeModel,
     async nextTurn() {
       const turn = turns.liveTurn()
+      const { resolveTurnTools } = await import('./turns/request/turnTools.ts')
       return { model: buildChatModelConfig(turn), tools: await resolveTurnTools(turn) }
     },
     async prepareEmbedding() {

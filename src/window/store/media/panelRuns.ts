@@ -187,7 +187,7 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
       // Its place in the history has it at once, and nobody has to read the large one for it later.
       if (isImage(event.item) && event.item.state === 'done') void makeSmallPicture(event.item.imageUrl)
     } else if (event.type === 'queue-event' && event.kind === 'artifact' && tracked.has(event.runKey)) {
-      queuedLabel.value = event.position === undefined ? null : turnQueuedLabel(event.position, event)
+      queuedLabel.value = event.position === undefined ? null : turnQueuedLabel(event.position, event.holder)
     }
   }
 

@@ -245,7 +245,7 @@ describe('serving models', () => {
     const service = await installed()
     await placeModel(chatModel)
     await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--threads nonsense' })
-    const value = 'llama.cpp can\'t use the value of the startup parameter "--threads" (stoi)'
+    const value = 'llama.cpp doesn\'t take the startup parameter "--threads: stoi"'
     await expect(service.ensureBackendReadiness(chatModel)).rejects.toThrow(value)
   })
 

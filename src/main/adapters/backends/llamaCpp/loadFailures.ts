@@ -41,8 +41,7 @@ export function exitFailure({ model, contextSize }: LaunchKey, exitCode: number 
   if (DAMAGED.test(output)) return failure('model/damaged', { model })
   if (UNKNOWN_KIND.test(output)) return failure('model/unknown-kind', { model })
   const [, given, complaint] = VALUE.exec(output) ?? []
-  if (given && complaint) return failure('model/value-refused', { parameter: given, complaint })
-  const { parameter } = refusalIn(output) ?? {}
+  const parameter = given ? `${given}: ${complaint}` : refusalIn(output)?.parameter
   if (parameter) return failure('model/parameter-refused', { parameter })
   const reason = {
     code: contextSize === undefined ? ('model/exit-of-reader' as const) : ('model/exit' as const),
