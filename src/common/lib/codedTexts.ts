@@ -67,6 +67,8 @@ export const ENGLISH = {
   /* pictures, videos and 3D models */
   'media/wrong-model':
     "The selected model doesn't match this workflow (mismatched weights while loading). Pick a model that fits the preset, or choose a different preset.",
+  'media/damaged-model': '“{file}” is damaged. Delete it in Models and download it again.',
+  'media/partly-refused': 'ComfyUI leaves a part of the workflow out: {reason}',
   'media/no-memory': 'Ran out of memory while generating. Try a smaller resolution or batch size.',
   'media/no-file': 'A required model or file could not be found. Make sure the needed models are downloaded.',
   'media/workflow-failed': 'The workflow failed during execution.',

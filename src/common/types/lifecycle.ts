@@ -24,6 +24,8 @@ export type ArtifactPhase =
   | 'queued'
   | 'preparing-backend'
   | 'installing-components'
+  /** ComfyUI has work from its own page to do first. */
+  | 'waiting-for-comfyui'
   | 'loading-components'
   | 'loading-model'
   | 'running'

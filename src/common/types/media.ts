@@ -188,6 +188,7 @@ export type GenerateState =
   | 'no_start'
   | 'start_backend'
   | 'install_workflow_components'
+  | 'wait_for_comfyui'
   | 'load_workflow_components'
   | 'load_model'
   | 'generating'

@@ -12,8 +12,11 @@ import {
   samplerPreset,
 } from '../../../tests/fakes/comfyui/requests.ts'
 import { CLASSROOM_OPTIONS } from '../../common/lib/sharedUse/options.ts'
+import type { ArtifactRunPayload } from '../../common/types/media.ts'
+import type { ComfyUiPreset } from '../../common/types/preset.ts'
 import { createTestClock } from '../kernel/orchestrator/testing/clock.ts'
 import type { ComfyClient } from './comfy/comfyClient.ts'
+import { createSimulatedComfy } from './testing/simulatedComfy.ts'
 import { createRuns, payload } from './testing/world.ts'
 
 const fileOf = (output: string, url: string) => join(output, decodeURIComponent(url.replace('zmbx-media://media/', '')))
@@ -132,20 +135,97 @@ test.each([
   expect(await runs.queueLength()).toBe(0)
 })
 
-test('a graph that ComfyUI refuses is told with its first reason', async () => {
+const twoSavers: ComfyUiPreset = {
+  ...dummyImage,
+  comfyUiApiWorkflow: {
+    1: { class_type: 'EmptyImage', inputs: { width: 8, height: 8, batch_size: 1, color: 255 } },
+    2: { class_type: 'ImageInvert', inputs: { image: ['1', 0] } },
+    3: { class_type: 'SaveImage', inputs: { filename_prefix: 'plain', images: ['1', 0] } },
+    4: { class_type: 'SaveImage', inputs: { filename_prefix: 'inverted', images: ['2', 0] } },
+  },
+}
+
+test('a graph that ComfyUI refuses is told with its first reason, and a missing node by its class', async () => {
   const runs = await createRuns()
-  const result = await runs.artifact.startArtifactRun(payload(dummyImage, { width: 0 }))
-  expect(result.error).toBe('ComfyUI Backend responded with 400: EmptyImage: Value 0 smaller than min of 1 (width)')
+  const errorOf = async (run: ArtifactRunPayload) => (await runs.artifact.startArtifactRun(run)).error
+  expect(await errorOf(payload(dummyImage, { width: 0 }))).toBe(
+    'ComfyUI Backend responded with 400: EmptyImage: Value 0 smaller than min of 1 (width)',
+  )
+  const missing = structuredClone(twoSavers)
+  missing.comfyUiApiWorkflow[2] = { class_type: 'Inverter', inputs: {}, _meta: { title: 'Turn it round' } }
+  expect(await errorOf(payload(missing))).toMatch(/400: Inverter: Node 'Turn it round' not found/)
 })
 
-test.each([{ silentFrom: 'execution_start' }, { closeSocketAt: 'execution_start' }])(
-  'pictures arrive although the socket fails: %j',
+test('a graph with two saving nodes keeps both files of each prompt, and a refused one is told', async () => {
+  const runs = await createRuns()
+  const names = async (preset: ComfyUiPreset) => {
+    const { state, items } = await runs.artifact.startArtifactRun(payload(preset, { batchSize: 2, seed: 5 }))
+    const files = items.map((item) => [item.settings.seed, /(plain|inverted)/.exec(JSON.stringify(item))?.[0]])
+    return [state, new Set(items.map(({ id }) => id)).size, files.toSorted().join(' ')]
+  }
+  expect(await names(twoSavers)).toEqual(['completed', 4, '5,inverted 5,plain 6,inverted 6,plain'])
+  expect(runs.errors).toEqual([])
+
+  const refused = structuredClone(twoSavers)
+  refused.comfyUiApiWorkflow[2]!.inputs = {}
+  expect(await names(refused)).toEqual(['completed', 2, '5,plain 6,plain'])
+  expect(runs.errors).toEqual([
+    expect.stringMatching(/^ComfyUI leaves a part of the workflow out: ImageInvert: Required input is missing/),
+  ])
+})
+
+test.each([{ silentFrom: 'execution_start' }, { closeSocketAt: 'execution_start' }, { closeSocketAt: 'executed' }])(
+  'each picture comes to its own item although the socket fails: %j',
   async (behaviour) => {
-    const runs = await createRuns({ behaviour: { ...behaviour, nodeMs: 50 } }, { silenceMs: 100 })
-    const result = await runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2 }))
-    expect(result).toMatchObject({ state: 'completed', items: [{ state: 'done' }, { state: 'done' }] })
+    const runs = await createRuns({ behaviour: { ...behaviour, nodeMs: 200 } }, { silenceMs: 100 })
+    const { state, items } = await runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))
+    const named = items.map((item) => item.type === 'image' && item.imageUrl.includes(item.id.slice(0, 8)))
+    expect([state, ...named]).toEqual(['completed', true, true, true])
   },
 )
+
+test.each([
+  ['is stopped', {}],
+  ['is refused', { width: 0 }],
+])("what is queued in ComfyUI's own page outlives a run that %s", async (how, params) => {
+  const runs = await createRuns({ behaviour: { nodeMs: 250 } })
+  const ask = async <Answer>(path: string, body?: object) => {
+    const headers = { Authorization: 'Bearer loopback', 'Content-Type': 'application/json' }
+    const options = body && { method: 'POST', body: JSON.stringify(body) }
+    return (await fetch(runs.comfy.baseUrl + path, { headers, ...options })).json() as Promise<Answer>
+  }
+  const fromPage = (width: number) => {
+    const prompt = structuredClone(twoSavers.comfyUiApiWorkflow)
+    prompt[1]!.inputs!.width = width
+    return ask<{ prompt_id: string }>('/prompt', { prompt, client_id: 'page' })
+  }
+  const ids = [await fromPage(16), await fromPage(24)].map(({ prompt_id: id }) => id)
+
+  const running = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2, ...params }))
+  if (how === 'is stopped') {
+    await vi.waitUntil(() => runs.phases.includes('waiting-for-comfyui'))
+    runs.artifact.cancelActiveArtifactRun()
+  }
+  expect((await running).state).toBe(how === 'is stopped' ? 'cancelled' : 'failed')
+  await runs.artifact.gpuFree()
+  await vi.waitUntil(async () => (await runs.queueLength()) === 0, { timeout: 5000 })
+  const history = await ask<Record<string, { status: { status_str: string } }>>('/history')
+  expect(Object.entries(history).map(([id, { status }]) => [id, status.status_str])).toEqual(
+    ids.map((id) => [id, 'success']),
+  )
+})
+
+test('a step that takes an hour is waited for', async () => {
+  const clock = createTestClock()
+  const comfy = createSimulatedComfy(clock, () => {})
+  const { artifact } = await createRuns({}, { clock, ...comfy })
+  const inputs = { filename_prefix: 'slow', steps: 1, stepMs: 3_600_000 }
+  const comfyUiApiWorkflow = { 9: { class_type: 'SaveImage', inputs } }
+  const running = artifact.startArtifactRun(payload({ ...dummyImage, comfyUiApiWorkflow }, { inferenceSteps: 1 }))
+  while (!comfy.isWorking()) await clock.pass(100)
+  await clock.pass(3_610_000)
+  expect((await running).state).toBe('completed')
+})
 
 test('late words of an old run do not reach the next', async () => {
   const runs = await createRuns({ behaviour: { nodeMs: 60, lateMs: 150 } })

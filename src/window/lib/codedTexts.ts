@@ -42,6 +42,8 @@ const KEYS: Record<TextCode, MessageKey> = {
   'model/with-output': 'CHAT_FAILED_OUTPUT',
   'program/blocked': 'BLOCKED_BY_WINDOWS',
   'media/wrong-model': 'MEDIA_FAILED_WRONG_MODEL',
+  'media/damaged-model': 'MEDIA_FAILED_DAMAGED_MODEL',
+  'media/partly-refused': 'MEDIA_PARTLY_REFUSED',
   'media/no-memory': 'MEDIA_FAILED_NO_MEMORY',
   'media/no-file': 'MEDIA_FAILED_NO_FILE',
   'media/workflow-failed': 'MEDIA_FAILED_WORKFLOW',

@@ -23,8 +23,19 @@ test.each([
 })
 
 const line = 'x'.repeat(300)
+const damaged = {
+  exception_message:
+    'Error while deserializing header: HeaderTooLarge\n\nFile path: /a/checkpoints/owner---repository/model.safetensors\n\nThe safetensors file is corrupt.\n',
+  node_type: 'CheckpointLoaderSimple',
+}
 
 test.each([
+  [
+    { ...damaged, current_inputs: { ckpt_name: ['owner---repository/model.safetensors'] } },
+    /^“owner\/repository\/model\.safetensors” is damaged/,
+  ],
+  [damaged, /^“model\.safetensors” is damaged/],
+  [{ exception_message: 'ERROR: VAE is invalid: None', node_type: 'VAELoader' }, /^The selected model doesn't match/],
   [
     { exception_message: 'Error(s) in loading state_dict: size mismatch, out of memory' },
     /^The selected model doesn't match this workflow/,

@@ -22,6 +22,8 @@ const ExecutionErrorSchema = z.looseObject({
   node_id: z.union([z.string(), z.number()]).optional(),
   node_type: z.string().optional(),
   traceback: z.array(z.string()).optional(),
+  /** The values of each input, by its name. */
+  current_inputs: z.record(z.string(), z.unknown()).optional().catch(undefined),
 })
 export type ComfyExecutionErrorData = z.infer<typeof ExecutionErrorSchema>
 
@@ -51,7 +53,11 @@ export function summarizeComfyExecutionError(error: ComfyExecutionErrorData): Er
   const type = (error.exception_type ?? '').toLowerCase()
   const says = (...parts: string[]) => parts.some((part) => said.includes(part))
 
-  if (says('size mismatch', 'error(s) in loading state_dict', 'load_state_dict')) {
+  if (says('error while deserializing header', 'pytorchstreamreader failed')) {
+    return failure('media/damaged-model', { file: damagedFile(error) })
+  }
+  const isWrong = says('size mismatch', 'error(s) in loading state_dict', 'load_state_dict')
+  if (isWrong || says('vae is invalid', 'could not detect model type')) {
     return failure('media/wrong-model')
   }
   // PyTorch may say no more than "Allocation on device".
@@ -69,4 +75,18 @@ export function summarizeComfyExecutionError(error: ComfyExecutionErrorData): Er
   if (line === undefined) return failure('media/workflow-failed')
   const short = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
   return new Error(error.node_type ? `${error.node_type}: ${short}` : short)
+}
+
+/** As "Models" names it. The message ends with its place on the disk, and the node has the part of it below its kind's folder. */
+function damagedFile({
+  exception_message: message = '',
+  current_inputs: inputs = {},
+  node_type: node,
+}: ComfyExecutionErrorData) {
+  const path = /^File path: (.+)$/m.exec(message)?.[1]?.trim()
+  const names = Object.values(inputs)
+    .flat()
+    .filter((value) => typeof value === 'string')
+  const name = path === undefined ? names[0] : (names.find((each) => path.endsWith(each)) ?? path.split(/[\\/]/).at(-1))
+  return (name ?? node ?? '').replaceAll('---', '/')
 }

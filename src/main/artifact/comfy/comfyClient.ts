@@ -20,14 +20,29 @@ export interface ComfyUpload {
   subfolder?: string
 }
 
-export interface QueuedPrompts {
-  running: string[]
-  pending: string[]
+export interface QueuedPrompt {
+  id: string
+  /** Whose it is: ComfyUI's own page queues work, too. */
+  clientId?: string
+  isRunning: boolean
 }
 
+export interface AcceptedPrompt {
+  id: string
+  /** Why ComfyUI leaves a part of the workflow out. */
+  refusal?: string
+}
+
+/** Number, id, workflow, and what was sent with it. */
+const QueuedSchema = z.tuple([
+  z.unknown(),
+  z.string(),
+  z.unknown(),
+  z.looseObject({ client_id: z.string().optional() }),
+])
 const QueueSchema = z.object({
-  queue_running: z.array(z.array(z.unknown())).default([]),
-  queue_pending: z.array(z.array(z.unknown())).default([]),
+  queue_running: z.array(QueuedSchema.rest(z.unknown())).default([]),
+  queue_pending: z.array(QueuedSchema.rest(z.unknown())).default([]),
 })
 
 const PromptHistorySchema = z.object({
@@ -41,16 +56,22 @@ const PromptHistorySchema = z.object({
 })
 export type PromptHistory = z.infer<typeof PromptHistorySchema>
 
-const AcceptedSchema = z.object({ prompt_id: z.string() })
+const NodeErrorsSchema = z
+  .record(
+    z.string(),
+    z.object({ class_type: z.string(), errors: z.array(z.object({ message: z.string(), details: z.string() })) }),
+  )
+  .default({})
+type NodeErrors = z.infer<typeof NodeErrorsSchema>
+
+const AcceptedSchema = z.object({ prompt_id: z.string(), node_errors: NodeErrorsSchema })
 
 const RefusalSchema = z.object({
-  error: z.object({ message: z.string() }),
-  node_errors: z
-    .record(
-      z.string(),
-      z.object({ class_type: z.string(), errors: z.array(z.object({ message: z.string(), details: z.string() })) }),
-    )
-    .default({}),
+  error: z.object({
+    message: z.string(),
+    extra_info: z.looseObject({ class_type: z.string().optional() }).optional(),
+  }),
+  node_errors: NodeErrorsSchema,
 })
 const LONGEST_DETAILS = 200
 
@@ -93,18 +114,20 @@ export function createComfyClient({ baseUrl, token }: ComfyAccess) {
   return {
     comfyFetch,
 
-    /** Answers the prompt's id. */
-    async submitPrompt(workflow: ComfyUIApiWorkflow, clientId: string): Promise<string | undefined> {
+    async submitPrompt(workflow: ComfyUIApiWorkflow, clientId: string): Promise<AcceptedPrompt | undefined> {
       const response = await post('/prompt', { prompt: workflow, client_id: clientId })
       const text = await response.text()
       if (response.status > 299) {
         throw new Error(`ComfyUI Backend responded with ${response.status}: ${refusalReason(text)}`)
       }
-      return promptIdIn(text)
+      const { data: accepted } = AcceptedSchema.safeParse(parsed(text))
+      return accepted && { id: accepted.prompt_id, refusal: firstReason(accepted.node_errors) }
     },
 
-    interruptExecution: () => tell('/interrupt'),
-    clearQueue: () => tell('/queue', { clear: true }),
+    /** Ends the prompt at its next step, if it is the one that runs. */
+    interruptPrompt: (id: string) => tell('/interrupt', { prompt_id: id }),
+    /** Those of them that still wait. */
+    dropPrompts: (ids: string[]) => tell('/queue', { delete: ids }),
     /** Counts from the end of the prompt that runs. The wish to unload the models is part of it; said apart, it can get lost. */
     freeMemoryAndUnloadModels: () => tell('/free', { free_memory: true }),
 
@@ -119,10 +142,11 @@ export function createComfyClient({ baseUrl, token }: ComfyAccess) {
       if (status > 299) throw new Error(`Uploading input file ${name} failed with ${status}`)
     },
 
-    async queuedPrompts(): Promise<QueuedPrompts> {
-      const queue = QueueSchema.parse(await read('/queue'))
-      const ids = (items: unknown[][]) => items.map(([, id]) => String(id))
-      return { running: ids(queue.queue_running), pending: ids(queue.queue_pending) }
+    async queuedPrompts(): Promise<QueuedPrompt[]> {
+      const { queue_running: running, queue_pending: pending } = QueueSchema.parse(await read('/queue'))
+      return [running, pending].flatMap((prompts) =>
+        prompts.map(([, id, , { client_id: clientId }]) => ({ id, clientId, isRunning: prompts === running })),
+      )
     },
 
     /** What became of a prompt; nothing while it isn't over. */
@@ -132,20 +156,22 @@ export function createComfyClient({ baseUrl, token }: ComfyAccess) {
   }
 }
 
-function promptIdIn(answer: string): string | undefined {
-  return AcceptedSchema.safeParse(parsed(answer)).data?.prompt_id
-}
-
 /** ComfyUI explains itself in a record of records: the first reason in it, else the answer as it is. */
 function refusalReason(answer: string): string {
   const { data: refusal } = RefusalSchema.safeParse(parsed(answer))
   if (!refusal) return answer
-  const [node] = Object.values(refusal.node_errors)
+  const { message, extra_info: about } = refusal.error
+  // Its message has the node's title, and whoever looks for a missing node needs its class.
+  return firstReason(refusal.node_errors) ?? (about?.class_type ? `${about.class_type}: ${message}` : message)
+}
+
+function firstReason(errors: NodeErrors): string | undefined {
+  const [node] = Object.values(errors)
   const [reason] = node?.errors ?? []
-  if (!node || !reason) return refusal.error.message
-  const details =
-    reason.details.length > LONGEST_DETAILS ? `${reason.details.slice(0, LONGEST_DETAILS)}…` : reason.details
-  return `${node.class_type}: ${reason.message}${details && ` (${details})`}`
+  if (!node || !reason) return undefined
+  const { message, details } = reason
+  const short = details.length > LONGEST_DETAILS ? `${details.slice(0, LONGEST_DETAILS)}…` : details
+  return `${node.class_type}: ${message}${short && ` (${short})`}`
 }
 
 function parsed(text: string): unknown {

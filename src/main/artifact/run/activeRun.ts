@@ -2,6 +2,7 @@
  * The run that has the GPU: what of it the window sees, and how it ends. It ends once; whatever comes later changes
  * nothing, and everything that works for it listens to `ended`.
  */
+import { randomUUID } from 'node:crypto'
 import { codedTextOf, failure, type CodedText } from '../../../common/lib/codedTexts.ts'
 import { summarizeComfyExecutionError, type ComfyExecutionErrorData } from '../../../common/lib/media/comfyMessages.ts'
 import type { ArtifactOutcome, ArtifactProgress, ArtifactRunTag } from '../../../common/types/kernel.ts'
@@ -36,13 +37,16 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
   const items = payload.items ? [...payload.items] : buildItems(payload)
   const ending = new AbortController()
   const { promise: result, resolve } = Promise.withResolvers<ArtifactRunResult>()
-  /** The item that the next output belongs to. */
-  let position = 0
+  /** The item of each prompt. One that gives more than a single file gets further items. */
+  const places = items.map(({ id }) => id)
+  /** What ComfyUI works on. */
+  let place = places[0]
   let stopWaiting = () => {}
   let sparedFromStall: (() => Promise<boolean>) | undefined
   let completed = false
 
   const hasEnded = () => ending.signal.aborted
+  const itemAt = (id: string | undefined) => items.find((item) => item.id === id)
 
   function emitItem(item: MediaItem) {
     const index = items.findIndex(({ id }) => id === item.id)
@@ -53,7 +57,7 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
   function setPhase(phase: ArtifactPhase, progress?: ArtifactProgress) {
     if (hasEnded()) return
     reports.emitArtifactPhase(tag, phase, progress)
-    const current = items[position]
+    const current = itemAt(place)
     if (phase === 'running' && current?.state === 'queued') emitItem({ ...current, state: 'generating' })
     // What it waits for in the queue has a limit of its own.
     if (phase !== 'queued') touch()
@@ -111,6 +115,10 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
     finish('failed', message, coded)
   }
 
+  function hasAllMedia(): boolean {
+    return places.every((id) => itemAt(id)?.state === 'done')
+  }
+
   function begin() {
     const { runId, mode, preset } = payload
     const { origin, owner } = tag
@@ -160,12 +168,31 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
       fail(summarizeComfyExecutionError(error))
     },
 
+    /** ComfyUI has turned to the prompt at this position. */
+    turnTo(position: number) {
+      place = places[position]
+    },
+
+    /** A part of the workflow isn't done, and the rest goes on. */
+    tellRefusal(reason: string) {
+      const refusal = failure('media/partly-refused', { reason })
+      reports.log.warn(refusal.message, SOURCE)
+      reports.emitFailure({
+        code: 'generation/partly-refused',
+        category: 'generation',
+        severity: 'warning',
+        userMessage: refusal.message,
+        coded: codedTextOf(refusal),
+        context: { runId: payload.runId },
+      })
+    },
+
     showPreview(mime: string, picture: Uint8Array) {
-      const current = items[position]
+      const current = itemAt(place)
       if (hasEnded() || !current || current.state === 'done') return
       const { buffer, byteOffset, byteLength } = picture
       const text = Buffer.from(buffer, byteOffset, byteLength).toString('base64')
-      items[position] = { ...current, state: 'generating' }
+      items[items.indexOf(current)] = { ...current, state: 'generating' }
       // Many come each second: the run's own pictures don't travel with each of them.
       const light = withoutSources(current)
       reports.emitArtifactItem(tag, {
@@ -176,15 +203,26 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
       })
     },
 
-    /** Outputs belong to the items in the order in which they come. */
-    addMedia(media: Pick<MediaItem, 'type'>) {
-      const current = items[position]
-      if (hasEnded() || !current) return
-      position += 1
-      const done = { ...withoutPicture(current), ...media, state: 'done', createdAt: Date.now() } as MediaItem
+    /** What the prompt at this position has made. */
+    addMedia(position: number, media: Pick<MediaItem, 'type'>) {
+      const own = itemAt(places[position])
+      if (hasEnded() || !own) return
+      const done = { ...withoutPicture(own), ...media, state: 'done', createdAt: Date.now() } as MediaItem
+      if (own.state === 'done') {
+        done.id = randomUUID()
+        items.splice(items.indexOf(own) + 1, 0, done)
+      }
       keep(done)
       emitItem(done)
-      if (items.filter(isDoneWithMedia).length >= payload.params.batchSize) finish('completed')
+    },
+
+    hasAllMedia,
+
+    /** No output will come any more. */
+    complete() {
+      if (hasEnded()) return
+      if (hasAllMedia()) finish('completed')
+      else fail(failure('media/no-result'))
     },
   }
 }

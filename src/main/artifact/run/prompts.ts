@@ -12,14 +12,14 @@ import {
 import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
 import type { Log } from '../../observability/log.ts'
 import type { Clock } from '../clock.ts'
-import type { ComfyClient, PromptHistory } from '../comfy/comfyClient.ts'
+import type { AcceptedPrompt, ComfyClient, PromptHistory, QueuedPrompt } from '../comfy/comfyClient.ts'
 import type { ComfySocketHandle, ComfySocketHandlers } from '../comfy/comfySocket.ts'
 import type { ActiveRun } from './activeRun.ts'
 import { mediaOfOutput } from './items.ts'
 
 export interface PromptsOptions {
   run: ActiveRun
-  client: Pick<ComfyClient, 'submitPrompt' | 'promptHistory' | 'queuedPrompts' | 'interruptExecution' | 'clearQueue'>
+  client: Pick<ComfyClient, 'submitPrompt' | 'promptHistory' | 'queuedPrompts' | 'interruptPrompt' | 'dropPrompts'>
   openSocket(clientId: string, handlers: ComfySocketHandlers): ComfySocketHandle
   /** Nodes that load a model. */
   loaderNodes: ReadonlySet<string>
@@ -35,7 +35,8 @@ const SOURCE = 'host-backend'
 const SILENCE_MS = 10_000
 const RECONNECT_MS = 500
 const EMPTYING_MS = 2000
-const EMPTYING_PAUSE_MS = 50
+const RECORDING_MS = 2000
+const PAUSE_MS = 50
 
 export type Prompts = ReturnType<typeof createPrompts>
 
@@ -54,14 +55,19 @@ export function createPrompts({
   const posted: string[] = []
   /** Prompts that ComfyUI has done with. */
   const over = new Set<string>()
+  /** Prompts whose record was read: nothing of them is missing. */
+  const recorded = new Set<string>()
   /** Outputs that became items, so that the record adds only what the socket has kept back. */
   const taken = new Set<string>()
   let postedAll = false
   let heardAt = now()
   let socket: ComfySocketHandle | undefined
-  let sparedOnce = false
+  /** How many prompts have begun, as far as it was told. */
+  let begun = 0
+  /** For a while no socket has listened. */
+  let hasMissed = false
   let hasPosted = false
-  let onItsWay: Promise<string | undefined> | undefined
+  let onItsWay: Promise<AcceptedPrompt | undefined> | undefined
 
   run.ended.addEventListener('abort', () => socket?.close())
 
@@ -79,8 +85,10 @@ export function createPrompts({
   }
 
   function apply(message: ComfyMessage) {
+    if ('data' in message && typeof message.data.prompt_id === 'string') run.turnTo(positionOf(message.data.prompt_id))
     switch (message.type) {
       case 'execution_start':
+        begun += 1
         return run.setPhase('loading-components')
       case 'executing': {
         const { node } = message.data
@@ -88,7 +96,6 @@ export function createPrompts({
         return run.setPhase(node !== undefined && loaderNodes.has(node) ? 'loading-model' : 'running')
       }
       case 'progress':
-        sparedOnce = false
         return run.setPhase('running', { current: message.data.value, max: message.data.max })
       case 'executed':
         return takeOutput(String(message.data.prompt_id), String(message.data.node), message.data.output)
@@ -109,7 +116,13 @@ export function createPrompts({
     const key = `${promptId}/${node}`
     if (!media || taken.has(key)) return
     taken.add(key)
-    run.addMedia(media)
+    run.addMedia(positionOf(promptId), media)
+  }
+
+  /** ComfyUI may begin before it has answered with the prompt's id. */
+  function positionOf(promptId: string): number {
+    const position = posted.indexOf(promptId)
+    return position < 0 ? posted.length : position
   }
 
   function receivePreview(mime: string, picture: Uint8Array) {
@@ -117,20 +130,27 @@ export function createPrompts({
     if (run.payload.showPreview !== false && previewsAllowed()) run.showPreview(mime, picture)
   }
 
-  /** Every prompt is done, and an item still has nothing: no output will come any more. */
   async function finishIfOver() {
-    if (!postedAll || !posted.every((id) => over.has(id)) || run.hasEnded()) return
-    await readHistory().catch(() => {})
-    run.fail(failure('media/no-result'))
+    if (!postedAll || !isOver() || run.hasEnded()) return
+    if (hasMissed || !run.hasAllMedia()) await readWholeHistory().catch(() => {})
+    run.complete()
+  }
+
+  /** ComfyUI writes its record a moment after it has told the end. */
+  async function readWholeHistory() {
+    const giveUpAt = now() + RECORDING_MS
+    while (!run.hasEnded()) {
+      await readHistory()
+      if (posted.every((id) => recorded.has(id)) || now() > giveUpAt) return
+      await sleep(PAUSE_MS)
+    }
   }
 
   /** Takes over what ComfyUI remembers of the prompts, and tells how it is with the rest. */
   async function readRecord(): Promise<'working' | 'over' | 'lost'> {
     await readHistory()
-    if (!postedAll) return 'working'
-    if (isOver()) return 'over'
-    const { running, pending } = await client.queuedPrompts()
-    if (posted.some((id) => running.includes(id) || pending.includes(id))) return 'working'
+    if (postedAll && isOver()) return 'over'
+    if ((await isQueued()) || !postedAll) return 'working'
     // One may have ended between the two questions.
     await readHistory()
     return isOver() ? 'over' : 'lost'
@@ -142,6 +162,7 @@ export function createPrompts({
 
   async function readHistory() {
     for (const id of posted) {
+      if (recorded.has(id)) continue
       const record = await client.promptHistory(id)
       if (run.hasEnded()) return
       if (record) applyRecord(id, record)
@@ -150,6 +171,7 @@ export function createPrompts({
 
   function applyRecord(id: string, { outputs, status }: PromptHistory) {
     over.add(id)
+    recorded.add(id)
     for (const [node, output] of Object.entries(outputs)) {
       const told = ComfyMessageSchema.safeParse({ type: 'executed', data: { output } }).data
       if (told?.type === 'executed') takeOutput(id, node, told.data.output)
@@ -160,49 +182,79 @@ export function createPrompts({
     else run.cancel()
   }
 
+  /** Whether ComfyUI works on a prompt of this run or will. Says so when it has other work to do first. */
+  async function isQueued(): Promise<boolean> {
+    const begunBefore = begun
+    const queue = await client.queuedPrompts()
+    const own = queue.filter(isOwn)
+    const running = queue.find(({ isRunning }) => isRunning)
+    if (own.length > 0 && running && !isOwn(running) && begun === begunBefore) run.setPhase('waiting-for-comfyui')
+    return own.length > 0
+  }
+
+  function isOwn({ clientId: owner }: QueuedPrompt): boolean {
+    return owner === clientId
+  }
+
+  /** Ends the run if ComfyUI's record says so; true while there is something to wait for. */
+  async function isWorking(lost: Error): Promise<boolean> {
+    const state = await readRecord()
+    if (state === 'over') await finishIfOver()
+    else if (state === 'lost') run.fail(lost)
+    return state === 'working' && !run.hasEnded()
+  }
+
   /** ComfyUI renders on without a socket, so its end is no reason to give the run up. */
   async function onClose(code: number) {
     if (run.hasEnded()) return
-    const state = await readRecord().catch(() => 'lost')
-    if (state === 'over') return finishIfOver()
-    if (state === 'lost') return run.fail(failure('media/connection-lost', { reason: code ?? 0 }))
+    hasMissed = true
+    const lost = failure('media/connection-lost', { reason: code ?? 0 })
+    if (await isWorking(lost).catch(() => run.fail(lost))) await connectAnew()
+  }
+
+  /** What was told while nobody listened is in the record. A socket that can't be opened ends in `onClose` again. */
+  async function connectAnew() {
     await sleep(RECONNECT_MS)
-    // A socket that can't be opened ends up here again.
-    if (!run.hasEnded()) void connect().catch(() => {})
+    if (run.hasEnded()) return
+    void connect()
+      .then(() => isWorking(failure('media/dropped')))
+      .catch(() => {})
   }
 
   async function listenForSilence() {
     while (!run.hasEnded()) {
       await sleep(silenceMs, run.ended).catch(() => {})
       if (run.hasEnded() || now() - heardAt < silenceMs) continue
-      const state = await readRecord().catch((error) => {
-        log.warn(`ComfyUI didn't tell how its prompts go: ${error}`, SOURCE)
-        return 'working'
-      })
-      if (state === 'over') await finishIfOver()
-      else if (state === 'lost') run.fail(failure('media/dropped'))
+      await isWorking(failure('media/dropped')).catch((error) =>
+        log.warn(`ComfyUI didn't tell how its prompts go: ${error}`, SOURCE),
+      )
     }
   }
 
-  /** It works on, and nothing is heard: the socket may be deaf, so another one listens. The second time is the last. */
+  /**
+   * A single step can take longer than any limit, and so can the work before it: as long as ComfyUI names a prompt of this
+   * run, it is waited for. The socket may be deaf, so another one listens.
+   */
   async function isAlive(): Promise<boolean> {
-    if ((await readRecord()) !== 'working' || sparedOnce) return false
-    sparedOnce = true
+    if (!(await isWorking(failure('media/dropped')))) return false
+    hasMissed = true
     socket?.close()
-    await sleep(RECONNECT_MS)
-    await connect()
+    await connectAnew()
     return true
   }
 
-  /** An interrupt that meets no running prompt is lost, and one may begin in between. So it is repeated. */
+  /**
+   * What others have queued stays. An interrupt that meets no running prompt is lost, and one may begin in between, so it is
+   * repeated.
+   */
   async function drain() {
     const giveUpAt = now() + EMPTYING_MS
     while (now() < giveUpAt) {
-      await client.interruptExecution()
-      await client.clearQueue()
-      const { running, pending } = await client.queuedPrompts()
-      if (running.length + pending.length === 0) return
-      await sleep(EMPTYING_PAUSE_MS)
+      const own = (await client.queuedPrompts()).filter(isOwn)
+      if (own.length === 0) return
+      await client.dropPrompts(own.map(({ id }) => id))
+      for (const { id, isRunning } of own) if (isRunning) await client.interruptPrompt(id)
+      await sleep(PAUSE_MS)
     }
   }
 
@@ -216,13 +268,17 @@ export function createPrompts({
         if (run.hasEnded()) return
         hasPosted = true
         onItsWay = client.submitPrompt(workflow, clientId)
-        const id = await onItsWay.finally(() => {
+        const accepted = await onItsWay.finally(() => {
           onItsWay = undefined
         })
-        if (id !== undefined) posted.push(id)
+        if (!accepted) continue
+        // Equal workflows are refused for equal reasons.
+        if (accepted.refusal && posted.length === 0) run.tellRefusal(accepted.refusal)
+        posted.push(accepted.id)
       }
       postedAll = posted.length > 0
       void listenForSilence()
+      void isQueued().catch(() => {})
       void finishIfOver()
     },
 

@@ -16,6 +16,7 @@ interface Prompt {
   /** From the workflow: how it goes. */
   fault: ComfyFault
   steps: number
+  stepMs?: number
   prefix: string
 }
 
@@ -71,7 +72,13 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
     }
   }
 
-  async function render({ id, client, steps, fault }: Prompt): Promise<'success' | 'interrupted' | 'error'> {
+  async function render({
+    id,
+    client,
+    steps,
+    stepMs = STEP_MS,
+    fault,
+  }: Prompt): Promise<'success' | 'interrupted' | 'error'> {
     tell(client, 'execution_start', { prompt_id: id })
     if (fault === 'deaf') sockets.delete(client)
     if (fault === 'drops') {
@@ -80,7 +87,7 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
       socket?.onClose(1006, '')
     }
     for (let step = 1; step <= steps; step += 1) {
-      do await sleep(STEP_MS)
+      do await sleep(stepMs)
       while (hangs)
       if (interrupted) return 'interrupted'
       tell(client, 'progress', { prompt_id: id, value: step, max: steps, node: '3' })
@@ -91,19 +98,23 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
   const client: Partial<ComfyClient> = {
     submitPrompt: (workflow: ComfyUIApiWorkflow, clientId: string) =>
       request(() => {
-        const { fault, steps, filename_prefix } = workflow[9]!.inputs as unknown as Omit<Prompt, 'prefix'> & {
+        const { fault, steps, stepMs, filename_prefix } = workflow[9]!.inputs as unknown as Omit<Prompt, 'prefix'> & {
           filename_prefix: string
         }
         const id = randomUUID()
-        pending.push({ id, client: clientId, fault, steps, prefix: filename_prefix })
+        pending.push({ id, client: clientId, fault, steps, stepMs, prefix: filename_prefix })
         void work()
-        return id
+        return { id }
       }),
-    interruptExecution: () => request(() => void (interrupted = running !== undefined)),
-    clearQueue: () => request(() => void (pending = [])),
+    interruptPrompt: (id) => request(() => void (interrupted ||= running?.id === id)),
+    dropPrompts: (ids) => request(() => void (pending = pending.filter(({ id }) => !ids.includes(id)))),
     freeMemoryAndUnloadModels: () => request(() => {}),
     queuedPrompts: () =>
-      request(() => ({ running: running ? [running.id] : [], pending: pending.map(({ id }) => id) })),
+      request(() =>
+        [...(running ? [running] : []), ...pending].map(({ id, client: clientId }) => {
+          return { id, clientId, isRunning: id === running?.id }
+        }),
+      ),
     promptHistory: (id) => request(() => history.get(id)),
   }
 

@@ -43,6 +43,7 @@ const PHASE_KEYS: Partial<Record<ArtifactPhase, MessageKey>> = {
   queued: 'COM_GENERATION_QUEUED',
   'preparing-backend': 'COM_STARTING_BACKEND',
   'installing-components': 'COM_INSTALL_WORKFLOW_COMPONENTS',
+  'waiting-for-comfyui': 'COM_WAITING_FOR_COMFYUI',
   'loading-components': 'COM_LOADING_WORKFLOW_COMPONENTS',
   'loading-model': 'COM_LOADING_MODEL',
   running: 'COM_GENERATING',

@@ -13,6 +13,7 @@ export const LOADING_TEXTS: Partial<Record<GenerateState, MessageKey>> = {
   start_backend: 'COM_STARTING_BACKEND',
   load_model: 'COM_LOADING_MODEL',
   install_workflow_components: 'COM_INSTALL_WORKFLOW_COMPONENTS',
+  wait_for_comfyui: 'COM_WAITING_FOR_COMFYUI',
   load_workflow_components: 'COM_LOADING_WORKFLOW_COMPONENTS',
 }
 

@@ -26,6 +26,7 @@ const KINDS = { imageGen: 'create-image', imageEdit: 'edit-image', video: 'creat
 const STATES: Partial<Record<ArtifactPhase, GenerateState>> = {
   'preparing-backend': 'start_backend',
   'installing-components': 'install_workflow_components',
+  'waiting-for-comfyui': 'wait_for_comfyui',
   'loading-components': 'load_workflow_components',
   'loading-model': 'load_model',
   running: 'generating',
