@@ -72,10 +72,10 @@ test('is installed from nothing, starts with a guard, and a repair leaves alone 
   const [first] = [service.getLoopbackAuthToken(), await service.stop()]
   await service.start()
   expect(service.getLoopbackAuthToken()).not.toBe(first)
-  await service.stop()
 
   const before = uvRuns().length
   expect(await install(service)).toMatchObject({ status: 'success' })
+  expect(service.ownedPids()).toEqual([])
   expect(
     uvRuns()
       .slice(before)

@@ -28,6 +28,12 @@ test.each<[ComfyUiVariant, string, string]>([
   ['cpu', '--lowvram --use-split-cross-attention', ''],
   ['xpu', COMFYUI_DEFAULT_PARAMETERS, '--highvram'],
   ['cuda', '--use-split-cross-attention --port 1', '--use-pytorch-cross-attention --use-sage-attention'],
+  [
+    'cuda',
+    '--fp16-vae --cache-lru 10 --fp8_e4m3fn-unet --force-fp16',
+    '--bf16-vae --cache-none --fp16-unet --fp32-vae',
+  ],
+  ['cpu', '--cpu --cuda-malloc --cache-ram=4 --reserve-vram=2', '--disable-cuda-malloc --cache-classic'],
 ])('ComfyUI takes what %s is started with', (variant, user, preset) => {
   const flags = combineFlags(user.split(' '), preset.split(' ').filter(Boolean), variant)
   const refuse = vi.fn()

@@ -11,13 +11,29 @@ import type { ComfyUiVariant } from './variants.ts'
 export const COMFYUI_DEFAULT_PARAMETERS = '--reserve-vram 1.0'
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
-const VRAM_MODES = ['--gpu-only', '--highvram', '--normalvram', '--lowvram', '--novram']
+const VRAM_MODES = ['--gpu-only', '--highvram', '--normalvram', '--lowvram', '--novram', '--cpu']
 const ATTENTION = [
   '--use-split-cross-attention',
   '--use-quad-cross-attention',
   '--use-pytorch-cross-attention',
   '--use-sage-attention',
   '--use-flash-attention',
+]
+/** Of each row ComfyUI takes one flag. */
+const EXCLUSIVE = [
+  VRAM_MODES,
+  ATTENTION,
+  ['--cuda-malloc', '--disable-cuda-malloc'],
+  ['--force-fp32', '--force-fp16'],
+  [
+    ...['--fp32-unet', '--fp64-unet', '--bf16-unet', '--fp16-unet'],
+    ...['--fp8_e4m3fn-unet', '--fp8_e5m2-unet', '--fp8_e8m0fnu-unet'],
+  ],
+  ['--fp16-vae', '--fp32-vae', '--bf16-vae'],
+  ['--fp8_e4m3fn-text-enc', '--fp8_e5m2-text-enc', '--fp16-text-enc', '--fp32-text-enc', '--bf16-text-enc'],
+  ['--cache-classic', '--cache-lru', '--cache-none', '--cache-ram'],
+  ['--force-upcast-attention', '--dont-upcast-attention'],
+  ['--disable-manager-ui', '--enable-manager-legacy-ui'],
 ]
 
 /** ComfyUI takes a flag's beginning for the whole flag, as long as no other begins like it. */
@@ -70,22 +86,31 @@ function splitAtEquals(token: string): [string, string?] {
  * is several times as fast as the one that ComfyUI chooses there.
  */
 export function combineFlags(user: string[], preset: string[], variant: ComfyUiVariant): string[] {
-  const combined = [VRAM_MODES, ATTENTION].reduce((flags, group) => withoutEarlier(flags, group), [...user, ...preset])
-  if (variant !== 'cpu') return combined
-  const attention = combined.some((flag) => ATTENTION.includes(flag)) ? [] : ['--use-pytorch-cross-attention']
-  return [...withoutMemoryFlags(combined), ...attention]
+  const options = EXCLUSIVE.reduce(withoutEarlier, withValues([...user, ...preset]))
+  if (variant !== 'cpu') return options.flat()
+  const attention = options.some(isOneOf(ATTENTION)) ? [] : ['--use-pytorch-cross-attention']
+  return [...options.filter((option) => !isOneOf([...VRAM_MODES, '--reserve-vram'])(option)).flat(), ...attention]
 }
 
-function withoutEarlier(flags: string[], group: string[]): string[] {
-  const last = flags.findLast((flag) => group.includes(flag))
-  return flags.filter((flag) => !group.includes(flag) || flag === last)
+type Option = [name: string, ...values: string[]]
+
+function withValues(tokens: string[]): Option[] {
+  const options: Option[] = []
+  for (const token of tokens) {
+    if (token.startsWith('--') || options.length === 0) options.push([token])
+    else options.at(-1)!.push(token)
+  }
+  return options
 }
 
-function withoutMemoryFlags(flags: string[]): string[] {
-  return flags.filter(
-    (flag, index) =>
-      !VRAM_MODES.includes(flag) && !flag.startsWith('--reserve-vram') && flags[index - 1] !== '--reserve-vram',
-  )
+const isOneOf =
+  (group: string[]) =>
+  ([token]: Option) =>
+    group.includes(splitAtEquals(token)[0])
+
+function withoutEarlier(options: Option[], group: string[]): Option[] {
+  const last = options.findLast(isOneOf(group))
+  return options.filter((option) => option === last || !isOneOf(group)(option))
 }
 
 export interface LaunchOptions {
