@@ -117,6 +117,8 @@ const pictures: Record<string, Sea> = {
     thing: yellowBoat(300, 396, 2.2) + at(116, 300, 0.6, boat('#f4f1e6')),
   },
   'base/presets/pro-2-image': { ...dawn, seed: 23, thing: poster },
+  'base/presets/pro-2-image-nimbrel': { ...night, seed: 23, thing: poster },
+  'base/presets/karvex-image': { ...dawn, seed: 36, thing: yellowBoat(256, 392, 2.3) },
   'base/presets/edit-by-prompt-2': { ...dusk, seed: 6, thing: halves },
   'base/presets/sketch-to-photo': { ...noon, seed: 15, thing: drawing },
   'base/presets/inpaint': { ...grey, seed: 31, thing: painted },

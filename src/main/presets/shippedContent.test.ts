@@ -53,9 +53,11 @@ test('every mode has its presets with pictures, and what other code names is the
     ['Edit by Prompt 2', 'edit-images'],
     ['HD Image', 'create-images'],
     ['Inpaint', 'edit-images'],
+    ['Karvex Image', 'create-images'],
     ['Outpaint', 'edit-images'],
     ['Picture To 3D', 'edit-images'],
     ['Picture To Video', 'create-videos'],
+    ['Pro 2 Image (Nimbrel)', 'create-images'],
     ['Pro 2 Image', 'create-images'],
     ['Pro Image', 'create-images'],
     ['Sketch to Photo', 'edit-images'],
@@ -147,7 +149,9 @@ test.each(workflows.map((preset) => [preset.name, preset] as const))(
 
     const files = inputs.filter(([name]) => /_name\d?$/.test(name) && name !== 'sampler_name').map(([, file]) => file)
     const required = preset.requiredModels ?? []
-    expect(files.sort()).toEqual(required.map(({ model }) => model.replace('/', '---')).sort())
+    // Another server loads its models by itself.
+    const loaded = required.filter(({ type }) => !preset.requiresService || type === 'nsfwdetector')
+    expect(files.sort()).toEqual(loaded.map(({ model }) => model.replace('/', '---')).sort())
     expect(required.filter(({ type }) => !MODEL_SCAN_TARGETS.some(({ pathKey }) => pathKey === type))).toEqual([])
   },
 )

@@ -59,14 +59,16 @@ const behaviour = {
   async Load3D({ model_file }, { folders }) {
     return { model: join(folders.input, model_file) }
   },
-  /** As our own node does it: the picture comes from the model server. */
-  async OpenAICompatibleImageGeneration({ base_url, model, text, width, height }) {
-    const body = JSON.stringify({ model, prompt: text, size: `${width}x${height}`, response_format: 'b64_json' })
-    const answer = await fetch(`${base_url}/images/generations`, { method: 'POST', body })
-    if (!answer.ok) throw new Error(`The image server answered ${answer.status}: ${await answer.text()}`)
-    const { data } = await answer.json()
-    return { pictures: data.map((one) => Buffer.from(one.b64_json, 'base64')), width, height }
-  },
+  /** As our own nodes do it: the picture comes from another server. */
+  OpenAICompatibleImageGeneration: ({ base_url, model, text, width, height }) =>
+    fetchPictures(
+      `${base_url}/images/generations`,
+      { model, prompt: text, response_format: 'b64_json' },
+      width,
+      height,
+    ),
+  ZavavivEvEvuzudImageGeneration: ({ base_url, text, width, height }) =>
+    fetchPictures(`${base_url}/v1/images/generations`, { prompt: text, n: 1 }, width, height),
   SaveImage: savesPictures('output'),
   PreviewImage: savesPictures('temp'),
   async SaveVideo(inputs, { folders, behaviour }) {
@@ -84,6 +86,14 @@ const behaviour = {
     const saved = await save(folders.output, inputs.filename_prefix, 'glb', await readFile(inputs.mesh.model ?? mesh))
     return { output: { '3d': [{ ...saved, type: 'output' }] } }
   },
+}
+
+async function fetchPictures(address, wish, width, height) {
+  const body = JSON.stringify({ ...wish, size: `${width}x${height}` })
+  const answer = await fetch(address, { method: 'POST', body })
+  if (!answer.ok) throw new Error(`The image server answered ${answer.status}: ${await answer.text()}`)
+  const { data } = await answer.json()
+  return { pictures: data.map((one) => Buffer.from(one.b64_json, 'base64')), width, height }
 }
 
 /** One result for all of a node's slots. */
