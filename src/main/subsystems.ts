@@ -41,6 +41,7 @@ import { createGames } from './agent/games/games.ts'
 import { readGame } from './agent/games/library.ts'
 import { createArtifact, type Artifact } from './artifact/artifact.ts'
 import { artifactRunTag } from './artifact/run/activeRun.ts'
+import { traceOfRun } from './artifact/run/traceOfRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
 import { fetchRemote } from './chat/model/httpClients.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
@@ -201,7 +202,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
           'media.run',
           {
             toolCallId: run.owner?.kind === 'tool' ? run.owner.toolCallId : '',
-            attributes: { 'zmbx.workflow': run.preset.name },
+            ...(tracing.traces() && traceOfRun(run)),
             failureOf: ({ state, error }) => (state === 'completed' ? undefined : (error ?? state)),
           },
           () => artifact.startArtifactRun(run),

@@ -10,6 +10,7 @@ import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
 import { proxyAddress } from './requests/proxySignIn.ts'
+import { canDragFiles } from './system/open.ts'
 import type { Shell, ShellOptions } from './types.ts'
 import { createWindows } from './windows/windows.ts'
 import { createWorkArea } from './windows/workArea.ts'
@@ -59,7 +60,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     kiosk: options.kiosk === true,
     canDropFrame: headless || onX11,
     bridgeScript: options.bridgeScript,
-    envVars: options.envVars,
+    envVars: { ...options.envVars, dragsFiles: canDragFiles() },
     documentOrigin: new URL(documentUrl).origin,
     holdAnswers: answers.hold,
     open(address, { width, height }) {

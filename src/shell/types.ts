@@ -2,7 +2,7 @@
  * What the desktop shell offers the main process. Everything behind these interfaces knows the browser, the window
  * system and the operating system; everything in front of them doesn't.
  */
-import type { EnvVars } from '../common/types/bridge.ts'
+import type { BuildInfo } from '../common/types/bridge.ts'
 
 export interface Rectangle {
   x: number
@@ -20,7 +20,7 @@ export interface ShellOptions {
   developmentServer?: string
   /** The text of the built `page/bridge.ts`. */
   bridgeScript: string
-  envVars: EnvVars
+  envVars: BuildInfo
   /** The program of a browser that the user chose. */
   browser?: string
   /** Opens the windows to developer tools of other programs. Any program on this computer can then steer them. */

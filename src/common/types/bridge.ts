@@ -13,8 +13,13 @@ export interface BridgePort {
   getFilePath(file: object): Promise<string>
 }
 
-/** Facts about the build, which the document finds beside `hostApi` as `envVars`. */
-export interface EnvVars {
+/** Facts that the document finds beside `hostApi` as `envVars`. */
+export interface EnvVars extends BuildInfo {
+  /** Whether the desktop shell can drag a file out of the window. */
+  dragsFiles: boolean
+}
+
+export interface BuildInfo {
   /** Stands in the title bar after the product's name. */
   platformTitle?: string
   debugToolsEnabled: boolean

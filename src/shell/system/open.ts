@@ -67,9 +67,14 @@ export const { openExternal, openFileWithSystem, openDirectory, revealFileInFold
   runTool,
 )
 
+/** Elsewhere the page's own drag has to do. */
+export function canDragFiles(): boolean {
+  return process.platform === 'linux' && Boolean(process.env.DISPLAY)
+}
+
 /** To be called while the user holds the mouse button. Settles when the file was dropped or let go. */
 export async function startFileDrag(path: string): Promise<void> {
-  if (process.platform !== 'linux' || !process.env.DISPLAY) {
+  if (!canDragFiles()) {
     throw new Error('Files can only be dragged out on an X11 desktop.')
   }
   await dragFile(path)

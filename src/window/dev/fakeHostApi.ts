@@ -7,7 +7,13 @@ import { fakeChat } from './fakeChat.ts'
 import { fakeModels } from './fakeModels.ts'
 import { fakeSetup } from './fakeSetup.ts'
 
-globalThis.envVars = { productVersion: '0.1.0', gitTag: 'v0.1.0', gitCommit: '4f1c2ab', debugToolsEnabled: true }
+globalThis.envVars = {
+  productVersion: '0.1.0',
+  gitTag: 'v0.1.0',
+  gitCommit: '4f1c2ab',
+  debugToolsEnabled: true,
+  dragsFiles: false,
+}
 
 const settings = LocalSettingsSchema.parse({ productMode: 'studio' })
 const sections: Record<string, unknown> = JSON.parse(localStorage.getItem('dev.preferences') ?? '{}')

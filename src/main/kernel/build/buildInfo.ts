@@ -4,21 +4,21 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { EnvVars } from '../../../common/types/bridge.ts'
+import type { BuildInfo } from '../../../common/types/bridge.ts'
 
 /** Whether the application runs as its users get it, not from its source tree. */
 export function isPackaged(): boolean {
   return process.env.ZMBX_PACKAGED === '1'
 }
 
-let known: EnvVars | undefined
+let known: BuildInfo | undefined
 
-export function buildInfo(): EnvVars {
-  known ??= process.env.ZMBX_BUILD_INFO ? (JSON.parse(process.env.ZMBX_BUILD_INFO) as EnvVars) : developmentInfo()
+export function buildInfo(): BuildInfo {
+  known ??= process.env.ZMBX_BUILD_INFO ? (JSON.parse(process.env.ZMBX_BUILD_INFO) as BuildInfo) : developmentInfo()
   return known
 }
 
-function developmentInfo(): EnvVars {
+function developmentInfo(): BuildInfo {
   const manifest = readFileSync(join(import.meta.dirname, '..', '..', '..', '..', 'package.json'), 'utf8')
   const { version } = JSON.parse(manifest) as { version: string }
   return { productVersion: version, gitCommit: '', gitTag: '', debugToolsEnabled: true }

@@ -276,12 +276,12 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
   /** Describes a stretch of work below the tool call that it serves. */
   async function during<Result>(
     name: string,
-    { toolCallId, attributes, failureOf }: TracedWork<Result>,
+    { toolCallId, attributes, input, failureOf }: TracedWork<Result>,
     work: () => Promise<Result>,
   ): Promise<Result> {
     const parent = toolCallId === undefined ? openMediaTool() : tools.get(toolCallId)?.span
     return inSpan(
-      spans.startSpan(name, { parent, attributes: { ...(!parent && machine), ...attributes } }),
+      spans.startSpan(name, { parent, attributes: { ...(!parent && machine), ...attributes }, input }),
       work,
       failureOf,
     )
@@ -340,6 +340,8 @@ export interface TracedWork<Result> {
   /** Left out: whichever media tool is served now. Empty: none. */
   toolCallId?: string
   attributes?: Attributes
+  /** What was asked for. */
+  input?: unknown
   /** For work that doesn't reject. */
   failureOf?(result: Result): string | undefined
 }

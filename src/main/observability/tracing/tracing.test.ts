@@ -2,11 +2,13 @@ import { writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { dummyEdit, mediaRequest } from '../../../../tests/fakes/comfyui/requests.ts'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
 import { startTraceCollector, type TraceCollector } from '../../../../tests/fakes/traceCollector.ts'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { answers, call, createAgentWorld } from '../../agent/testing/agentWorld.ts'
 import { textResult, type AgentTool } from '../../agent/tools/agentTool.ts'
+import { traceOfRun } from '../../artifact/run/traceOfRun.ts'
 import { cloudModel, createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
 import { createChatToolActivities } from '../../chat/tools/activities.ts'
 import { createMediaTools } from '../../chat/tools/mediaTools.ts'
@@ -269,5 +271,23 @@ test('without figures of the server a call is measured from outside', () => {
     generationTokensPerSecond: 30,
     promptMs: 200,
     predictedMs: 1000,
+  })
+})
+
+test('a media run tells what it was asked for, without its pictures', async () => {
+  put('laminar.dev.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1', httpPort: collector.port })
+  const tracing = open()
+  await tracing.start()
+  const run = mediaRequest('run', dummyEdit, { prompt: 'a cat', seed: 7, batchSize: 2 })
+  const inputs = run.inputs.map((input) => ({ ...input, current: `data:image/png;base64,${'A'.repeat(4096)}` }))
+  await tracing.during('media.run', traceOfRun({ ...run, inputs, source: 'a.png' }), async () => {})
+  await tracing.stop()
+  const { attributes } = collector.spans.at(-1)!
+  expect(attributes).toMatchObject({
+    'zmbx.preset': dummyEdit.name,
+    'zmbx.seed': 7,
+    'zmbx.batch_size': 2,
+    'zmbx.source_image': true,
+    'lmnr.span.input': expect.stringMatching(/"prompt":"a cat".*<image\/png, 3 KB>/),
   })
 })
