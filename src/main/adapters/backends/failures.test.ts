@@ -1,7 +1,10 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import {
@@ -13,6 +16,7 @@ import {
 } from './applicationControl.ts'
 import { createEnhancedErrorDetails } from './errorDetails.ts'
 import { installHijacks, patchFile } from './hijacks.ts'
+import { StartupOutput } from './startupOutput.ts'
 
 test.each<[string, string | undefined, Pick<ErrorDetails, 'command' | 'exitCode'>]>([
   [
@@ -53,6 +57,20 @@ test.each([
   [{}, false],
 ])('recognises what Windows blocked: %o', (evidence, blocked) => {
   expect(isApplicationControlBlock(evidence)).toBe(blocked)
+})
+
+test.each([
+  ['sleep 60', 'It was refused.'],
+  ['exit 1', 'RuntimeError: Found no driver'],
+])('a start that failed says why: %s', async (end, reason) => {
+  const log = { info: () => {}, warn: () => {}, error: () => {} }
+  const output = new StartupOutput('server', log)
+  const child = spawn('sh', ['-c', `echo "RuntimeError: Found no driver\nStarting server" >&2; exec ${end}`])
+  output.follow(child)
+  await once(...(end === 'exit 1' ? ([child, 'close'] as const) : ([child.stderr, 'data'] as const)))
+  output.noteError(new Error('It was refused.'))
+  child.kill()
+  expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
 })
 
 test('a hint is given once and kept', () => {

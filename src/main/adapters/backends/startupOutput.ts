@@ -2,6 +2,7 @@
 import type { ChildProcess } from 'node:child_process'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import type { Log } from '../../observability/log.ts'
+import { hasEnded } from '../install/processes/ownedProcesses.ts'
 import { applicationControlAdvice, createApplicationControlWatch } from './applicationControl.ts'
 
 export class StartupOutput {
@@ -11,6 +12,9 @@ export class StartupOutput {
   readonly #watch = createApplicationControlWatch()
   readonly #text = { stdout: '', stderr: '' }
   #capturing = true
+  #child: ChildProcess | undefined
+  /** The server was still there when its start was given up: the reason isn't in what it wrote. */
+  #wasRefused = false
 
   constructor(name: string, log: Log) {
     this.#name = name
@@ -29,6 +33,7 @@ export class StartupOutput {
 
   /** Every line goes to the log; a line's own level decides how. */
   follow(child: ChildProcess): void {
+    this.#child = child
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       this.#capture('stdout', text)
       const level = text.startsWith('INFO') ? 'info' : text.startsWith('WARN') ? 'warn' : 'error'
@@ -46,7 +51,9 @@ export class StartupOutput {
     })
   }
 
+  /** To be called before the server is ended. */
   noteError(error: unknown): void {
+    this.#wasRefused = this.#child !== undefined && !hasEnded(this.#child)
     this.#watch.noteError(error)
   }
 
@@ -57,11 +64,12 @@ export class StartupOutput {
   }
 
   failureDetails(message: string): ErrorDetails {
-    const { stdout, stderr } = this.#text
+    const { stdout } = this.#text
+    const stderr = this.#text.stderr.trim()
     return {
       command: `${this.#name} startup`,
       ...(stdout.trim() && { stdout: stdout.trim() }),
-      stderr: stderr.trim() || message,
+      stderr: this.#wasRefused && stderr ? `${stderr}\nerror: ${message}` : stderr || message,
       timestamp: new Date().toISOString(),
       duration: Date.now() - this.#startedAt,
       ...applicationControlAdvice({ text: [stdout, stderr, message].join('\n') }),
