@@ -67,7 +67,7 @@ test.each([
   const output = new StartupOutput('server', log)
   const child = spawn('sh', ['-c', `echo "RuntimeError: Found no driver\nStarting server" >&2; exec ${end}`])
   output.follow(child)
-  await once(...(end === 'exit 1' ? ([child, 'close'] as const) : ([child.stderr, 'data'] as const)))
+  await (end === 'exit 1' ? once(child, 'close') : once(child.stderr, 'data'))
   output.noteError(new Error('It was refused.'))
   child.kill()
   expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
