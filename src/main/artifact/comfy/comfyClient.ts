@@ -64,7 +64,7 @@ const NodeErrorsSchema = z
   .default({})
 type NodeErrors = z.infer<typeof NodeErrorsSchema>
 
-const AcceptedSchema = z.object({ prompt_id: z.string(), node_errors: NodeErrorsSchema })
+const AcceptedSchema = z.object({ prompt_id: z.string(), node_errors: NodeErrorsSchema.catch({}) })
 
 const RefusalSchema = z.object({
   error: z.object({
@@ -114,14 +114,14 @@ export function createComfyClient({ baseUrl, token }: ComfyAccess) {
   return {
     comfyFetch,
 
-    async submitPrompt(workflow: ComfyUIApiWorkflow, clientId: string): Promise<AcceptedPrompt | undefined> {
+    async submitPrompt(workflow: ComfyUIApiWorkflow, clientId: string): Promise<AcceptedPrompt> {
       const response = await post('/prompt', { prompt: workflow, client_id: clientId })
       const text = await response.text()
-      if (response.status > 299) {
+      const { data: accepted } = AcceptedSchema.safeParse(parsed(text))
+      if (response.status > 299 || !accepted) {
         throw new Error(`ComfyUI Backend responded with ${response.status}: ${refusalReason(text)}`)
       }
-      const { data: accepted } = AcceptedSchema.safeParse(parsed(text))
-      return accepted && { id: accepted.prompt_id, refusal: firstReason(accepted.node_errors) }
+      return { id: accepted.prompt_id, refusal: firstReason(accepted.node_errors) }
     },
 
     /** Ends the prompt at its next step, if it is the one that runs. */

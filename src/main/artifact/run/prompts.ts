@@ -67,7 +67,7 @@ export function createPrompts({
   /** For a while no socket has listened. */
   let hasMissed = false
   let hasPosted = false
-  let onItsWay: Promise<AcceptedPrompt | undefined> | undefined
+  let onItsWay: Promise<AcceptedPrompt> | undefined
 
   run.ended.addEventListener('abort', () => socket?.close())
 
@@ -271,12 +271,11 @@ export function createPrompts({
         const accepted = await onItsWay.finally(() => {
           onItsWay = undefined
         })
-        if (!accepted) continue
         // Equal workflows are refused for equal reasons.
         if (accepted.refusal && posted.length === 0) run.tellRefusal(accepted.refusal)
         posted.push(accepted.id)
       }
-      postedAll = posted.length > 0
+      postedAll = true
       void listenForSilence()
       void isQueued().catch(() => {})
       void finishIfOver()
