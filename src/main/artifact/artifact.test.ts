@@ -203,12 +203,12 @@ test.each([
 
   const running = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 2, ...params }))
   if (how === 'is stopped') {
-    await vi.waitUntil(() => runs.phases.includes('waiting-for-comfyui'))
+    await expect.poll(() => runs.phases.includes('waiting-for-comfyui')).toBe(true)
     runs.artifact.cancelActiveArtifactRun()
   }
   expect((await running).state).toBe(how === 'is stopped' ? 'cancelled' : 'failed')
   await runs.artifact.gpuFree()
-  await vi.waitUntil(async () => (await runs.queueLength()) === 0, { timeout: 5000 })
+  await expect.poll(() => runs.queueLength()).toBe(0)
   const history = await ask<Record<string, { status: { status_str: string } }>>('/history')
   expect(Object.entries(history).map(([id, { status }]) => [id, status.status_str])).toEqual(
     ids.map((id) => [id, 'success']),

@@ -180,7 +180,6 @@ export abstract class LongLivedPythonApiService implements ApiService {
       if (!(await becomesHealthy(child, { name, url, polling, log: this.host.log, cancelled }))) {
         throw new Error(`Server ${name} failed to boot - health check timeout or early process exit`)
       }
-      output.noteAnswer()
       await this.assertStartedWell()
       cancelled.throwIfAborted()
       this.currentStatus = 'running'

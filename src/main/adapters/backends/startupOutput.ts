@@ -26,11 +26,6 @@ export class StartupOutput {
     this.#capturing = false
   }
 
-  /** The server answers: if its start fails after all, what it has written until now isn't the reason. */
-  noteAnswer(): void {
-    this.#text.stderr = ''
-  }
-
   /** Every line goes to the log; a line's own level decides how. */
   follow(child: ChildProcess): void {
     this.#child = child

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { comfyRepositories, fakePython, git } from '../../../../../tests/fakes/comfyui/install.ts'
 import { temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
+import { lastWords } from '../../../../common/lib/setup/lastWords.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import { createTestHost, type TestHost } from '../testHost.ts'
@@ -88,7 +89,7 @@ test('without its guard it is not left running', async () => {
   await install(service)
   rmSync(file('custom_nodes', 'zmbx_loopback_auth'), { recursive: true })
   expect(await service.start()).toBe('failed')
-  expect(service.get_info().errorDetails?.stderr).toContain('answers without a token')
+  expect(lastWords(service.get_info().errorDetails!)).toMatch(/^ComfyUI answers without a token/)
   await expect(fetch(`${service.baseUrl}/queue`)).rejects.toThrow()
 })
 
