@@ -231,8 +231,10 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     const revision = this.#revision
     // One that runs would keep its memory and its port, and nobody would hold it any more.
-    await this.stop()
-    this.setStatus('installing')
+    if (this.ownedPids().length > 0) {
+      await this.stop()
+      this.setStatus('installing')
+    }
     yield* installLinuxPackages(this.host)
     // Only now: a driver that was just installed counts.
     this.#variant = this.#effectiveVariant
