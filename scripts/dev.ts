@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createServer } from 'vite'
 import { buildIfChanged } from './buildIfChanged.ts'
-import { passSignals } from './passSignals.ts'
+import { passSignals } from './passSignals.mjs'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')

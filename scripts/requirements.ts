@@ -1,31 +1,46 @@
 /**
  * What the application needs from the machine beside its packages: a browser to draw its windows, and Python for the
- * services it ships. As root on Debian and Ubuntu they are installed; elsewhere one line says what to install.
+ * services it ships. As root on Debian and Ubuntu they are installed. Elsewhere Python is fetched for this folder alone,
+ * and one line says what to install.
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
 import { findBrowser } from '../src/shell/browser/findBrowser.ts'
 import { oneAtATime } from './oneAtATime.mjs'
+import { hasOwnPython, provideOwnPython } from './ownPython.ts'
 import { findPip, hasServicePackages, installServicePackages } from './servicePackages.ts'
 
 interface Requirement {
   name: string
   /** Its names at Debian and Ubuntu: the first that is to be had counts. */
   packages: string[]
+  /** What Windows calls it. */
+  windowsPackage?: string
   isPresent(): boolean
 }
 
+const pythonForWindows = 'Python.Python.3.13'
+
+const browser: Requirement = {
+  name: 'a Chromium-family browser (Chromium, Chrome or Edge)',
+  packages: ['chromium', 'chromium-browser'],
+  windowsPackage: 'Google.Chrome',
+  isPresent: () => findBrowser() !== null,
+}
+
 const required: Requirement[] = [
+  browser,
   {
-    name: 'a Chromium-family browser (Chromium, Chrome or Edge)',
-    packages: ['chromium', 'chromium-browser'],
-    isPresent: () => findBrowser() !== null,
+    name: 'Python 3.11 or later',
+    packages: ['python3'],
+    windowsPackage: pythonForWindows,
+    isPresent: () => hasOwnPython() || hasPython(),
   },
-  { name: 'Python 3.11 or later', packages: ['python3'], isPresent: hasPython },
   {
     name: 'pip for Python',
     packages: ['python3-pip'],
+    windowsPackage: pythonForWindows,
     isPresent: () => hasServicePackages() || findPip() !== undefined,
   },
 ]
@@ -60,16 +75,34 @@ export const compiler: Requirement = {
 
 export async function installRequirements(welcome: Requirement[] = []): Promise<void> {
   const missing = [...required, ...welcome].filter(isMissing)
-  if (missing.length > 0 && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
+  if (missing.length > 0) await provide(missing)
+  if (!hasServicePackages()) await oneAtATime(installServicePackages)
+}
+
+async function provide(missing: Requirement[]): Promise<void> {
+  if (existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
     await oneAtATime(() => install(missing.filter(isMissing)))
   }
-  const stillMissing = missing.filter((requirement) => required.includes(requirement) && isMissing(requirement))
-  if (stillMissing.length > 0) {
-    const names = stillMissing.map((requirement) => requirement.name)
-    console.error(`Please install ${names.join(' and ')}, then start again.`)
-    process.exit(1)
+  let needed = required.filter(isMissing)
+  if (needed.some((requirement) => requirement !== browser)) {
+    await oneAtATime(provideOwnPython).catch((error: Error) => console.error(error.message))
+    needed = needed.filter(isMissing)
   }
-  if (!hasServicePackages()) await oneAtATime(installServicePackages)
+  if (needed.length === 0) return
+  console.error(howToGet(needed))
+  process.exit(1)
+}
+
+function howToGet(missing: Requirement[]): string {
+  const names = missing.map(({ name }) => name).join(' and ')
+  const commands =
+    process.platform === 'win32'
+      ? missing.map(({ windowsPackage }) => `winget install ${windowsPackage}`)
+      : existsSync('/usr/bin/apt-get')
+        ? [`sudo apt install ${missing.map(({ packages }) => packages[0]).join(' ')}`]
+        : []
+  const how = [...new Set(commands)].map((command) => `\n  ${command}`).join('')
+  return `Please install ${names}, then start again.${how}`
 }
 
 function install(missing: Requirement[]) {

@@ -45,9 +45,10 @@ export function installServicePackages(): void {
   fail('Packages of the services are missing. Is there a network?')
 }
 
-/** A Python of the machine that has it. */
+/** A Python that has it, and is recent enough for the services. */
 export function findPip(): [string, ...string[]] | undefined {
-  return pythonCommands().find(([program, ...args]) => spawnSync(program, [...args, '-m', 'pip', '-V']).status === 0)
+  const check = 'import sys, pip; sys.exit(sys.version_info < (3, 11))'
+  return pythonCommands().find(([program, ...args]) => spawnSync(program, [...args, '-c', check]).status === 0)
 }
 
 function fail(reason: string): never {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { applicationCommand } from './applicationCommand.ts'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { noteRun } from './oldBuild.ts'
-import { passSignals } from './passSignals.ts'
+import { passSignals } from './passSignals.mjs'
 import { installRequirements } from './requirements.ts'
 
 const root = join(import.meta.dirname, '..')

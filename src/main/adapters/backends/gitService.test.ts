@@ -9,7 +9,8 @@ import { GitService } from './gitService.ts'
 
 /** An archive that unpacks itself into the folder of `-o`, as the portable git does, without a question. */
 const archive = Buffer.from(`#!/bin/sh
-[ "$1" = -y ] && folder="\${2#-o}" && mkdir -p "$folder/cmd" || exit 1
+folder=$(echo "$2" | sed -n 's/^-o"\\(.*\\)"$/\\1/p')
+[ "$1" = -y ] && mkdir -p "$folder/cmd" || exit 1
 printf '#!/bin/sh\\necho "portable $*"\\n' > "$folder/cmd/git.exe"
 chmod +x "$folder/cmd/git.exe"
 `)

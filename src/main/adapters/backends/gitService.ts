@@ -92,9 +92,12 @@ export class GitService {
     log.info('start installing', this.name)
     await this.#download()
     await rm(this.dir, { recursive: true, force: true })
-    await spawnProcessAsync(this.#archive, ['-y', `-o${this.dir}`]).catch((error) => {
-      throw new Error(`Unzip error: ${error}`)
-    })
+    // It takes quotes behind the option, not around it.
+    await spawnProcessAsync(this.#archive, ['-y', `-o"${this.dir}"`], { windowsVerbatimArguments: true }).catch(
+      (error) => {
+        throw new Error(`Unzip error: ${error}`)
+      },
+    )
     log.info('Unzipping git archive successful', this.name)
     // A virus scanner looks through a program that has just run.
     await withPatience(() => rm(this.#archive, { force: true }), JUST_UNPACKED)

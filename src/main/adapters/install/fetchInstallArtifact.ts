@@ -85,7 +85,7 @@ export async function saveArchive(response: Response, target: string, options: D
   const total = Number.isFinite(length) ? length : undefined
   try {
     let received = 0
-    const body = Readable.fromWeb(response.body!)
+    const body = Readable.from(response.body!, { objectMode: false })
     body.on('data', (chunk: Uint8Array) => options.onProgress?.((received += chunk.length), total))
     await pipeline(body, createWriteStream(target), { signal: options.signal })
     await checkArchive(target, options.format, total)

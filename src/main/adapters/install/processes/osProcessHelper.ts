@@ -38,6 +38,8 @@ export interface SpawnProcessOptions {
   /** Laid over the application's own environment. */
   env?: NodeJS.ProcessEnv
   cwd?: string
+  /** For a program of Windows that reads its command line in a way of its own: the arguments stand there as they are given. */
+  windowsVerbatimArguments?: boolean
   /** After this time the command and everything it started is killed. */
   timeoutMs?: number
   signal?: AbortSignal
@@ -54,7 +56,7 @@ export async function spawnProcessAsync(
 
 /** The same, for programs that answer on their error output. */
 export function runCommand(command: string, args: string[], options: SpawnProcessOptions = {}): Promise<ProcessResult> {
-  const { log = () => {}, env, cwd, timeoutMs = 0, signal } = options
+  const { log = () => {}, env, cwd, windowsVerbatimArguments, timeoutMs = 0, signal } = options
   const started = Date.now()
   log(`Spawning command ${[command, ...args].join(' ')}`)
   if (env) log(`Extra env: ${JSON.stringify(maskCredentials(env))}`)
@@ -89,6 +91,7 @@ export function runCommand(command: string, args: string[], options: SpawnProces
       child = spawnOwned(command, args, {
         owner: command,
         cwd,
+        windowsVerbatimArguments,
         env: { ...process.env, ...env },
         stdio: ['ignore', 'pipe', 'pipe'],
       })
