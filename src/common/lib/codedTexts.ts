@@ -93,6 +93,7 @@ export const ENGLISH = {
 
   /* files */
   'file/disk-full': 'The disk is full.',
+  'file/in-use': 'Another program is using the file.',
   'file/no-right': 'Zembrix has no right to write there.',
   'file/out-of-reach': "The folder can't be reached. If it lies on another drive, connect that drive.",
   'changes/not-saved': 'Your latest changes could not be saved in {folder}. {reason}',

@@ -11,7 +11,8 @@ export interface Patience {
   refusals?: string[]
 }
 
-export const READING: Patience = { refusals: ['EBUSY'] }
+/** Whoever gives up takes the file for a damaged one, so that comes late: after ten seconds. */
+export const READING: Patience = { attempts: 16, refusals: ['EBUSY'] }
 export const JUST_UNPACKED: Patience = { attempts: 16 }
 
 const LONGEST_PAUSE_MS = 1000

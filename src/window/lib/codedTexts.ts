@@ -64,6 +64,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'channel/telegram-refused': 'CHANNEL_TELEGRAM_REFUSED',
   'channel/slack-refused': 'CHANNEL_SLACK_REFUSED',
   'file/disk-full': 'NOT_SAVED_DISK_FULL',
+  'file/in-use': 'NOT_SAVED_IN_USE',
   'file/no-right': 'NOT_SAVED_NO_RIGHT',
   'file/out-of-reach': 'NOT_SAVED_OUT_OF_REACH',
   'changes/not-saved': 'NOT_SAVED',

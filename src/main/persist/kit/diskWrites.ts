@@ -4,6 +4,9 @@
  */
 import { makeWriteChains } from '../../kernel/files/jsonFiles.ts'
 
+/** Whoever holds a file, a backup or a scanner, tells nobody when it is free again. */
+const TRY_AGAIN_MS = 2000
+
 export type DiskWrites = ReturnType<typeof createDiskWrites>
 
 export function createDiskWrites() {
@@ -11,7 +14,16 @@ export function createDiskWrites() {
   const chains = makeWriteChains()
   /** By path: tries again to write what the disk didn't take. */
   const unwritten = new Map<string, () => Promise<void>>()
+  let nextTry: NodeJS.Timeout | undefined
   let areHeld = false
+
+  function tryAgainLater(path: string, write: () => Promise<void>) {
+    unwritten.set(path, write)
+    nextTry ??= setTimeout(() => {
+      nextTry = undefined
+      void writeUnwritten()
+    }, TRY_AGAIN_MS).unref()
+  }
 
   /** As soon as the disk takes anything again. Never fails: what still can't be written waits on. */
   async function writeUnwritten(): Promise<void> {
@@ -26,7 +38,8 @@ export function createDiskWrites() {
 
   return {
     chains,
-    unwritten,
+    tryAgainLater,
+    forgetUnwritten: (path: string) => void unwritten.delete(path),
     /**
      * Paths of files that could not be read when somebody asked. Whoever did has gone on without them, so what is
      * written next doesn't know what they hold, also when they can be read by then.

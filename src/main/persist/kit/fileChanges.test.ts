@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { makeFileChanges } from './fileChanges.ts'
 import { readDocument } from './jsonDocument.ts'
@@ -53,6 +53,21 @@ test('readers and later changes get every change called before, also one that th
   await data.remove('full')
   for (const value of [3, 4]) await full.add(value)
   expect(await data.json('full/list.json')).toEqual([2, 3, 4])
+})
+
+test('what the disk did not take is written as soon as it does, also when nothing else changes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { add, readNow } = makeList({ name: 'held/list.json' })
+  await data.put('held', 'a file in the place of the folder')
+  await expect(add(1)).rejects.toThrow()
+  vi.runOnlyPendingTimers()
+  await readNow()
+  await vi.waitUntil(() => vi.getTimerCount() > 0)
+  await data.remove('held')
+  vi.runOnlyPendingTimers()
+  await readNow()
+  expect(await data.json('held/list.json')).toEqual([1])
 })
 
 test('a job between two changes sees only the first, and a refused change fails only its caller', async () => {

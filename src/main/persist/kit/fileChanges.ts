@@ -74,7 +74,7 @@ export function makeFileChanges<Document>(
     } catch (error) {
       if (keepsUnwritten && !file.isDemo) {
         kept.set(file.path, found)
-        writes.unwritten.set(file.path, () => runAlone(file, () => write(file, [])))
+        writes.tryAgainLater(file.path, () => runAlone(file, () => write(file, [])))
       }
       if (steps.length > 0) failed?.(file, error)
       throw error
@@ -87,7 +87,7 @@ export function makeFileChanges<Document>(
 
   function forgetUnwritten({ path }: Place) {
     kept.delete(path)
-    writes.unwritten.delete(path)
+    writes.forgetUnwritten(path)
   }
 
   function runAlone<Result>(file: Place, job: () => Promise<Result>): Promise<Result> {
