@@ -299,6 +299,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     prefill: chat.prefill,
     onKernelEvent: eventBus.onKernelEvent,
   })
+  const git = new GitService({ installRoot: packagedResourcesRoot(), log })
   const agents = createAgents({
     orchestrator,
     userWaits,
@@ -317,6 +318,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     isVisitor,
     isDeveloperMode,
+    findShell: git.ensureShell,
   })
 
   const games = createGames({ root: getGamesDir, samplesFolder: () => join(externalResourcesDir(), 'arcade-samples') })
@@ -331,7 +333,6 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 
-  const git = new GitService({ installRoot: packagedResourcesRoot(), log })
   const presetUpdates = createPresetUpdates({
     git: (args, folder) => git.run(args, NO_ENDLESS_WAIT, folder),
     repositoryUrl: (repository) => `${codeHost()}/${repository}`,

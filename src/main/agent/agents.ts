@@ -29,6 +29,7 @@ import { createMediaFileActions, type MediaFileActionDeps } from './files/mediaF
 import { createPreview } from './games/preview.ts'
 import { homeAgentNotificationChannel } from './notifier/channel.ts'
 import { createNotifier } from './notifier/notifier.ts'
+import type { FindShell } from './toolbox/hostShell.ts'
 import { createWindowTools } from './tools/windowTools.ts'
 import { createTurnEnds } from './turns/turnEnds.ts'
 import { createVisitorFolder } from './visitorFolder.ts'
@@ -53,6 +54,8 @@ export interface AgentsDeps {
   /** What a visitor of a Shared Use station does is forgotten. */
   isVisitor(): boolean
   isDeveloperMode(): boolean
+  /** For commands on the real computer. */
+  findShell: FindShell
 }
 
 export function createAgents({ userData, retrieval, chat, artifact, userWaits, ...deps }: AgentsDeps) {
@@ -92,6 +95,7 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
     isPackaged: isPackaged(),
     forgetDeletedSessions,
     isDeveloperMode: deps.isDeveloperMode,
+    findShell: deps.findShell,
     isDraftModelLoaded: () => deps.backends.llmServerMtpArmed('karvex'),
     preview,
     builtIn: createCatalog({

@@ -43,16 +43,21 @@ test.skipIf(process.platform === 'win32')(
     writeTree(installRoot, { 'portable-git.7z.exe': archive.toString(), 'portable-git/cmd/git.exe': 'half of it' })
     chmodSync(join(installRoot, 'portable-git.7z.exe'), 0o755)
     expect([await install(), server.requests.length]).toEqual(['portable status\n', 1])
+    expect(await git.ensureShell()).toBe(join(installRoot, 'portable-git', 'bin', 'bash.exe'))
   },
 )
 
 test.skipIf(process.platform === 'win32')('the git that a user of Windows has will do', async () => {
   const { server, installRoot, git } = await windowsWithoutGit()
-  const programs = writeTree(temporaryFolder(), { 'git.exe': '#!/bin/sh\necho "mine: $GIT_SSL_CAINFO"\n' })
-  chmodSync(join(programs, 'git.exe'), 0o755)
-  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  const own = writeTree(temporaryFolder(), {
+    'cmd/git.exe': '#!/bin/sh\necho "mine: $GIT_SSL_CAINFO"\n',
+    'bin/bash.exe': '',
+  })
+  chmodSync(join(own, 'cmd', 'git.exe'), 0o755)
+  vi.stubEnv('PATH', `${join(own, 'cmd')}:${process.env.PATH}`)
   await git.ensureInstalled()
   // It knows by itself whom to trust.
   expect(await git.run(['status'])).toBe('mine: \n')
+  expect(await git.ensureShell()).toBe(join(own, 'bin', 'bash.exe'))
   expect([server.requests, existsSync(join(installRoot, 'portable-git'))]).toEqual([[], false])
 })

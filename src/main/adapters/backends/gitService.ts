@@ -1,7 +1,7 @@
 /** The git that installers run: the system's; on Windows, where few have one, a portable one in the install root. */
 import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
@@ -51,10 +51,28 @@ export class GitService {
       await this.run(['--version'])
     } catch (error) {
       this.#options.log.info(`warning: ${error}`, this.name)
-      await (installing ??= this.install().finally(() => {
-        installing = undefined
-      }))
+      await this.#installOnce()
     }
+  }
+
+  #installOnce(): Promise<void> {
+    return (installing ??= this.install().finally(() => {
+      installing = undefined
+    }))
+  }
+
+  /**
+   * The shell that most commands are written for comes with git on Windows, and is fetched when there is none. One on the
+   * search path may be another system's, without the user's programs. Nothing elsewhere, where every system has one.
+   */
+  ensureShell = async (): Promise<string | undefined> => {
+    if (!this.#isWindows) return undefined
+    const shellOf = (git: string) => join(dirname(dirname(git)), 'bin', 'bash.exe')
+    const portable = shellOf(join(this.dir, 'cmd', 'git.exe'))
+    const users = usersGit()
+    if (users && existsSync(shellOf(users))) return shellOf(users)
+    if (!this.#hasPortable()) await this.#installOnce()
+    return portable
   }
 
   /** Gives the standard output. */
@@ -123,6 +141,7 @@ export class GitService {
 }
 
 function usersGit(): string | undefined {
-  const folders = process.env.PATH?.split(delimiter) ?? []
+  const { PATH = '', ProgramFiles = '' } = process.env
+  const folders = [...PATH.split(delimiter), join(ProgramFiles, 'Git', 'cmd')]
   return folders.map((folder) => join(folder, 'git.exe')).find((path) => existsSync(path))
 }

@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
+import { isDeviceName } from '../../kernel/files/windowsNames.ts'
 
 export const ATTACHMENTS_DIR = 'attachments'
 
@@ -22,7 +23,8 @@ export function importAttachment(workspaceDir: string, name: string, bytes: Uint
 function safeName(name: string): string {
   const last = name.split(/[/\\]/).at(-1) ?? ''
   // oxlint-disable-next-line no-control-regex
-  return last.replace(/[\u0000-\u001f<>:"|?*]/g, '').replace(/^\.+/, '') || 'attachment'
+  const plain = last.replace(/[\u0000-\u001f<>:"|?*]/g, '').replace(/^\.+|[. ]+$/g, '')
+  return isDeviceName(plain) ? `_${plain}` : plain || 'attachment'
 }
 
 function freeName(folder: string, name: string): string {

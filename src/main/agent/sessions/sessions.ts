@@ -24,6 +24,7 @@ import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } 
 import { createRunToEnd } from '../runtime/runToEnd.ts'
 import { createTokenMeasure } from '../runtime/tokenMeasure.ts'
 import { runOnlyWholeCalls } from '../runtime/wholeCalls.ts'
+import type { FindShell } from '../toolbox/hostShell.ts'
 import type { ReadDocumentText } from '../toolbox/readableText.ts'
 import { SANDBOX_SKILLS_DIR } from '../toolbox/sandbox.ts'
 import { createAgentToolAccess, type AgentToolAccess } from '../toolbox/toolAccess.ts'
@@ -41,6 +42,8 @@ export interface SessionsDeps {
   dataFolder(): string
   workerEntry: string
   readDocumentText: ReadDocumentText
+  /** For commands on the real computer. */
+  findShell: FindShell
   isDeveloperMode(): boolean
   /** Sends requests of that model, wherever its server is at the time. */
   createModelFetch(

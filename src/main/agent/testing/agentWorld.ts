@@ -47,6 +47,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     workerEntry: join(import.meta.dirname, '..', 'toolbox', 'worker.ts'),
     isPackaged: true,
     readDocumentText: async () => '',
+    findShell: async () => undefined,
     forgetDeletedSessions: async () => {},
     isDeveloperMode: () => false,
     createModelFetch: () => (request) => fetch(`${server()}/v1/chat/completions`, request),

@@ -10,6 +10,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
+import { assertNameFitsSystem } from '../../kernel/files/windowsNames.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { createCommandOutput } from './commandOutput.ts'
 import type { Workspace } from './fileTools.ts'
@@ -22,12 +23,15 @@ export interface HostShellOptions {
   writableFiles?: string[]
 }
 
+/** Brings the shell for commands where the system has none; nothing where it has. */
+export type FindShell = () => Promise<string | undefined>
+
 export function createHostWorkspace(
   { createLocalBashOperations }: AgentRuntime,
   { workspaceDir, writableFiles }: HostShellOptions,
   heavy: HeavyWork,
+  findShell: FindShell,
 ): Workspace {
-  const shell = createLocalBashOperations()
   let outputFolder: string | undefined
   let outputs = 0
 
@@ -82,7 +86,9 @@ export function createHostWorkspace(
       await access(path, constants.R_OK | constants.W_OK)
     },
     async write(path, bytes, action) {
-      assertWritableFile(assertInside(path, action), writableFiles, action)
+      const below = assertInside(path, action)
+      assertNameFitsSystem(below)
+      assertWritableFile(below, writableFiles, action)
       await assertLeadsInside(path, action)
       await guarded(action, path, async () => {
         if (action === 'write') await mkdir(dirname(path), { recursive: true })
@@ -91,7 +97,7 @@ export function createHostWorkspace(
       })
     },
     async makeFolder(path) {
-      assertInside(path, 'create a directory')
+      assertNameFitsSystem(assertInside(path, 'create a directory'))
       await assertLeadsInside(path, 'create a directory')
       await guarded('create a directory at', path, () => mkdir(path, { recursive: true }))
     },
@@ -101,6 +107,7 @@ export function createHostWorkspace(
       const output = createCommandOutput(nextOutputFile, onOutput)
       const options = { onData: output.add, signal, timeout, env: commandEnvironment() }
       try {
+        const shell = createLocalBashOperations({ shellPath: await findShell() })
         const { exitCode } = await shell.exec(command, workspaceDir, options)
         return { output: output.end(), exitCode, timedOut: false }
       } catch (error) {

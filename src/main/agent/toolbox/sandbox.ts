@@ -10,6 +10,7 @@ import type { IFileSystem } from 'just-bash'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
+import { assertNameFitsSystem } from '../../kernel/files/windowsNames.ts'
 import type { ShellEmulator } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
 import { endOfOutput, shortened } from './commandOutput.ts'
@@ -128,6 +129,21 @@ export function createSandboxFiles(
     override writeFile = this.#ifFile(this.#replace)
     override appendFile = this.#ifFile(super.appendFile)
 
+    override async mkdir(...[path, options]: Parameters<IFileSystem['mkdir']>) {
+      assertNameFitsSystem(path)
+      await super.mkdir(path, options)
+    }
+
+    override async cp(...[from, to, options]: Parameters<IFileSystem['cp']>) {
+      assertNameFitsSystem(to)
+      await super.cp(from, to, options)
+    }
+
+    override async mv(...[from, to]: Parameters<IFileSystem['mv']>) {
+      assertNameFitsSystem(to)
+      await super.mv(from, to)
+    }
+
     /**
      * Several of the emulator's commands follow every link on their way down, and would never come back. One that leads
      * back to a folder above it passes for an empty one: at a failure some of them would leave out all the rest.
@@ -152,6 +168,7 @@ export function createSandboxFiles(
     #ifFile<Rest extends unknown[], Result>(work: (path: string, ...rest: Rest) => Promise<Result>) {
       return async (path: string, ...rest: Rest) => {
         const found = await this.stat(path).catch(() => undefined)
+        assertNameFitsSystem(path)
         if (found && !found.isFile && !found.isDirectory) throw notRegular(path)
         return work.call(this, path, ...rest)
       }

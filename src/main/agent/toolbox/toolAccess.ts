@@ -5,7 +5,7 @@ import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
 import { createFileTools } from './fileTools.ts'
 import { createHeavyWork } from './heavyWork.ts'
-import { createHostWorkspace } from './hostShell.ts'
+import { createHostWorkspace, type FindShell } from './hostShell.ts'
 import { shrinkLargePictures } from './largePictures.ts'
 import type { ReadDocumentText } from './readableText.ts'
 import { createSandbox } from './sandbox.ts'
@@ -35,17 +35,20 @@ export interface ToolAccessDeps {
   /** The program of the thread for heavy work. */
   workerEntry: string
   readDocumentText: ReadDocumentText
+  findShell: FindShell
   log: Log
 }
 
 export function createAgentToolAccess(
   options: AgentToolAccessOptions,
-  { runtime, workerEntry, readDocumentText, log }: ToolAccessDeps,
+  { runtime, workerEntry, readDocumentText, findShell, log }: ToolAccessDeps,
 ): AgentToolAccess {
   const { workspaceDir, unsandboxed, baseTools } = options
   const { skills, writableFiles } = options
   const heavy = createHeavyWork(workerEntry, unsandboxed ? undefined : { workspaceDir, skills, writableFiles })
-  const workspace = unsandboxed ? createHostWorkspace(runtime, options, heavy) : createSandbox(options, heavy)
+  const workspace = unsandboxed
+    ? createHostWorkspace(runtime, options, heavy, findShell)
+    : createSandbox(options, heavy)
   const tools = createFileTools(runtime, workspace, heavy, readDocumentText)
   const definitions = tools.filter(({ name }) => baseTools?.includes(name) ?? true)
   const names = definitions.map(({ name }) => name).join(', ')

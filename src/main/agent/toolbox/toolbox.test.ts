@@ -43,6 +43,7 @@ afterEach(() => {
 })
 
 const log = { info() {}, warn() {}, error() {} }
+const findShell = async () => undefined
 const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
   if (bytes.length < 5) throw new Error(`“${name}” is damaged.`)
   return `${type} ${bytes}`
@@ -51,7 +52,7 @@ const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
 async function tools(options: Partial<AgentToolAccessOptions> = {}) {
   const access = await createAgentToolAccess(
     { workspaceDir: workspace, unsandboxed: false, skills: [], ...options },
-    { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), readDocumentText, log },
+    { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), readDocumentText, findShell, log },
   )
   open.push(access)
   const names = access.definitions.map(({ name }) => name)
@@ -257,9 +258,19 @@ test.each([
   expect(await told(use('bash', { command, timeout: 0.2 }))).toMatch(/timed out|exceeded|too many/i)
 })
 
+test.runIf(process.platform === 'win32')(
+  'a name that Windows turns into another is refused with the reason',
+  async () => {
+    const { use } = await tools()
+    const reason = 'Windows can\'t have a file or folder named "Report: Q3.md"'
+    expect(await told(use('write', { path: 'Report: Q3.md', content: 'x' }))).toContain(reason)
+    expect(await told(use('bash', { command: 'echo x > "Report: Q3.md"' }))).toContain(reason)
+  },
+)
+
 test('a command that names no limit of its own has one', async () => {
   const heavy = {} as HeavyWork
-  const workspace = createHostWorkspace(runtime, { workspaceDir: outside }, heavy)
+  const workspace = createHostWorkspace(runtime, { workspaceDir: outside }, heavy, findShell)
   const definitions = createFileTools(runtime, { ...workspace, commandLimit: 0.3 }, heavy, readDocumentText)
   const bash = definitions.find(({ name }) => name === 'bash')!
   const running = bash.execute('call', { command: 'echo begun; sleep 100' } as never, undefined, undefined, {} as never)
