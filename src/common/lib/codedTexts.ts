@@ -60,6 +60,8 @@ export const ENGLISH = {
   'model/no-library':
     'Model failed to load: Windows lacks a library that the server for "{model}" needs. Install the Microsoft Visual C++ Redistributable (x64) and load the model again.',
   'model/with-output': '{reason}\n\nLast output from llama-server:\n{output}',
+  'program/no-library':
+    'Windows lacks a library that this component needs. Install the Microsoft Visual C++ Redistributable (x64) and try again.',
   'program/blocked':
     'Windows blocked part of this component from running. On Windows 11 this is usually ' +
     'Smart App Control. Turn it off under Windows Security → App & browser control → Smart App Control, then try this step again.',

@@ -40,6 +40,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'model/parameter-refused': 'CHAT_FAILED_PARAMETER',
   'model/no-library': 'CHAT_FAILED_LIBRARY',
   'model/with-output': 'CHAT_FAILED_OUTPUT',
+  'program/no-library': 'LIBRARY_MISSING',
   'program/blocked': 'BLOCKED_BY_WINDOWS',
   'media/wrong-model': 'MEDIA_FAILED_WRONG_MODEL',
   'media/damaged-model': 'MEDIA_FAILED_DAMAGED_MODEL',

@@ -1,7 +1,16 @@
 /** Turns any failure of an install step into the details that the window shows. */
+import { inEnglish } from '../../../common/lib/codedTexts.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { ProcessError } from '../install/processes/osProcessHelper.ts'
-import { adviceFromError, applicationControlAdvice } from './applicationControl.ts'
+import { adviceFromError, applicationControlAdvice, type Advice } from './applicationControl.ts'
+
+const LIBRARY_MISSING = { code: 'program/no-library' } as const
+/** Windows says this of a library whose own libraries are missing, in the user's language but with its number. */
+const NO_MODULE = /\[WinError 126\]/
+
+function libraryAdvice(text: string): Advice {
+  return NO_MODULE.test(text) ? { hint: inEnglish(LIBRARY_MISSING), codedHint: LIBRARY_MISSING } : {}
+}
 
 /** The context names the step, such as "download operation". */
 export function createEnhancedErrorDetails(error: unknown, context?: string): ErrorDetails {
@@ -24,11 +33,12 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
       stderr,
       timestamp,
       duration,
+      ...libraryAdvice(stderr),
       ...applicationControlAdvice({ text: `${stdout}\n${stderr}`, code, syscall }),
     }
   }
   const timestamp = new Date().toISOString()
-  const advice = adviceFromError(error)
+  const advice = { ...libraryAdvice(String(error)), ...adviceFromError(error) }
   if (!(error instanceof Error)) {
     return { command: context ?? 'Unknown operation', stderr: String(error), timestamp, ...advice }
   }

@@ -48,6 +48,13 @@ test('a failed command is told with its output, anything else by its text', asyn
   expect(createEnhancedErrorDetails('no way')).toMatchObject({ command: 'Unknown operation', stderr: 'no way' })
 })
 
+test('a library that Windows misses comes with the package that brings it', () => {
+  const words = 'OSError: [WinError 126] Das angegebene Modul wurde nicht gefunden. Error loading "c10.dll"'
+  expect(createEnhancedErrorDetails(new Error(words)).hint).toContain(
+    'Install the Microsoft Visual C++ Redistributable',
+  )
+})
+
 test.each([
   [{ text: 'An Application Control policy has blocked this file. (os error 4551)' }, true],
   [{ text: 'CreateProcess failed: ERROR_VIRUS_INFECTED' }, true],

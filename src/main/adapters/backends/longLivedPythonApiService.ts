@@ -8,6 +8,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type {
   ApiServiceInformation,
   PlainServiceName,
@@ -51,6 +52,8 @@ export abstract class LongLivedPythonApiService implements ApiService {
   readonly serverEntryScript: string = 'web_api.py'
   /** How the health address is asked during a start. */
   readonly healthPolling: HealthPolling = { everyMs: 250, requestMs: 5000, forMs: 300_000 }
+  /** As every server of ours does, after it has written down what it must. */
+  protected readonly endsWithInput: boolean = true
   isSetUp = false
   setUpInProgress = false
   currentStatus: BackendStatus = 'uninitializedStatus'
@@ -276,7 +279,8 @@ export abstract class LongLivedPythonApiService implements ApiService {
   async #endProcess(): Promise<void> {
     const child = this.#child
     this.#child = undefined
-    if (child) await terminateProcessTree(child, { name: this.name, log: this.host.log })
+    const { name, endsWithInput } = this
+    if (child) await terminateProcessTree(child, { name, endsWithInput, log: this.host.log })
   }
 
   async uninstall(): Promise<void> {
@@ -311,16 +315,21 @@ export abstract class LongLivedPythonApiService implements ApiService {
   }
 
   /**
-   * Whether its Python runs the program to a good end, such as an import: records of a package say nothing about its broken
-   * native libraries. Slow isn't missing: after a cold start, or beside a virus scanner, an import can take longer than
+   * Why its Python doesn't run the program to a good end, such as an import; nothing when it does. Records of a package say
+   * nothing about its broken native libraries. Slow isn't missing: after a cold start, or beside a virus scanner, an import can take longer than
    * anybody should wait for this answer.
    */
-  protected async venvRuns(program: string, env?: NodeJS.ProcessEnv, timeoutMs = 30_000): Promise<boolean> {
+  protected async whyVenvFails(
+    program: string,
+    env?: NodeJS.ProcessEnv,
+    timeoutMs = 30_000,
+  ): Promise<string | undefined> {
     try {
       await spawnProcessAsync(this.venvPythonPath, ['-c', program], { cwd: this.serviceDir, env, timeoutMs })
-      return true
+      return undefined
     } catch (error) {
-      return error instanceof ProcessError && error.result.isLate === true
+      if (!(error instanceof ProcessError)) return extractMessage(error)
+      return error.result.isLate ? undefined : (lastWords(error.result) ?? '')
     }
   }
 

@@ -5,6 +5,8 @@ declare module 'cross-spawn/lib/parse.js' {
     command: string
     args: string[]
     options: SpawnOptions
+    /** Where the program lies; looked for only on Windows. */
+    file?: string | null
   }
 
   /** Windows starts scripts such as `npx.cmd` only by way of its command interpreter; elsewhere nothing changes. */

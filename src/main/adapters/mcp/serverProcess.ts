@@ -79,6 +79,8 @@ export function createServerProcess(
     },
     async start() {
       const parsed = parseCommand(command, args, { env })
+      // The command interpreter would say so in words of its own.
+      if (process.platform === 'win32' && !parsed.file) throw failure('mcp/no-program', { program: command })
       const started = spawnBackend(parsed.command, parsed.args, {
         env: parsed.options.env,
         cwd,
@@ -114,7 +116,8 @@ export function createServerProcess(
     },
     close() {
       child?.stdin?.end()
-      closed ??= child && terminateProcessTree(child, { name: 'mcp', label: id, log, gracefulMs: GRACE_MS })
+      closed ??=
+        child && terminateProcessTree(child, { name: 'mcp', label: id, log, gracefulMs: GRACE_MS, endsWithInput: true })
       return closed ?? Promise.resolve()
     },
   }

@@ -14,6 +14,7 @@ import type {
   LlamaCppBuildVariant,
   ServiceSettings,
 } from '../../../common/types/services.ts'
+import { isWindows } from '../../lib/isWindows.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { makeFileBackedPreference, type FileBackedPreferencesApi } from '../preferences/fileBackedPreference.ts'
 
@@ -262,6 +263,5 @@ function withoutDevices(section: Record<string, unknown>): Record<string, unknow
 /** The partner's build reads its flags from a file beside its folder unless the service names another place. */
 function offloadParameters(info: ApiServiceInformation[]): string {
   const path = informationOf(info, 'llamacpp-backend')?.llamaCppSsdOffloadConfigPath
-  const isWindows = navigator.userAgent.includes('Windows')
-  return `--config-file ${path || (isWindows ? '..\\nimbrel_config.json' : '../nimbrel_config.json')}`
+  return `--config-file ${path || (isWindows() ? '..\\nimbrel_config.json' : '../nimbrel_config.json')}`
 }

@@ -73,6 +73,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   readonly serviceDir: string
   readonly pythonEnvDir: string
   override readonly serverEntryScript = 'main.py'
+  protected override readonly endsWithInput = false
   devices: InferenceDevice[] = ANY_DEVICE
   /** Its nodes and packages. */
   readonly customNodes: ReturnType<typeof createCustomNodes>

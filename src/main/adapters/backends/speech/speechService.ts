@@ -57,7 +57,7 @@ export class SpeechService extends LongLivedPythonApiService {
   #loopbackToken = drawLoopbackToken()
   /** The list comes from the engine, not from before it was installed. */
   #devicesDetected = false
-  #engineImport: { extra: UvExtra; answer: Promise<boolean> } | undefined
+  #engineImport: { extra: UvExtra; failure: Promise<string | undefined> } | undefined
 
   constructor(kind: SpeechServiceKind, port: number, host: BackendHost) {
     super(kind.id, port, host)
@@ -96,7 +96,7 @@ export class SpeechService extends LongLivedPythonApiService {
    * a network there are no others. uv could only tell that they differ.
    */
   async serviceIsSetUp(): Promise<boolean> {
-    const isSetUp = venvIsUsable(this.pythonEnvDir) && (await this.#canImportEngine())
+    const isSetUp = venvIsUsable(this.pythonEnvDir) && (await this.#whyNoEngine()) === undefined
     this.#info(`Service ${this.name} isSetUp: ${isSetUp}`)
     return isSetUp
   }
@@ -112,15 +112,15 @@ export class SpeechService extends LongLivedPythonApiService {
   }
 
   /** An environment whose packages are listed but whose files are broken fails only here. */
-  async #canImportEngine(timeoutMs = this.probe.forMs): Promise<boolean> {
+  async #whyNoEngine(timeoutMs = this.probe.forMs): Promise<string | undefined> {
     const extra = this.#torchExtra
     if (this.#engineImport?.extra !== extra) {
-      const answer = this.venvRuns(importEngine(this.#kind.modules, extra), this.#environment, timeoutMs)
-      this.#engineImport = { extra, answer }
+      const failure = this.whyVenvFails(importEngine(this.#kind.modules, extra), this.#environment, timeoutMs)
+      this.#engineImport = { extra, failure }
     }
-    const isFine = await this.#engineImport.answer
-    if (!isFine) this.#engineImport = undefined
-    return isFine
+    const reason = await this.#engineImport.failure
+    if (reason !== undefined) this.#engineImport = undefined
+    return reason
   }
 
   async detectDevices(): Promise<void> {
@@ -182,15 +182,19 @@ export class SpeechService extends LongLivedPythonApiService {
     const uv = { ...this.#uv, signal: stopped, onDownload }
     await installBackendWithExtra(uv, this.#project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
     stopped?.throwIfAborted()
-    if (!(await this.#canImportEngine(FIRST_IMPORT_MS)))
-      throw new Error(`${feature} dependencies installed but PyTorch is still not importable in the environment.`)
+    const reason = await this.#whyNoEngine(FIRST_IMPORT_MS)
+    if (reason !== undefined) {
+      throw new Error(
+        `${feature} dependencies installed but PyTorch is still not importable in the environment. ${reason}`.trim(),
+      )
+    }
     await copyFile(join(this.serviceDir, 'pyproject.toml'), this.#installedList)
     stopped?.throwIfAborted()
   }
 
   protected override async assertReadyToStart(): Promise<void> {
     this.#engineImport = undefined
-    if (!(await this.#canImportEngine())) {
+    if ((await this.#whyNoEngine()) !== undefined) {
       this.isSetUp = false
       this.#warn('start guard: torch not importable in venv, blocking start')
       const { feature, engine } = this.#kind

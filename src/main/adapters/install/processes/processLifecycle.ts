@@ -14,14 +14,16 @@ export interface TerminateProcessTreeOptions {
   name: string
   label?: string
   log: Log
-  /** Grace after the termination signal; Windows knows only the forced end. */
+  /** Grace after the termination signal. */
   gracefulMs?: number
+  /** Windows has no such signal: only a program that ends with its input gets a grace there. */
+  endsWithInput?: boolean
   forceMs?: number
 }
 
 /** Never fails: what can't be ended is reported in the log and left. */
 export async function terminateProcessTree(child: ChildProcess, options: TerminateProcessTreeOptions): Promise<void> {
-  const { name, label, log, gracefulMs = 2000, forceMs = 5000 } = options
+  const { name, label, log, gracefulMs = 2000, forceMs = 5000, endsWithInput = false } = options
   const tag = label ? `${name} ${label}` : name
   const signal = (kind: NodeJS.Signals) => {
     if (signalGroup(child, kind) || hasEnded(child)) return
@@ -30,6 +32,10 @@ export async function terminateProcessTree(child: ChildProcess, options: Termina
 
   if (hasEnded(child)) return
   if (process.platform === 'win32' && child.pid !== undefined) {
+    if (endsWithInput) {
+      child.stdin?.end()
+      if (await exitsWithin(child, gracefulMs)) return
+    }
     await spawnProcessAsync('taskkill', taskkillArguments(child.pid)).catch((error) => {
       log.warn(`taskkill for ${tag} reported: ${error}`, name)
       child.kill()

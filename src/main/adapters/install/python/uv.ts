@@ -68,7 +68,6 @@ export function runUv(
       owner: source,
       env: uvEnvironment(uv, env),
       stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: false,
     })
     const output = { stdout: '', stderr: '' }
     const over = new AbortController()
