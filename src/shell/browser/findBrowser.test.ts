@@ -6,7 +6,7 @@ const windows = { Path: 'C:\\Windows', ProgramFiles: 'C:\\Program Files', LOCALA
 
 const chromium = '/usr/bin/chromium'
 const own = '/my/browser'
-const edge = 'C:\\Program Files/Microsoft/Edge/Application/msedge.exe'
+const edge = 'C:\\Program Files\\Microsoft\\Edge\\Application\\msedge.exe'
 
 test.each<[string, NodeJS.Platform, Record<string, string>, string | undefined, string[], string | null]>([
   ["the user's choice comes first", 'linux', linux, own, [own, chromium], own],

@@ -3,7 +3,7 @@
  * where installers put browsers without adding them to it.
  */
 import { accessSync, constants, statSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { posix, win32 } from 'node:path'
 
 export interface BrowserPlaces {
   platform: NodeJS.Platform
@@ -44,6 +44,7 @@ export function requireBrowser(setting?: string): string {
 }
 
 function candidates(setting: string | undefined, { platform, env }: BrowserPlaces): string[] {
+  const { delimiter, join } = platform === 'win32' ? win32 : posix
   const chosen = [setting, env.ZMBX_BROWSER].filter((path) => path !== undefined)
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)
   const onPath = (names: string[]) => names.flatMap((name) => folders.map((folder) => join(folder, name)))

@@ -77,7 +77,7 @@ export async function createRuns(
     ensureSdCppImageReady: async () => ({ success: false, error: 'none' }),
     readMediaAsDataUri: async () => undefined,
     isDeveloperMode: () => true,
-    platform: 'linux',
+    platform: process.platform,
     log,
     submitArtifactRun: async () => ({ state: 'failed', items: [] }),
     cancelArtifactRun: () => {},

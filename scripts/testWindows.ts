@@ -1,0 +1,45 @@
+/**
+ * The unit tests of the main process, the shell and the services on Windows, as far as wine is one. Where it can't be had,
+ * the run fails.
+ */
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { passSignals } from './passSignals.mjs'
+
+const drive = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'zembrix-windows', 'wine', 'drive_c')
+const report = join(drive, 'results.json')
+const windows = join(import.meta.dirname, '..', 'tests', 'windows', 'run')
+
+let passed = 0
+let failed = 0
+if ((await run('prepare')) === 0) {
+  rmSync(report, { force: true })
+  const files = ['src/main', 'src/shell', 'tests/services']
+  const code = await run('test', ...files, '--reporter=default', '--reporter=json', '--outputFile.json=C:/results.json')
+  const { numPassedTests, numFailedTests } = readReport()
+  passed = numPassedTests
+  failed = code === 0 ? numFailedTests : Math.max(numFailedTests, 1)
+} else {
+  console.log("✗ Windows can't be had")
+  failed = 1
+}
+console.log(`${passed} passed, ${failed} failed`)
+process.exitCode = failed > 0 ? 1 : 0
+
+async function run(...args: string[]): Promise<number> {
+  const child = spawn(windows, args, { stdio: 'inherit' })
+  passSignals(child)
+  const [code] = await once(child, 'exit')
+  return code ?? 1
+}
+
+function readReport(): { numPassedTests: number; numFailedTests: number } {
+  try {
+    return JSON.parse(readFileSync(report, 'utf8'))
+  } catch {
+    return { numPassedTests: 0, numFailedTests: 1 }
+  }
+}
