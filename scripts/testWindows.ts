@@ -7,18 +7,22 @@ import { once } from 'node:events'
 import { readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { excluded } from '../tests/windows/excluded.ts'
 import { passSignals } from './passSignals.mjs'
 
 const drive = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'zembrix-windows', 'wine', 'drive_c')
 const report = join(drive, 'results.json')
 const windows = join(import.meta.dirname, '..', 'tests', 'windows', 'run')
 
+const REPORTERS = ['--reporter=default', '--reporter=json', '--outputFile.json=C:/results.json']
+/** Starting a program takes long there. */
+const PATIENCE = '--testTimeout=90000'
+
 let passed = 0
 let failed = 0
 if ((await run('prepare')) === 0) {
   rmSync(report, { force: true })
-  const files = ['src/main', 'src/shell', 'tests/services']
-  const code = await run('test', ...files, '--reporter=default', '--reporter=json', '--outputFile.json=C:/results.json')
+  const code = await run('test', 'src/main', 'src/shell', 'tests/services', ...withoutExcluded(), ...REPORTERS)
   const { numPassedTests, numFailedTests } = readReport()
   passed = numPassedTests
   failed = code === 0 ? numFailedTests : Math.max(numFailedTests, 1)
@@ -28,6 +32,13 @@ if ((await run('prepare')) === 0) {
 }
 console.log(`${passed} passed, ${failed} failed`)
 process.exitCode = failed > 0 ? 1 : 0
+
+function withoutExcluded(): string[] {
+  const lists = Object.values(excluded)
+  const names = lists.flatMap(({ tests = [] }) => tests).map((name) => name.replace(/\W/g, '.'))
+  const files = lists.flatMap(({ files: paths = [] }) => paths).map((path) => `--exclude=${path}`)
+  return [...files, `--testNamePattern=^(?!.*(${names.join('|')}))`, PATIENCE]
+}
 
 async function run(...args: string[]): Promise<number> {
   const child = spawn(windows, args, { stdio: 'inherit' })

@@ -359,5 +359,5 @@ for refusals in 2, 99:
     except PermissionError as error:
         print(error, *pauses)`
   const { stdout } = spawnSync('python3', ['-B', '-c', program], { cwd: aiBackendFolder, encoding: 'utf8' })
-  expect(stdout).toBe('done 0.05 0.1\nheld 0.05 0.1 0.2 0.4 0.8 1.6\n')
+  expect(stdout.split(/\r?\n/)).toEqual(['done 0.05 0.1', 'held 0.05 0.1 0.2 0.4 0.8 1.6', ''])
 })

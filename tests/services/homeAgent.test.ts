@@ -264,7 +264,7 @@ box.flush()
 print(box.deliver(say('next')), sent)
 `
   const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd: folder, env: withShared })
-  expect(stdout).toBe("later later\nnext ['answer', 'picture', 'next']\n")
+  expect(stdout.split(/\r?\n/)).toEqual(['later later', "next ['answer', 'picture', 'next']", ''])
 })
 
 test('Slack: what was said comes once, also over renewed and broken connections and an end of the service', async () => {

@@ -202,7 +202,7 @@ print(listening)
 `
   const cwd = join(import.meta.dirname, '..', '..', 'backends', 'home-agent-backend')
   const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd })
-  expect(stdout).toBe('[True, True, False]\n')
+  expect(stdout.trim()).toBe('[True, True, False]')
 })
 
 test('recordings can be fetched in pieces, and a file that a browser would run is only saved', async () => {

@@ -61,7 +61,9 @@ export async function startService({ folder, env, runner = [] }: ServiceOptions)
     output: () => output,
     exited,
     stop: async () => {
-      child.kill()
+      // As the application does: Windows has no signal that a program could answer.
+      if (process.platform === 'win32') child.stdin.end()
+      else child.kill()
       await exited
     },
   }

@@ -106,7 +106,14 @@ test.each([
     handlers.openImageWin(context, 'zmbx-media://media/x.png', 'x', width, height)
     await expect.poll(() => calls).toEqual([['load', 'zmbx-media://media/x.png']])
     expect(opened).toEqual([
-      { title: 'x', width: outerWidth, height: outerHeight, frame: true, bridge: false, icon: '/res/app-ico.svg' },
+      {
+        title: 'x',
+        width: outerWidth,
+        height: outerHeight,
+        frame: true,
+        bridge: false,
+        icon: join('/res', 'app-ico.svg'),
+      },
     ])
   },
 )

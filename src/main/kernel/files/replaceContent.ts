@@ -60,10 +60,14 @@ async function writeOver(file: string, bytes: Uint8Array): Promise<void> {
 
 /** It is never emptied first: the old content can always come back into the room that it had. */
 async function fill(file: string, bytes: Uint8Array): Promise<void> {
-  await using handle = await open(file, 'r+')
-  await handle.writeFile(bytes)
-  await handle.truncate(bytes.length)
-  await handle.datasync()
+  const handle = await open(file, 'r+')
+  try {
+    await handle.writeFile(bytes)
+    await handle.truncate(bytes.length)
+    await handle.datasync()
+  } finally {
+    await handle.close()
+  }
 }
 
 function unlessMissing(error: unknown): undefined {

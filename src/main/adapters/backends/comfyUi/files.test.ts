@@ -40,7 +40,7 @@ test('a ComfyUI that has a folder for the Manager gets no older one, which would
 })
 
 test('ComfyUI finds the models beside it', () => {
-  expect(extraModelPaths()).toContain(
+  expect(extraModelPaths().replaceAll('\\', '/')).toContain(
     'zmbx:\n  base_path: ../models/ComfyUI\n  checkpoints: checkpoints\n  loras: |\n    loras\n    lora\n',
   )
 })

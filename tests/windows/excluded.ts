@@ -1,0 +1,80 @@
+/**
+ * Unit tests that this Windows can't run, by the reason: a file, or a part of a test's name. It is wine 8 with
+ * Node.js 22, without tar, git and a shell.
+ */
+interface Excluded {
+  files?: string[]
+  tests?: string[]
+}
+
+export const excluded: Record<string, Excluded> = {
+  'They are about a Unix: its file modes, password prompt, package manager, process groups or links.': {
+    files: ['src/main/adapters/install/elevated.test.ts', 'src/main/adapters/install/processes/ownedProcesses.test.ts'],
+    tests: [
+      'a read-only tree becomes removable',
+      'a read-only installation is copied to the user once',
+      'a key is kept encrypted, without the blanks',
+      'on Linux an address or a path stays one argument',
+      'the runtime of the maker: all is there',
+      'are probed once, and again after an installation',
+      'a model that the system holds on to',
+      'only folders of unfinished downloads go',
+      'a failed command is told with its output',
+    ],
+  },
+  'They unpack, clone or run scripts of the shell.': {
+    files: [
+      'src/main/adapters/backends/aiBackendService.test.ts',
+      'src/main/adapters/backends/comfyUi/comfyUiBackendService.test.ts',
+      'src/main/adapters/backends/karvex/karvexBackendService.test.ts',
+      'src/main/adapters/backends/llamaCpp/llamaCppBackendService.test.ts',
+      'src/main/adapters/backends/llamaCpp/offloadBuild.test.ts',
+      'src/main/adapters/backends/sdCpp/sdCpp.test.ts',
+      'src/main/adapters/backends/speech/speechService.test.ts',
+      'src/main/adapters/install/presetUpdates.test.ts',
+      'src/main/adapters/install/python/environments.test.ts',
+      'src/main/adapters/install/python/uvRelease.test.ts',
+    ],
+    tests: [
+      'a download tells its progress and leaves a whole archive',
+      'an archive with another checksum than the pinned one',
+      'a server of uvx ',
+      'servers of uvx write where',
+      'an agent in the sandbox reaches nothing outside its folder',
+      'a command that names no limit of its own',
+      'long output is shortened, and whole in a file that goes with the session: on the real',
+      'a command that writes for as long as it runs',
+      'on the real computer, files are written only',
+    ],
+  },
+  'Links lead nowhere in wine, two programs can listen at one pipe, and a folder can be read like a file.': {
+    tests: [
+      'deleting a link',
+      'deleting a model in a folder reached through a link',
+      'finds language models behind a link',
+      'the library measures each model and never follows a link',
+      'a second start is told to the first',
+      'a source outside or of another kind is refused: up',
+      'a medium whose name climbs',
+      'a second file of a name gets another one',
+      'nothing outside is touched, and what the system refuses',
+      'a cover is a copy of a picture in the folder',
+      'gives pages the probe, everything else as it is',
+      'one file that may not go keeps all of them back',
+      'links that lead back to where they lie',
+      'a folder is refused in words for its owner',
+    ],
+  },
+  'Node.js 22 lacks what they need, or wine is too slow for them.': {
+    files: ['src/main/kernel/resources/freshHome.test.ts', 'src/main/oneCard.test.ts'],
+    tests: [
+      'requests go through the proxy, except',
+      'plays the starting game as a person would see it',
+      'whoever is killed while he changes a file',
+    ],
+  },
+  'They expect "/" in paths, or a slash in workflows that keep their backslashes.': {
+    files: ['src/main/models/modelFolders.test.ts'],
+    tests: ['Windows paths in workflows get slashes', 'it is the one in the workspace, and the copy only'],
+  },
+}
