@@ -3,7 +3,7 @@
  * where they read, write and run is decided by the workspace behind them: the sandbox, or the real computer.
  */
 import { homedir } from 'node:os'
-import { resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { Edit } from './exactEdit.ts'
@@ -75,7 +75,7 @@ export function createFileTools(
         operations: {
           async access(path) {
             await workspace.assertReadable(path)
-            if (await workspace.isFolder(path)) throw new Error(`${path} is a folder. List it with ls.`)
+            if (await workspace.isFolder(path)) throw new Error(`${basename(path)} is a folder. List it with ls.`)
           },
           detectImageMimeType: pictures.typeOf,
           readFile: async (path) =>

@@ -141,7 +141,7 @@ test('documents and letters of older encodings are read as text, and of other fi
     writeFileSync(join(workspace, path), bytes)
     return use('read', { path })
   }
-  await expect(use('read', { path: '.' })).rejects.toThrow('/workspace is a folder')
+  await expect(use('read', { path: '.' })).rejects.toThrow('workspace is a folder')
   expect(await read('Report.PDF', Buffer.from('%PDF-1.7'))).toBe('pdf %PDF-1.7')
   expect(await read('bad.docx', Buffer.from('PK'))).toBe('[“bad.docx” is damaged.]')
   const greeting = 'Viele Grüße aus München und schöne Tage'
