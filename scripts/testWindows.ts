@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, rmSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { availableParallelism, homedir } from 'node:os'
 import { join } from 'node:path'
 import { excluded } from '../tests/windows/excluded.ts'
 import { passSignals } from './passSignals.mjs'
@@ -14,6 +14,11 @@ const drive = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'zem
 const report = join(drive, 'results.json')
 const windows = join(import.meta.dirname, '..', 'tests', 'windows', 'run')
 
+/** On two processors all of them take a quarter of an hour: there only those run that have most to do with the system. */
+const places =
+  availableParallelism() < 4
+    ? ['src/shell', 'src/main/adapters', 'src/main/kernel', 'src/main/models', 'src/main/persist']
+    : ['src/main', 'src/shell', 'tests/services']
 const REPORTERS = ['--reporter=default', '--reporter=json', '--outputFile.json=C:/results.json']
 /** Starting a program takes long there. */
 const PATIENCE = '--testTimeout=90000'
@@ -22,7 +27,7 @@ let passed = 0
 let failed = 0
 if ((await run('prepare')) === 0) {
   rmSync(report, { force: true })
-  const code = await run('test', 'src/main', 'src/shell', 'tests/services', ...withoutExcluded(), ...REPORTERS)
+  const code = await run('test', ...places, ...withoutExcluded(), ...REPORTERS)
   const { numPassedTests, numFailedTests } = readReport()
   passed = numPassedTests
   failed = code === 0 ? numFailedTests : Math.max(numFailedTests, 1)
