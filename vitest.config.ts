@@ -6,7 +6,11 @@ import { defineConfig } from 'vitest/config'
  * Room for a machine that is busy with something else; a test that hangs still ends. What a test waits for gets less, so
  * that the test can say what didn't come.
  */
-const patience = { testTimeout: 20_000, hookTimeout: 20_000, expect: { poll: { timeout: 15_000 } } }
+const patience = {
+  testTimeout: 20_000,
+  hookTimeout: process.platform === 'win32' ? 90_000 : 20_000,
+  expect: { poll: { timeout: 15_000 } },
+}
 const setupFiles = ['tests/endOfWorker.ts']
 
 /** Each is a browser, a main process and its servers: with more than one for two cores they wait for each other. */
