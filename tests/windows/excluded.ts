@@ -71,8 +71,13 @@ export const excluded: Record<string, Excluded> = {
       'src/main/kernel/resources/freshHome.test.ts',
       'src/main/kernel/start/proxy.test.ts',
       'src/main/oneCard.test.ts',
+      'src/main/persist/crash/killedWriter.test.ts',
     ],
-    tests: ['plays the starting game as a person would see it', 'whoever is killed while he changes a file'],
+    tests: [
+      'documents and letters of older encodings',
+      'plays the starting game as a person would see it',
+      'whoever is killed while he changes a file',
+    ],
   },
   'They expect "/" in paths, or a slash in workflows that keep their backslashes.': {
     files: ['src/main/models/modelFolders.test.ts'],
