@@ -1,12 +1,14 @@
 /** Somebody with a phone asks this computer: the real application, the real service, and its page in a browser of its own. */
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TRADE_SHOW_OPTIONS } from '../../src/common/lib/sharedUse/options.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startApp, type App } from './app.ts'
 import { letAgentAsk, openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+import { leaveTour } from './station.ts'
 
 let app: App
 let phone: Phone
@@ -59,13 +61,26 @@ test('after a restart of the application the phone goes on where it was, and wha
   expect(await phone.page.locator('article:not(.mine)', { hasText: 'Half an answer' }).count()).toBe(1)
 })
 
+test('whoever waits at the phone when the application is killed hears so after the next start', async () => {
+  await phone.say('!say One more half\n!wait 60000')
+  await phone.hears('One more half')
+  const stopped = phone.page.locator('article', { hasText: 'Stopped — Zembrix closed.' })
+  const before = await stopped.count()
+  app.process.kill('SIGKILL')
+  await app.exited
+  app = await app.restart()
+  await expect.poll(() => stopped.count()).toBe(before + 1)
+})
+
 test('a Telegram bot is set up: its token is typed, its owner found, the connection tried', async () => {
   const { page } = app
   await openChannelSetup(app, 'Telegram')
   await page.getByLabel('Bot token').fill(telegram.token)
-  telegram.say('/start')
+  telegram.say('/start', 42, { from: { id: 42, first_name: 'Anna' } })
+  telegram.say('Hello', 66, { from: { id: 66, first_name: 'Mallory' } })
   await page.getByRole('button', { name: 'Detect' }).click()
-  await page.getByText('Chat ID: 42').waitFor()
+  await page.getByRole('radio', { name: /^Anna/ }).click()
+  await page.getByText('Chat ID: 42 · Anna').waitFor()
   await page.getByRole('button', { name: 'Send Test Message' }).click()
   await page.getByText('Connected & verified').waitFor()
   expect(telegram.shown[0]!.text).toContain('Home Agent is connected!')
@@ -114,4 +129,17 @@ test('an agent is answered by a reply in Telegram, and in its thread in Slack', 
     .poll(() => slack.posts.at(-1))
     .toMatchObject({ text: expect.stringContaining('Thank you.'), thread_ts: thread })
   expect(await readdir(workspace)).toEqual(expect.arrayContaining(['telegram.txt', 'slack.txt']))
+})
+
+test('visitors of a station see nothing of what the owner says from the phone, who hears why', async () => {
+  app = await app.restart(async () => {
+    const file = join(app.folders.resources, 'settings.json')
+    const settings = JSON.parse(await readFile(file, 'utf8'))
+    const station = { ...TRADE_SHOW_OPTIONS, isDemoModeEnabled: true, demoModePasscode: 'open sesame' }
+    await writeFile(file, JSON.stringify({ ...settings, ...station }))
+  })
+  await phone.say('The PIN is 4711')
+  await phone.hears('Visitors are using this computer')
+  await leaveTour(app.page)
+  expect(await app.page.getByText('4711').count()).toBe(0)
 })

@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import type { ChannelKind, ChannelPrefsFlags, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
@@ -223,6 +224,49 @@ test('a close that may be refused ends no message, a reload does', async () => {
   expect(shown).toEqual(['Starting'])
   window.dispatchEvent(new Event('beforeunload'))
   expect(shown).toEqual(['Starting', '⏹ Stopped — Zembrix closed.'])
+})
+
+test('whoever waits hears of a sudden end also when the service comes after the window', async () => {
+  const { host, said, wait } = await open({
+    kept: JSON.stringify({ unanswered: { telegram: { chatId: '7' } } }),
+    services: [service('llamacpp-backend'), { ...own, status: 'starting' }],
+  })
+  host.emit({ type: 'service', info: own })
+  await wait(5000)
+  expect(said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
+})
+
+test('a service that is away for a moment takes no message with it', async () => {
+  const { hear, host, wait, engine, answer } = await open()
+  await hear('Is the oven off?', 'And the light?')
+  host.emit({ type: 'service', info: { ...own, status: 'failed' } })
+  await answer('It is.')
+  host.emit({ type: 'service', info: own })
+  await wait(3000)
+  expect(engine.requests.map(({ messages }) => messages.at(-1)?.parts.at(-1))).toMatchObject([
+    { text: 'Is the oven off?' },
+    { text: 'And the light?' },
+  ])
+})
+
+test('who sends more than can wait hears once what was left out', async () => {
+  const { hear, said, wait } = await open()
+  await hear('first')
+  await hear(...Array.from({ length: 21 }, (_, at) => `<${at}>`))
+  await hear('last')
+  await wait(5000)
+  expect(said).toEqual([
+    'post: ⚠️ Too many messages at once. I left out 2 of them. Please send them again:\n• &lt;0&gt;\n• &lt;1&gt;',
+  ])
+})
+
+test('while visitors use the computer, nothing of what the phone says gets there, and the phone hears why', async () => {
+  const { hear, said, engine, conversations } = await open()
+  globalThis.__ZMBX_SHARED_USE__ = { ...TRADE_SHOW_OPTIONS }
+  const before = [conversations.activeKey, Object.keys(conversations.conversationList)]
+  await hear('The PIN is 4711', '/history')
+  expect([conversations.activeKey, Object.keys(conversations.conversationList)]).toEqual(before)
+  expect([engine.requests, said]).toEqual([[], [expect.stringContaining('Visitors are using this computer')]])
 })
 
 test('a failed turn is told, in words', async () => {

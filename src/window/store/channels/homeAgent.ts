@@ -19,6 +19,7 @@ import { createRemoteSpeech } from '../../lib/channels/remoteSpeech.ts'
 import { createSlackAdapter } from '../../lib/channels/slackAdapter.ts'
 import { createTelegramAdapter } from '../../lib/channels/telegramAdapter.ts'
 import { explain } from '../../lib/codedTexts.ts'
+import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -125,6 +126,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   const inbound = createInbound({
     isActive: (kind) => channels.value[kind].active,
     deafUntil: (kind) => switchedOnAt[kind] ?? 0,
+    isAmongVisitors: () => sharedUseOptions() !== null,
     router: answers,
     chat: createRemoteChat({
       threads,
@@ -164,7 +166,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
         if (isActive) {
           timer = setInterval(() => void inbound.poll(adapter), POLL_INTERVAL_MS)
           check = setTimeout(() => void tellRefusal(kind), CHECK_AFTER_MS)
-        } else inbound.forget(kind)
+        } else if (isAvailable.value) inbound.forget(kind) // Else nobody has switched it off, and somebody still waits there.
       },
       { immediate: true },
     )

@@ -12,12 +12,15 @@ import { useConversations } from '../chat/conversations.ts'
 import { toast } from '../toast.ts'
 import type { ImageRequests } from './imageRequests.ts'
 import { CANCEL_CALLBACK, PRESET_CALLBACK } from './imageRequests.ts'
-import { reply, reportSilently, type Place } from './place.ts'
+import { reply, reportSilently, tell, type Place } from './place.ts'
 import type { createRemoteChat } from './remoteChat.ts'
 import { LOAD_CALLBACK, type ThreadCommands } from './threadCommands.ts'
 import type { Unanswered } from './unanswered.ts'
 
 const MAX_QUEUE_SIZE = 20
+/** Many messages come one after another; whoever sent them hears once what became of them. */
+const DROPPED_TOLD_AFTER_MS = 2000
+const QUOTED = { messages: 10, signs: 60 }
 const HELP_KEYS = {
   reply: 'AGENT_ANSWER_HELP_REPLY',
   thread: 'AGENT_ANSWER_HELP_THREAD',
@@ -37,6 +40,8 @@ export interface InboundOptions {
   isActive(kind: ChannelKind): boolean
   /** When the user last switched the channel on: what was said before isn't for now. */
   deafUntil(kind: ChannelKind): number
+  /** Others see this window, and the phone is the owner's. */
+  isAmongVisitors(): boolean
   router: ReturnType<typeof createAnswerRouter>
   chat: ReturnType<typeof createRemoteChat>
   commands: ThreadCommands
@@ -47,11 +52,12 @@ export interface InboundOptions {
 }
 
 export function createInbound(options: InboundOptions) {
-  const { isActive, deafUntil, router, chat, commands, images, unanswered, transcribe } = options
+  const { isActive, deafUntil, isAmongVisitors, router, chat, commands, images, unanswered, transcribe } = options
   const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
   const [polling, draining] = [new Set<ChannelKind>(), new Set<ChannelKind>()]
   /** Whose next poll came while one was open. */
   const due = new Set<ChannelKind>()
+  const dropped = new Map<ChannelKind, HomeAgentInboundMessage[]>()
 
   /** Never rejects. One at a time, so that messages keep their order. */
   async function poll(adapter: ChannelAdapter): Promise<void> {
@@ -68,7 +74,7 @@ export function createInbound(options: InboundOptions) {
       messages = await hostApi.homeAgent.channel.poll(kind)
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return
-      for (const message of messages) {
+      for (const message of isAmongVisitors() ? await keepToOwner(adapter, messages) : messages) {
         if (message.sent_at === undefined || message.sent_at > deafUntil(kind)) await sort(adapter, message)
       }
     } catch (error) {
@@ -79,6 +85,13 @@ export function createInbound(options: InboundOptions) {
     void drain(adapter)
     // Who has just written may write more.
     if (due.delete(kind) || messages.length > 0) void poll(adapter)
+  }
+
+  /** Neither the question nor its answer may appear here. A tap says nothing, and somebody may wait for it. */
+  async function keepToOwner(adapter: ChannelAdapter, messages: HomeAgentInboundMessage[]) {
+    const last = messages.findLast(({ callback }) => callback === undefined)
+    if (last) await reply({ adapter, meta: originOf(last) }, t('CHANNEL_VISITORS'))
+    return messages.filter(({ callback }) => callback !== undefined)
   }
 
   /** The service has forgotten the message: whatever fails here concerns only this one. */
@@ -94,10 +107,31 @@ export function createInbound(options: InboundOptions) {
     const queue = queues.get(kind) ?? []
     if (queue.length >= MAX_QUEUE_SIZE) {
       toast.warning(t('HOME_AGENT_QUEUE_FULL', { kind }))
-      queue.shift()
+      drop(adapter, queue.shift()!)
     }
     queues.set(kind, [...queue, message])
     unanswered.add(kind, originOf(message))
+  }
+
+  function drop(adapter: ChannelAdapter, message: HomeAgentInboundMessage): void {
+    const earlier = dropped.get(adapter.kind)
+    if (earlier) return void earlier.push(message)
+    dropped.set(adapter.kind, [message])
+    setTimeout(() => void tellDropped(adapter), DROPPED_TOLD_AFTER_MS)
+  }
+
+  async function tellDropped(adapter: ChannelAdapter): Promise<void> {
+    const messages = dropped.get(adapter.kind) ?? []
+    dropped.delete(adapter.kind)
+    const quotes = messages.slice(0, QUOTED.messages).map(({ text = '' }) => {
+      const line = text.replace(/\s+/g, ' ')
+      return `• ${escapeHtml(line.length > QUOTED.signs ? `${line.slice(0, QUOTED.signs)}…` : line || '📎')}`
+    })
+    if (messages.length > quotes.length) quotes.push('…')
+    const head = t(messages.length === 1 ? 'CHANNEL_DROPPED_ONE' : 'CHANNEL_DROPPED', { count: messages.length })
+    await tell({ adapter, meta: originOf(messages.at(-1)!) }, [head, ...quotes].join('\n')).catch((error) =>
+      reportSilently(`homeAgent: telling ${adapter.kind} of dropped messages failed`, error),
+    )
   }
 
   async function drain(adapter: ChannelAdapter): Promise<void> {
@@ -111,7 +145,8 @@ export function createInbound(options: InboundOptions) {
           reportSilently(`homeAgent: a message from ${kind} failed`, error),
         )
       }
-      unanswered.clear(kind)
+      // Else the service is away for a moment, and the rest goes on when it is back.
+      if (!queues.get(kind)?.length) unanswered.clear(kind)
     } finally {
       draining.delete(kind)
     }

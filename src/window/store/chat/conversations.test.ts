@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import type { ConversationSaveRequest } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
@@ -254,4 +255,16 @@ test.each([
   expect(useErrors().recentErrors.map(({ code, surface, userMessage }) => [code, surface, userMessage])).toEqual([
     ['conversations/persist-failed', 'silent', 'disk full'],
   ])
+})
+
+test('visitors of a station find nothing of what the owner has said from a phone', async () => {
+  const fromPhone = { presetName: 'Home Agent', variant: null, kind: 'homeAgent' }
+  const { keys } = await open({
+    'conversations:bootstrap'() {
+      globalThis.__ZMBX_SHARED_USE__ = { ...TRADE_SHOW_OPTIONS, demoModeEphemeral: false }
+      const threads = [thread('1'), thread('2', { meta: fromPhone }), thread('__zmbx_home_agent__')]
+      return { status: 'ok', lastMainKey: null, threads }
+    },
+  })
+  expect(keys()).toEqual(['1', DRAFT])
 })

@@ -12,6 +12,7 @@ import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
+import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
 import { modelDownloads } from '../models/downloads/modelDownloads.ts'
@@ -204,7 +205,7 @@ export const useConversations = defineStore('conversations', () => {
 
   /** In front of those that are here already, which may have gone on since they were stored. */
   function addStored(threads: StoredThread[]): void {
-    const added = threads.filter(({ id }) => !deletedKeys.has(id) && !hasThread(id))
+    const added = threads.filter((thread) => !deletedKeys.has(thread.id) && !hasThread(thread.id) && mayBeSeen(thread))
     const [metas, hashes] = [conversationThreadMeta.value, conversationRagSelection.value]
     conversationThreadMeta.value = {
       ...Object.fromEntries(
@@ -292,6 +293,11 @@ export const useConversations = defineStore('conversations', () => {
     isNewConversation,
   }
 })
+
+/** What the owner has said from a phone is nothing for the visitors of a station, also where they see all else. */
+function mayBeSeen({ id, meta }: StoredThread): boolean {
+  return sharedUseOptions() === null || (meta?.kind !== 'homeAgent' && id !== HOME_AGENT_CONVERSATION_KEY)
+}
 
 function without<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
   const { [key]: _, ...others } = record
