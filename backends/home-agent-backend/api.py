@@ -64,8 +64,10 @@ def _send(channel: Channel, wanted: list[str], payload: dict[str, object]) -> Re
             case ['config']:
                 return json_response(_configure(channel, payload))
             case ['identity']:
-                identity = channel.identity()
-                return json_response({'identity': identity} if identity else {'error': 'no identity yet'})
+                identity, people = channel.identity(), channel.people()
+                if not identity:
+                    return json_response({'error': 'no identity yet'})
+                return json_response({'identity': identity, **({'people': people} if people else {})})
             case ['flush']:
                 channel.flush()
                 return json_response({})

@@ -1,12 +1,20 @@
 """What every channel offers the application."""
 
 from abc import ABC, abstractmethod
-from typing import Any
+from typing import Any, TypedDict
 
 from inbox import Inbox
 
 Fields = dict[str, str]
 Payload = dict[str, Any]
+
+
+class Person(TypedDict):
+    """Somebody who has written, as the user knows them again."""
+
+    id: str
+    name: str
+    text: str
 
 
 class Refused(Exception):
@@ -27,6 +35,10 @@ class Channel(ABC):
     @abstractmethod
     def identity(self) -> str | None:
         """Whom the channel talks to, as soon as that is known. Fails with what keeps the channel from learning it."""
+
+    def people(self) -> list[Person]:
+        """Everybody who could be the one whom the channel is for, the last to write first. None once that is settled."""
+        return []
 
     @abstractmethod
     def send(self, action: str, payload: Payload) -> Payload:

@@ -5,11 +5,13 @@ from abc import ABC, abstractmethod
 from threading import Event
 from typing import ClassVar
 
-from channel import Channel, Fields, Payload, Refused
+from channel import Channel, Fields, Payload, Person, Refused
 from inbox import Inbox
 from outbox import Outbox
 
 LONGEST_PAUSE = 60
+MOST_PEOPLE = 10
+LONGEST_QUOTE = 60
 
 
 class Bot(ABC):
@@ -18,18 +20,23 @@ class Bot(ABC):
     def __init__(self, tokens: tuple[str, ...], owner: str, inbox: Inbox) -> None:
         self.tokens = tokens
         self.owner = owner
-        self.seen = ''
+        self._people: dict[str, Person] = {}
         # What keeps it from running until it gets other tokens.
         self.failure = ''
         self.outbox = Outbox()
         self.stopped = Event()
         self._inbox = inbox
 
-    def pair(self, owner: str) -> None:
-        # Whoever wrote before this was asked again still counts.
-        if self.owner and not owner:
-            self.seen = ''
-        self.owner = owner
+    def meet(self, person: str, name: str, text: str) -> None:
+        """Anybody can find a bot and write to it: only the user can tell who of them is the owner."""
+        known = self._people.pop(person, None)
+        quote = ' '.join(text.split())[:LONGEST_QUOTE]
+        self._people[person] = {'id': person, 'name': name or (known or {}).get('name', ''), 'text': quote}
+        for earliest in list(self._people)[:-MOST_PEOPLE]:
+            del self._people[earliest]
+
+    def people(self) -> list[Person]:
+        return list(self._people.values())[::-1]
 
     def stop(self) -> None:
         self.stopped.set()
@@ -67,7 +74,7 @@ class Messenger(Channel):
         owner = fields.get(self.owner_field, '').strip()
         bot = self._bot
         if bot and bot.tokens == tokens and not bot.failure:
-            bot.pair(owner)
+            bot.owner = owner
             return 'already_running'
         if bot:
             bot.stop()
@@ -83,7 +90,10 @@ class Messenger(Channel):
             return None
         if self._bot.failure:
             raise Refused(self._bot.failure)
-        return self._bot.owner or self._bot.seen
+        return self._bot.owner or next((person['id'] for person in self._bot.people()), None)
+
+    def people(self) -> list[Person]:
+        return self._bot.people() if self._bot and not self._bot.owner else []
 
     def flush(self) -> None:
         if self._bot:

@@ -119,14 +119,22 @@ test('whoever waits for a message gets it the moment it comes, and keeps nobody 
   await Promise.all([service.exited, left.catch(() => {})])
 })
 
-test('Telegram: only the paired person is heard; before that somebody is only recognised', async () => {
+test('Telegram: only the paired person is heard; before that the user learns who has written', async () => {
   const { service } = await withTelegram({})
-  telegram.say('/start')
-  await expect.poll(async () => json(service.call('/channel/telegram/identity'))).toEqual({ identity: '42' })
+  telegram.say('/start', 42, { from: { id: 42, first_name: 'Anna', last_name: 'Berg', username: 'anna' } })
+  telegram.say('Hello\nthere', 66, { from: { id: 66, first_name: 'Mallory' } })
+  const known = {
+    identity: '66',
+    people: [
+      { id: '66', name: 'Mallory', text: 'Hello there' },
+      { id: '42', name: 'Anna Berg @anna', text: '/start' },
+    ],
+  }
+  await expect.poll(async () => json(service.call('/channel/telegram/identity'))).toEqual(known)
   expect(await poll(service, 'telegram')).toEqual([])
-  // Who looks again finds whoever has written since the last time.
+  // Who looks again finds them, too.
   await service.call('/channel/telegram/config', { token: telegram.token })
-  expect(await json(service.call('/channel/telegram/identity'))).toEqual({ identity: '42' })
+  expect(await json(service.call('/channel/telegram/identity'))).toEqual(known)
   const config = { token: telegram.token, chatId: '42' }
   expect(await json(service.call('/channel/telegram/config', config))).toEqual({ status: 'already_running' })
   telegram.addFile('stolen', 'picture')

@@ -9,7 +9,7 @@ from threading import Event, Thread
 from time import monotonic, time
 from typing import Any
 
-from channel import Payload
+from channel import Payload, Person
 from inbox import Inbox, Message
 from messenger import Bot, Messenger
 from outbox import Busy
@@ -76,6 +76,17 @@ class SlackBot(Bot):
         if self._conversation[0] != self.owner:
             self._conversation = self.owner, self._api.call('conversations.open', users=self.owner)['channel']['id']
         return self._conversation[1]
+
+    def people(self) -> list[Person]:
+        """Slack tells of a message only by whose account it is."""
+        for person in super().people():
+            if not person['name']:
+                try:
+                    user = self._api.call_form('users.info', user=person['id'])['user']
+                    person['name'] = str(user.get('real_name') or user.get('name') or '')
+                except (SlackError, Busy, OSError, KeyError) as error:
+                    logging.info('Slack: no name of %s: %s', person['id'], error)
+        return super().people()
 
     def _stay_connected(self) -> None:
         """Slack renews its connections every few hours: the next one stands before the old one goes."""
@@ -154,11 +165,11 @@ class SlackBot(Bot):
     def _remember(self, said: dict[str, Any] | None) -> None:
         if not said or not said.get('user') or said['id'] in self._known:
             return
-        if not self.owner:
-            self.seen = said['user']
-            if said.get('ts'):
+        if said['user'] != self.owner:
+            self.meet(said['user'], '', said.get('text') or '')
+            if said.get('ts') and not self.owner:
                 self._store.set(latest=said['ts'])
-        elif said['user'] == self.owner:
+        else:
             self._known[said['id']] = None
             said['at'] = time()
             known = list(self._known)[-REMEMBERED:]

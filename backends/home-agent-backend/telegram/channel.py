@@ -14,7 +14,7 @@ from messenger import Bot, Messenger
 from outbox import Busy
 from store import Store
 from telegram.api import TelegramApi, TelegramError
-from telegram.reading import goes_on, joined, may_go_on, read_update, sender_of
+from telegram.reading import goes_on, introduction_of, joined, may_go_on, read_update, sender_of
 from telegram.sending import Sender
 
 COMMANDS = {
@@ -108,9 +108,9 @@ class TelegramBot(Bot):
             sender = sender_of(update)
             if update['update_id'] in known or not sender:
                 continue
-            if not self.owner:
-                self.seen = sender
-            elif sender == self.owner:
+            if sender != self.owner:
+                self.meet(sender, *introduction_of(update))
+            else:
                 if tap := update.get('callback_query'):
                     Thread(target=self._acknowledge, args=(tap['id'],), daemon=True).start()
                 if message := self._read(update):

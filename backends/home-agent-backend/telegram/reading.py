@@ -79,6 +79,15 @@ def sender_of(update: dict[str, Any]) -> str | None:
     return str(sender['id']) if is_private else None
 
 
+def introduction_of(update: dict[str, Any]) -> tuple[str, str]:
+    """The sender's name, and what was said."""
+    message = update.get('callback_query') or update.get('message') or {}
+    sender = message.get('from') or {}
+    name = ' '.join(sender[part] for part in ('first_name', 'last_name') if sender.get(part))
+    account = f'@{sender["username"]}' if sender.get('username') else ''
+    return ' '.join(filter(None, (name, account))), message.get('text') or message.get('caption') or ''
+
+
 def _id_of(message: dict[str, Any]) -> str:
     return str(message.get('message_id', ''))
 

@@ -28,8 +28,20 @@ export interface ChannelPrefsFlags {
   enabled: boolean
 }
 
+/** Somebody who has written to a bot, as the user knows them again. */
+export interface ChannelPerson {
+  id: string
+  name: string
+  /** The last that they wrote. */
+  text: string
+}
+
 export type ChannelIdentity =
-  | { identity: string }
+  | {
+      identity: string
+      /** Who else it could be, with this one first, as long as the user hasn't said. */
+      people?: ChannelPerson[]
+    }
   | {
       error: string
       coded?: CodedText

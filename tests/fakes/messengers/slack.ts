@@ -102,6 +102,8 @@ export async function startSlack() {
     switch (method) {
       case 'auth.test':
         return { team: 'Home', user_id: 'U0BOT', bot_id: 'B0BOT' }
+      case 'users.info':
+        return fields.user === OWNER ? { user: { id: OWNER, name: 'anna', real_name: 'Anna Berg' } } : 'user_not_found'
       case 'apps.connections.open':
         return { url: `ws://${origin}/socket/${randomUUID()}` }
       case 'conversations.open':

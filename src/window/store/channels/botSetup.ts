@@ -4,7 +4,7 @@
  */
 import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
-import type { ChannelIdentity } from '../../../common/types/homeAgent.ts'
+import type { ChannelIdentity, ChannelPerson } from '../../../common/types/homeAgent.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 import { useHomeAgent } from './homeAgent.ts'
@@ -39,6 +39,8 @@ export function useBotSetup(options: BotSetupOptions) {
   const typed = reactive(Object.fromEntries(requiredSecrets.map((name) => [name, ''])))
   const shown = ref(false)
   const detected = ref(homeAgent.channelPrefs[kind].identity ?? '')
+  /** Everybody who has written to the bot: it can be found by strangers. */
+  const people = ref<ChannelPerson[]>([])
   const detection = reactive<Progress>({ state: 'idle', text: '' })
   const verification = reactive<Progress>({ state: 'idle', text: '' })
 
@@ -90,13 +92,19 @@ export function useBotSetup(options: BotSetupOptions) {
       }
       const found = isTyped.value ? await waitForSomebody() : await channel.detectIdentityFromSaved(kind)
       if ('error' in found) return void Object.assign(detection, { state: 'error', text: explain(found) })
-      detected.value = found.identity
       Object.assign(detection, { state: 'idle', text: '' })
-      if (hasSecrets.value) await inject({ ...credentials(), [identityField]: found.identity })
-      await channel.flushPending(kind).catch(() => {})
+      people.value = found.people ?? []
+      if (people.value.length > 1) detected.value = ''
+      else await connect(found.identity)
     } catch (error) {
       Object.assign(detection, { state: 'error', text: explain(error) })
     }
+  }
+
+  async function connect(identity: string): Promise<void> {
+    detected.value = identity
+    if (hasSecrets.value) await inject({ ...credentials(), [identityField]: identity })
+    await channel.flushPending(kind).catch(() => {})
   }
 
   /** Answers whether the channel works now. */
@@ -137,6 +145,7 @@ export function useBotSetup(options: BotSetupOptions) {
     await homeAgent.clearChannelConfig(kind)
     for (const name of requiredSecrets) typed[name] = ''
     detected.value = ''
+    people.value = []
     for (const progress of [detection, verification]) Object.assign(progress, { state: 'idle', text: '' })
   }
 
@@ -144,12 +153,16 @@ export function useBotSetup(options: BotSetupOptions) {
     typed,
     shown,
     detected,
+    people,
+    connect,
     detection,
     verification,
     isConfigured,
     hasTyped,
     hasSecrets,
-    canVerify: computed(() => hasSecrets.value && Boolean(detected.value || isConfigured.value)),
+    canVerify: computed(
+      () => hasSecrets.value && Boolean(detected.value || (isConfigured.value && people.value.length === 0)),
+    ),
     wasVerified: computed(() => homeAgent.channelPrefs[kind].verified),
     detect,
     verify,

@@ -68,6 +68,27 @@ test('a bot is connected once somebody has written to it and a test message arri
   expect(homeAgent.channelPrefs.telegram).toEqual({ verified: true, enabled: true, identity: '77' })
 })
 
+test('who of several people owns the bot is for the user to say', async () => {
+  const people = [
+    { id: '66', name: 'Mallory', text: 'Hi' },
+    { id: '42', name: 'Anna', text: '/start' },
+  ]
+  const { host } = await open({ 'channel:detectIdentity': () => ({ identity: '66', people }) })
+  const setup = openBot()
+  setup.typed.token = '123:abc'
+  await setup.detect()
+  expect([setup.detected.value, setup.canVerify.value, host.callsOf('channel:inject')]).toEqual([
+    '',
+    false,
+    [['telegram', { token: '123:abc' }]],
+  ])
+  await setup.connect('42')
+  expect([setup.canVerify.value, host.callsOf('channel:inject').at(-1)]).toEqual([
+    true,
+    ['telegram', { token: '123:abc', chatId: '42' }],
+  ])
+})
+
 test.each([
   ['the test message failed', { 'channel:test': () => ({ success: false, error: 'Forbidden' }) }, 'Forbidden'],
   [

@@ -5,6 +5,7 @@
 import type {
   ChannelIdentity,
   ChannelKind,
+  ChannelPerson,
   ChannelSendAction,
   HomeAgentInboundMessage,
 } from '../../../../common/types/homeAgent.ts'
@@ -19,6 +20,7 @@ interface ServiceAnswer {
   status?: string
   error?: string
   identity?: string
+  people?: ChannelPerson[]
   ts?: string
   channel?: string
   message_id?: number
@@ -69,8 +71,8 @@ export function createChannelService(getService: () => ApiService | undefined) {
       const service = running()
       if (!service) return { error: 'service_not_running' }
       try {
-        const { identity, error } = (await (await ask(service, `${kind}/identity`)).json()) as ServiceAnswer
-        return identity ? { identity } : { error: error ?? 'no identity yet' }
+        const { identity, people, error } = (await (await ask(service, `${kind}/identity`)).json()) as ServiceAnswer
+        return identity ? { identity, ...(people && { people }) } : { error: error ?? 'no identity yet' }
       } catch (error) {
         return { error: ipcErrorText(error) }
       }
