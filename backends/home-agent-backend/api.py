@@ -67,14 +67,15 @@ def _send(channel: Channel, wanted: list[str], payload: dict[str, object]) -> Re
                 identity, people = channel.identity(), channel.people()
                 if not identity:
                     return json_response({'error': 'no identity yet'})
-                return json_response({'identity': identity, **({'people': people} if people else {})})
+                known = {'identity': identity, 'people': people, 'shared': channel.is_shared()}
+                return json_response({name: value for name, value in known.items() if value})
             case ['flush']:
                 channel.flush()
                 return json_response({})
             case ['send', action] if action in ACTIONS:
                 return json_response(channel.send(action, payload))
     except Refused as error:
-        return json_response({'error': str(error)})
+        return json_response({'error': str(error), **({'code': error.code} if error.code else {})})
     except OSError as error:
         return json_response({'error': f'No connection: {error}'})
     except Exception as error:

@@ -20,6 +20,11 @@ class Person(TypedDict):
 class Refused(Exception):
     """The messenger won't do it, however often it is asked."""
 
+    def __init__(self, reason: str, code: str = '') -> None:
+        super().__init__(reason)
+        # The messenger's own word for it.
+        self.code = code
+
 
 class Channel(ABC):
     def __init__(self, inbox: Inbox) -> None:
@@ -39,6 +44,10 @@ class Channel(ABC):
     def people(self) -> list[Person]:
         """Everybody who could be the one whom the channel is for, the last to write first. None once that is settled."""
         return []
+
+    def is_shared(self) -> bool:
+        """Another program listens with the same credentials: what is said reaches one of the two, or both."""
+        return False
 
     @abstractmethod
     def send(self, action: str, payload: Payload) -> Payload:

@@ -23,6 +23,7 @@ class Bot(ABC):
         self._people: dict[str, Person] = {}
         # What keeps it from running until it gets other tokens.
         self.failure = ''
+        self.failure_code = ''
         self.outbox = Outbox()
         self.stopped = Event()
         self._inbox = inbox
@@ -46,8 +47,11 @@ class Bot(ABC):
     @abstractmethod
     def send(self, action: str, payload: Payload) -> Payload: ...
 
-    def fail(self, reason: str) -> None:
-        self.failure = reason
+    @abstractmethod
+    def is_shared(self) -> bool: ...
+
+    def fail(self, reason: str, code: str = '') -> None:
+        self.failure, self.failure_code = reason, code
         logging.error(reason)
 
     def rest(self, pause: float, reason: str) -> float:
@@ -89,11 +93,14 @@ class Messenger(Channel):
         if not self._bot:
             return None
         if self._bot.failure:
-            raise Refused(self._bot.failure)
+            raise Refused(self._bot.failure, self._bot.failure_code)
         return self._bot.owner or next((person['id'] for person in self._bot.people()), None)
 
     def people(self) -> list[Person]:
         return self._bot.people() if self._bot and not self._bot.owner else []
+
+    def is_shared(self) -> bool:
+        return self._bot is not None and self._bot.is_shared()
 
     def flush(self) -> None:
         if self._bot:

@@ -237,6 +237,30 @@ test('Telegram: an answer whose connection breaks on the way comes again, and ra
   expect(telegram.shown.map(({ text }) => text)).toEqual(['The answer', 'The answer'])
 })
 
+test('two computers that listen with the same credentials both say so', async () => {
+  const listen = async (fields: Record<string, string>, kind: string) => {
+    state = temporaryFolder()
+    const service = await start()
+    await service.call(`/channel/${kind}/config`, fields)
+    return () => json(service.call(`/channel/${kind}/identity`))
+  }
+  const bot = { token: telegram.token, chatId: '42' }
+  const both = [await listen(bot, 'telegram'), await listen(bot, 'telegram')]
+  await expect
+    .poll(() => Promise.all(both.map((identity) => identity())), { timeout: 20_000 })
+    .toEqual(both.map(() => ({ identity: '42', shared: true })))
+
+  const app = { botToken: slack.botToken, appToken: slack.appToken, userId: slack.owner }
+  const first = await listen(app, 'slack')
+  await expect.poll(slack.connections).toBe(1)
+  const second = await listen(app, 'slack')
+  await expect.poll(second).toEqual({ identity: slack.owner, shared: true })
+  // Slack counts for whoever connects, which each does now and then.
+  expect(await first()).toEqual({ identity: slack.owner })
+  slack.renew('refresh_requested')
+  await expect.poll(first).toEqual({ identity: slack.owner, shared: true })
+})
+
 test('Telegram: an edit without a change succeeds, a wrong token is reported', async () => {
   const { service, send } = await withTelegram()
   const { message_id } = await send('keyboard', { text: 'Sure?', buttons: [[{ text: 'Yes', callbackData: 'y' }]] })

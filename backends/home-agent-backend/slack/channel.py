@@ -22,6 +22,8 @@ from store import Store
 REMEMBERED = 500
 # A connection that lives shorter than this was none.
 EARLY = 10
+# In seconds. Slack tells only with a new connection how many there are.
+LONGEST_WITHOUT_COUNT = 600
 RENEWALS = ('warning', 'refresh_requested')
 
 
@@ -56,6 +58,7 @@ class SlackBot(Bot):
         self._said: Queue[dict[str, Any] | None] = Queue()
         self._sockets: list[Socket] = []
         self._needs_socket = Event()
+        self._is_shared = False
         for said in store.get('waiting', []):
             self._said.put(said)
         Thread(target=self._read, daemon=True).start()
@@ -70,6 +73,9 @@ class SlackBot(Bot):
         self._said.put(None)
         for socket in self._sockets:
             socket.close()
+
+    def is_shared(self) -> bool:
+        return self._is_shared
 
     def conversation(self) -> str:
         """The direct one with the owner."""
@@ -97,12 +103,12 @@ class SlackBot(Bot):
                 self._open_socket()
                 began = monotonic()
                 self._catch_up()
-                self._needs_socket.wait()
+                self._needs_socket.wait(LONGEST_WITHOUT_COUNT)
                 # Slack may close each one at once, as when there are too many.
                 pause = 1.0 if monotonic() - began > EARLY else self.rest(pause, 'Slack: the connection ended early')
             except SlackError as error:
                 if error.code in FINAL or error.code in ('missing_scope', 'link_disabled'):
-                    return self.fail(f'Slack refuses the tokens ({error}).')
+                    return self.fail(f'Slack refuses the tokens ({error}).', error.code)
                 pause = self.rest(pause, f'Slack: {error}')
             except Busy as error:
                 self.rest(error.seconds, str(error))
@@ -116,7 +122,8 @@ class SlackBot(Bot):
             socket.close()
             raise OSError(f'No greeting but {hello.get("type")}')
         older, self._sockets = self._sockets, [socket]
-        if hello.get('num_connections', 1) > 1 + len(older):
+        self._is_shared = hello.get('num_connections', 1) > 1 + len(older)
+        if self._is_shared:
             logging.warning('Another program uses the same Slack tokens and gets some of the messages')
         for previous in older:
             previous.close()
@@ -131,7 +138,7 @@ class SlackBot(Bot):
                 if envelope.get('type') == 'disconnect':
                     if envelope.get('reason') == 'link_disabled':
                         # What is said can still be sent.
-                        return self.fail("Slack's Socket Mode is switched off for this app.")
+                        return self.fail("Slack's Socket Mode is switched off for this app.", 'link_disabled')
                     if envelope.get('reason') in RENEWALS:
                         self._needs_socket.set()
                         continue

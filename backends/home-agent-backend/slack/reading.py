@@ -23,7 +23,8 @@ def plain(text: str) -> str:
     text = re.sub(r'<((?:https?|mailto):[^<>]+)>', lambda link: link[1].removeprefix('mailto:'), text)
     text = re.sub(r':skin-tone-\d:', '', text)
     text = re.sub(r':([\w+-]+):', lambda sign: SIGNS.get(sign[1], sign[0]), text)
-    return text.replace('&lt;', '<').replace('&gt;', '>').replace('&amp;', '&')
+    # A space keeps Slack from taking a command for its own.
+    return text.replace('&lt;', '<').replace('&gt;', '>').replace('&amp;', '&').strip()
 
 
 def read_envelope(envelope: dict[str, Any]) -> dict[str, Any] | None:

@@ -30,6 +30,8 @@ COMMANDS = {
 WAIT = 30
 # For the rest of a message that comes in pieces, in seconds.
 PIECES_WAIT = 1
+# Whoever asks ends the other's wait. One conflict may be with the last run of this program; in seconds.
+CONFLICTS_COUNT_FOR = 180
 WANTED = ['message', 'callback_query']
 
 
@@ -57,6 +59,7 @@ class TelegramBot(Bot):
         self._sender = Sender(api, self.outbox)
         self._api = api
         self._store = store
+        self._conflicts: list[float] = []
         Thread(target=self._listen, daemon=True).start()
 
     def send(self, action: str, payload: Payload) -> Payload:
@@ -65,6 +68,9 @@ class TelegramBot(Bot):
     def stop(self) -> None:
         super().stop()
         self._api.close()
+
+    def is_shared(self) -> bool:
+        return len([at for at in self._conflicts if monotonic() - at < CONFLICTS_COUNT_FOR]) > 1
 
     def _listen(self) -> None:
         offset: int | None = None
@@ -94,6 +100,7 @@ class TelegramBot(Bot):
                 is_introduced = not error.says('webhook')
                 if error.code == 409 and is_introduced:
                     logging.warning('Another program reads the messages of this Telegram bot')
+                    self._conflicts = [*self._conflicts[-1:], monotonic()]
                 pause = self.rest(pause, f'Telegram: {error}')
             except Busy as error:
                 self.stopped.wait(error.seconds)

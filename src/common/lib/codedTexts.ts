@@ -92,6 +92,9 @@ export const ENGLISH = {
   'channel/bad-token': 'Invalid bot token. Copy it again from BotFather. (token length: {length})',
   'channel/telegram-refused': 'Telegram error: {reason} (token length: {length})',
   'channel/slack-refused': 'Slack auth.test failed: {reason}',
+  'channel/slack-socket-off':
+    "Slack's Socket Mode is off for this app, so the Home Agent hears nothing. Switch it on in the app's settings at Slack, then send a test message in the Home Agent's setup.",
+  'channel/slack-app-refused': "Slack refuses the app-level token ({reason}). Copy it again in the Home Agent's setup.",
 
   /* files */
   'file/disk-full': 'The disk is full.',

@@ -41,9 +41,13 @@ export type ChannelIdentity =
       identity: string
       /** Who else it could be, with this one first, as long as the user hasn't said. */
       people?: ChannelPerson[]
+      /** Another program listens with the same credentials. */
+      isShared?: true
     }
   | {
       error: string
+      /** The messenger's own word for it. */
+      code?: string
       coded?: CodedText
       /** The credentials are wrong: no message would help. */
       isRefused?: true

@@ -64,6 +64,8 @@ const KEYS: Record<TextCode, MessageKey> = {
   'channel/bad-token': 'CHANNEL_TELEGRAM_BAD_TOKEN',
   'channel/telegram-refused': 'CHANNEL_TELEGRAM_REFUSED',
   'channel/slack-refused': 'CHANNEL_SLACK_REFUSED',
+  'channel/slack-socket-off': 'CHANNEL_SLACK_SOCKET_OFF',
+  'channel/slack-app-refused': 'CHANNEL_SLACK_APP_REFUSED',
   'file/disk-full': 'NOT_SAVED_DISK_FULL',
   'file/in-use': 'NOT_SAVED_IN_USE',
   'file/no-right': 'NOT_SAVED_NO_RIGHT',

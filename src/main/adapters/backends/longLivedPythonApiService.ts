@@ -245,7 +245,14 @@ export abstract class LongLivedPythonApiService implements ApiService {
     if (child !== this.#child || this.currentStatus !== 'running') return
     this.host.log.error(`backend ${this.name} exited unexpectedly (code=${code}, signal=${signal})`, this.name)
     this.#child = undefined
-    this.setStatus('failed')
+    this.currentStatus = 'failed'
+    if (this.comesBack()) void this.start()
+    else this.updateStatus()
+  }
+
+  /** Asked when its server has ended by itself. Most services start again when somebody needs them. */
+  protected comesBack(): boolean {
+    return false
   }
 
   /** Most failed starts are passing trouble, so a failure alone doesn't make a service count as not installed. */

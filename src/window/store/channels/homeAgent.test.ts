@@ -166,17 +166,24 @@ test('what a poll brings after the channel was switched off is dropped', async (
   expect(engine.requests).toEqual([])
 })
 
-test('a token that was withdrawn since its test is told', async () => {
-  const { host, wait } = await open()
+test('a token that was withdrawn since its test is told once, and shows until it works', async () => {
+  const { host, wait, homeAgent } = await open()
   const refused = {
     error: 'Refused',
     coded: { code: 'channel/bad-token', values: { length: 9 } },
     isRefused: true,
   } as const
-  host.answer({ 'channel:detectIdentityFromSaved': () => refused })
+  host.answer({ 'channel:detectIdentity': () => refused })
   const tell = vi.spyOn(toast, 'error')
-  await wait(16_000)
-  expect(tell.mock.calls).toEqual([[expect.stringContaining('BotFather. (token length: 9)')]])
+  await wait(31_000)
+  const told = expect.stringContaining('BotFather. (token length: 9)') as string
+  expect([tell.mock.calls, homeAgent.problems]).toEqual([[[told]], { telegram: told }])
+  host.answer({ 'channel:detectIdentity': () => ({ identity: '7' }) })
+  await wait(15_000)
+  expect(homeAgent.problems).toEqual({})
+  host.answer({ 'channel:detectIdentity': () => ({ identity: '7', isShared: true }) })
+  await wait(15_000)
+  expect(homeAgent.problems).toEqual({ telegram: expect.stringContaining('same Telegram bot') })
 })
 
 test('one message that fails takes no other with it', async () => {

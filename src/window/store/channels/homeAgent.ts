@@ -6,7 +6,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { usableChannels, type UsableChannel } from '../../../common/lib/channels/messengers.ts'
+import { MESSENGERS, usableChannels, type UsableChannel } from '../../../common/lib/channels/messengers.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
@@ -40,8 +40,8 @@ import { setUpUnanswered } from './unanswered.ts'
 
 const STORAGE_KEY = 'homeAgent'
 const POLL_INTERVAL_MS = 2000
-/** By then a bot knows whether its messenger takes it. */
-const CHECK_AFTER_MS = 15_000
+/** By then a bot knows whether its messenger takes it. That can end at any time. */
+const CHECK_EVERY_MS = 15_000
 
 export interface ChannelPrefs {
   /** The credentials are saved and tested. */
@@ -67,12 +67,16 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   const chosenNotificationChannel = ref<ChannelKind | null>(null)
   const autoNotify = ref(true)
   const channels = ref(perKind(freshChannel))
+  /** Why a channel that is on doesn't work as it should. */
+  const problems = ref<Partial<PerKind<string>>>({})
   /** What was said before a channel was switched on isn't for now. */
   const switchedOnAt: Partial<PerKind<number>> = {}
   persistPick(STORAGE_KEY, { masterEnabled, channelPrefs, chosenNotificationChannel, autoNotify })
 
   const service = computed(() => backends.find('home-agent-backend'))
   const isAvailable = computed(() => service.value?.status === 'running')
+  /** It comes back by itself, unless that doesn't help. */
+  const hasStopped = computed(() => service.value?.status === 'failed' && hasConfiguredChannel.value)
   const isHomeAgentActive = computed(() => usableChannels.some((kind) => channels.value[kind].active))
   const hasConfiguredChannel = computed(() => usableChannels.some((kind) => channelPrefs.value[kind].verified))
 
@@ -154,18 +158,29 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     { immediate: true, deep: true, flush: 'sync' },
   )
 
+  watch(hasStopped, (isSo) => {
+    if (!isSo || !masterEnabled.value) return
+    toast.error(t('HOME_AGENT_GONE'), {}, { label: t('HOME_AGENT_SWITCH_STOPPED'), run: () => void startAgain() })
+  })
+
+  const startAgain = () =>
+    backends
+      .startService('home-agent-backend')
+      .catch((error) => reportSilently('homeAgent: its service does not start again', error))
+
   for (const kind of usableChannels) {
     const adapter = adapters[kind]
     let timer: ReturnType<typeof setInterval> | undefined
-    let check: ReturnType<typeof setTimeout> | undefined
+    let check: ReturnType<typeof setInterval> | undefined
     watch(
       () => channels.value[kind].active,
       (isActive) => {
         clearInterval(timer)
-        clearTimeout(check)
+        clearInterval(check)
+        delete problems.value[kind]
         if (isActive) {
           timer = setInterval(() => void inbound.poll(adapter), POLL_INTERVAL_MS)
-          check = setTimeout(() => void tellRefusal(kind), CHECK_AFTER_MS)
+          check = setInterval(() => void checkUp(kind), CHECK_EVERY_MS)
         } else if (isAvailable.value) inbound.forget(kind) // Else nobody has switched it off, and somebody still waits there.
       },
       { immediate: true },
@@ -178,10 +193,20 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     )
   }
 
-  /** Credentials that were tested once can be withdrawn, and the phone would wait for ever. */
-  async function tellRefusal(kind: ChannelKind): Promise<void> {
-    const answer = await hostApi.homeAgent.channel.detectIdentityFromSaved(kind).catch(() => undefined)
-    if (answer && 'error' in answer && answer.isRefused) toast.error(explain(answer))
+  /** Credentials that were tested once can be withdrawn or used elsewhere, and the phone would wait for ever. */
+  async function checkUp(kind: ChannelKind): Promise<void> {
+    const { channel } = hostApi.homeAgent
+    const answer = await channel.detectIdentity(kind, channels.value[kind].config).catch(() => undefined)
+    if (!answer || !channels.value[kind].active) return
+    const isWell = 'identity' in answer
+    // Without a connection nobody knows.
+    if (!isWell && !answer.isRefused) return
+    const problem = isWell
+      ? answer.isShared && t('CHANNEL_SHARED', { channel: MESSENGERS[kind].name ?? kind })
+      : explain(answer)
+    if (problem && problem !== problems.value[kind]) toast.error(problem)
+    if (problem) problems.value[kind] = problem
+    else delete problems.value[kind]
   }
 
   async function inject(kind: ChannelKind): Promise<void> {
@@ -319,7 +344,10 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     chosenNotificationChannel,
     autoNotify,
     channels,
+    problems,
     isAvailable,
+    hasStopped,
+    startAgain,
     homeAgentBaseUrl: computed(() => service.value?.baseUrl),
     isHomeAgentActive,
     hasConfiguredChannel,

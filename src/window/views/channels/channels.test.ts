@@ -65,6 +65,7 @@ test.each([
   ['On· 1 channel', 'is on', [own], ['telegram']],
   ['Off', 'connect Telegram or Slack first', [own], []],
   ['Off', 'starting', [service('home-agent-backend', { status: 'starting' })], ['telegram']],
+  ['Stopped', 'Click to start it again', [service('home-agent-backend', { status: 'failed' })], ['telegram']],
   ['Off', 'not installed', [service('home-agent-backend', { status: 'notInstalled', isSetUp: false })], []],
 ])('the title bar says %s, and why (%s)', async (text, tip, services, verified) => {
   await open(verified, services)

@@ -21,6 +21,8 @@ interface ServiceAnswer {
   error?: string
   identity?: string
   people?: ChannelPerson[]
+  shared?: boolean
+  code?: string
   ts?: string
   channel?: string
   message_id?: number
@@ -71,8 +73,11 @@ export function createChannelService(getService: () => ApiService | undefined) {
       const service = running()
       if (!service) return { error: 'service_not_running' }
       try {
-        const { identity, people, error } = (await (await ask(service, `${kind}/identity`)).json()) as ServiceAnswer
-        return identity ? { identity, ...(people && { people }) } : { error: error ?? 'no identity yet' }
+        const { identity, people, shared, error, code } = (await (
+          await ask(service, `${kind}/identity`)
+        ).json()) as ServiceAnswer
+        if (!identity) return { error: error ?? 'no identity yet', ...(code && { code }) }
+        return { identity, ...(people && { people }), ...(shared && { isShared: true }) }
       } catch (error) {
         return { error: ipcErrorText(error) }
       }

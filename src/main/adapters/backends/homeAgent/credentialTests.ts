@@ -110,6 +110,8 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
     const { ok, error = 'unknown' } = await askSlack('auth.test', token)
     if (!ok) return { ...problem('channel/slack-refused', { reason: error }), isRefused: true }
     // The other token can only be tried by the running bot.
+    if (known.code === 'link_disabled') return { ...problem('channel/slack-socket-off'), isRefused: true }
+    if (known.code) return { ...problem('channel/slack-app-refused', { reason: known.code }), isRefused: true }
     if (!NOT_YET.includes(known.error)) return { error: known.error, isRefused: true }
     return problem('channel/no-slack-message')
   }

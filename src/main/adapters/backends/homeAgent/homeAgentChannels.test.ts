@@ -146,6 +146,14 @@ test('the LAN chat is tried by serving it: by the installed service, with the to
   expect(await page()).toBe(200)
   await channels.clearChannelConfig('local-web')
   await expect(page()).rejects.toThrow()
+  // Nobody at the phone could start it again.
+  for (const after of ['running', 'running', 'running', 'failed']) {
+    const [running] = service.ownedPids()
+    process.kill(running!, 'SIGKILL')
+    await expect
+      .poll(() => [service.currentStatus, service.ownedPids().includes(running!)], { timeout: 10_000 })
+      .toEqual([after, false])
+  }
   // What it has to remember lies with the user's data, not with the program.
   expect(Object.keys(readTree(config)).map((path) => basename(path))).toEqual(['local-web.json'])
 })

@@ -7,8 +7,12 @@ import { appDataFolder } from '../../../kernel/files/appDataFolder.ts'
 import type { BackendHost } from '../apiService.ts'
 import { OwnPythonService } from '../ownPythonService.ts'
 
+/** A server that ends more often than this won't work the next time either. */
+const MOST_ENDS = { count: 3, withinMs: 600_000 }
+
 export class HomeAgentService extends OwnPythonService {
   readonly isRequired = false
+  #ends: number[] = []
 
   constructor(port: number, host: BackendHost) {
     super('home-agent-backend', port, host)
@@ -16,6 +20,13 @@ export class HomeAgentService extends OwnPythonService {
 
   protected ownVariables() {
     return { ZMBX_STATE_DIR: join(appDataFolder(), 'home-agent') }
+  }
+
+  /** Whoever needs it sits at a phone and can't start it. */
+  protected override comesBack(): boolean {
+    const now = Date.now()
+    this.#ends = [...this.#ends.filter((end) => now - end < MOST_ENDS.withinMs), now]
+    return this.#ends.length <= MOST_ENDS.count
   }
 
   /** Where model requests without an address of their own go from now on. Nobody waits for it. */
