@@ -67,7 +67,7 @@ def _send(channel: Channel, wanted: list[str], payload: dict[str, object]) -> Re
                 identity, people = channel.identity(), channel.people()
                 if not identity:
                     return json_response({'error': 'no identity yet'})
-                known = {'identity': identity, 'people': people, 'shared': channel.is_shared()}
+                known = {'identity': identity, 'people': people, 'trouble': channel.trouble()}
                 return json_response({name: value for name, value in known.items() if value})
             case ['flush']:
                 channel.flush()

@@ -1,12 +1,17 @@
 """What every channel offers the application."""
 
 from abc import ABC, abstractmethod
-from typing import Any, TypedDict
+from typing import Any, Literal, TypedDict
 
 from inbox import Inbox
 
 Fields = dict[str, str]
 Payload = dict[str, Any]
+
+
+# `shared`: another program listens with the same credentials, so what is said reaches one of the two, or both.
+# `blocked`: the owner takes no messages from the bot.
+Trouble = Literal['', 'shared', 'blocked']
 
 
 class Person(TypedDict):
@@ -45,9 +50,9 @@ class Channel(ABC):
         """Everybody who could be the one whom the channel is for, the last to write first. None once that is settled."""
         return []
 
-    def is_shared(self) -> bool:
-        """Another program listens with the same credentials: what is said reaches one of the two, or both."""
-        return False
+    def trouble(self) -> Trouble:
+        """Of a channel that runs, and still doesn't reach whom it should."""
+        return ''
 
     @abstractmethod
     def send(self, action: str, payload: Payload) -> Payload:

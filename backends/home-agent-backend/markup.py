@@ -29,19 +29,19 @@ def clip(text: str, limit: int) -> str:
     return text
 
 
-def split_html(html: str, limit: int) -> list[str]:
-    """Counts what is read: no tags, and an entity as one sign."""
+def split_html(html: str, limit: int, most_tags: int | None = None) -> list[str]:
+    """Counts what is read: no tags, and an entity as one sign. Tags have a limit of their own."""
     parts: list[str] = []
     while True:
-        head, rest = _cut_html(html, limit)
+        head, rest = _cut_html(html, limit, most_tags or len(html))
         parts.append(head)
         if not rest:
             return [part for part in parts if plain_text(part).strip()] or [html[:0]]
         html = rest
 
 
-def _cut_html(html: str, limit: int) -> tuple[str, str]:
-    length, open_tags = 0, []
+def _cut_html(html: str, limit: int, most_tags: int) -> tuple[str, str]:
+    length, tags, open_tags = 0, 0, []
     # For each kind of break the last place behind it, with the tags that are open there.
     places: dict[str, tuple[int, list[tuple[str, str]]]] = {}
     for piece in HTML_PIECE.finditer(html):
@@ -51,10 +51,13 @@ def _cut_html(html: str, limit: int) -> tuple[str, str]:
                 open_tags.pop()
             continue
         if tag:
-            open_tags.append((tag, piece[0]))
-            continue
-        length += units(unescape(piece[0]))
-        if length > limit:
+            tags += 1
+            if tags <= most_tags:
+                open_tags.append((tag, piece[0]))
+                continue
+        else:
+            length += units(unescape(piece[0]))
+        if length > limit or tags > most_tags:
             for kind in BREAKS:
                 # A part that is nearly empty is worse than a break inside a paragraph.
                 if kind in places and places[kind][0] > piece.start() // 2:

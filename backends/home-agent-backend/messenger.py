@@ -5,7 +5,7 @@ from abc import ABC, abstractmethod
 from threading import Event
 from typing import ClassVar
 
-from channel import Channel, Fields, Payload, Person, Refused
+from channel import Channel, Fields, Payload, Person, Refused, Trouble
 from inbox import Inbox
 from outbox import Outbox
 
@@ -48,7 +48,7 @@ class Bot(ABC):
     def send(self, action: str, payload: Payload) -> Payload: ...
 
     @abstractmethod
-    def is_shared(self) -> bool: ...
+    def trouble(self) -> Trouble: ...
 
     def fail(self, reason: str, code: str = '') -> None:
         self.failure, self.failure_code = reason, code
@@ -99,8 +99,8 @@ class Messenger(Channel):
     def people(self) -> list[Person]:
         return self._bot.people() if self._bot and not self._bot.owner else []
 
-    def is_shared(self) -> bool:
-        return self._bot is not None and self._bot.is_shared()
+    def trouble(self) -> Trouble:
+        return self._bot.trouble() if self._bot else ''
 
     def flush(self) -> None:
         if self._bot:

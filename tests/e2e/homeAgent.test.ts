@@ -70,6 +70,9 @@ test('whoever waits at the phone when the application is killed hears so after t
   await app.exited
   app = await app.restart()
   await expect.poll(() => stopped.count()).toBe(before + 1)
+  // The model would go on with what it was asked there.
+  await phone.say('/new')
+  await phone.hears('Started a new chat thread')
 })
 
 test('a Telegram bot is set up: its token is typed, its owner found, the connection tried', async () => {

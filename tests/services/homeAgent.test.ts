@@ -184,6 +184,24 @@ test('Telegram: an album and a long paste are one question each, though they com
   expect(await poll(service, 'telegram')).toEqual([])
 })
 
+test('Telegram: no message has more markup than it shows', async () => {
+  const { send } = await withTelegram()
+  await send('reply', { text: '<b>bold</b> plain\n'.repeat(150), parse_mode: 'HTML' })
+  const marks = telegram.shown.map(({ text }) => text.split('<b>').length - 1)
+  expect([marks.length, Math.max(...marks) <= 100, marks.reduce((sum, count) => sum + count)]).toEqual([2, true, 150])
+})
+
+test('Telegram: that its owner has blocked the bot is told until they write again', async () => {
+  const { service, send } = await withTelegram()
+  const identity = () => json(service.call('/channel/telegram/identity'))
+  telegram.refuseNext('sendMessage', { status: 403, description: 'Forbidden: bot was blocked by the user' })
+  await send('reply', { text: 'The answer' })
+  expect(await identity()).toEqual({ identity: '42', trouble: 'blocked' })
+  telegram.say('/start')
+  await collect(service, 'telegram', 1)
+  expect(await identity()).toEqual({ identity: '42' })
+})
+
 test('Telegram: long answers come whole, in parts with markup of their own', async () => {
   const { send } = await withTelegram()
   const code = Array.from({ length: 900 }, (_, line) => `line ${line} &amp; 🎨`).join('\n')
@@ -248,17 +266,17 @@ test('two computers that listen with the same credentials both say so', async ()
   const both = [await listen(bot, 'telegram'), await listen(bot, 'telegram')]
   await expect
     .poll(() => Promise.all(both.map((identity) => identity())), { timeout: 20_000 })
-    .toEqual(both.map(() => ({ identity: '42', shared: true })))
+    .toEqual(both.map(() => ({ identity: '42', trouble: 'shared' })))
 
   const app = { botToken: slack.botToken, appToken: slack.appToken, userId: slack.owner }
   const first = await listen(app, 'slack')
   await expect.poll(slack.connections).toBe(1)
   const second = await listen(app, 'slack')
-  await expect.poll(second).toEqual({ identity: slack.owner, shared: true })
+  await expect.poll(second).toEqual({ identity: slack.owner, trouble: 'shared' })
   // Slack counts for whoever connects, which each does now and then.
   expect(await first()).toEqual({ identity: slack.owner })
   slack.renew('refresh_requested')
-  await expect.poll(first).toEqual({ identity: slack.owner, shared: true })
+  await expect.poll(first).toEqual({ identity: slack.owner, trouble: 'shared' })
 })
 
 test('Telegram: an edit without a change succeeds, a wrong token is reported', async () => {

@@ -9,7 +9,7 @@ from threading import Event, Thread
 from time import monotonic, time
 from typing import Any
 
-from channel import Payload, Person
+from channel import Payload, Person, Trouble
 from inbox import Inbox, Message
 from messenger import Bot, Messenger
 from outbox import Busy
@@ -74,8 +74,8 @@ class SlackBot(Bot):
         for socket in self._sockets:
             socket.close()
 
-    def is_shared(self) -> bool:
-        return self._is_shared
+    def trouble(self) -> Trouble:
+        return 'shared' if self._is_shared else ''
 
     def conversation(self) -> str:
         """The direct one with the owner."""

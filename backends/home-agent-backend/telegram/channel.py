@@ -8,7 +8,7 @@ from threading import Thread
 from time import monotonic, time
 from typing import Any
 
-from channel import Payload
+from channel import Payload, Trouble
 from inbox import Inbox, Message
 from messenger import Bot, Messenger
 from outbox import Busy
@@ -69,8 +69,10 @@ class TelegramBot(Bot):
         super().stop()
         self._api.close()
 
-    def is_shared(self) -> bool:
-        return len([at for at in self._conflicts if monotonic() - at < CONFLICTS_COUNT_FOR]) > 1
+    def trouble(self) -> Trouble:
+        if self._sender.is_blocked:
+            return 'blocked'
+        return 'shared' if len([at for at in self._conflicts if monotonic() - at < CONFLICTS_COUNT_FOR]) > 1 else ''
 
     def _listen(self) -> None:
         offset: int | None = None
@@ -118,6 +120,7 @@ class TelegramBot(Bot):
             if sender != self.owner:
                 self.meet(sender, *introduction_of(update))
             else:
+                self._sender.is_blocked = False
                 if tap := update.get('callback_query'):
                     Thread(target=self._acknowledge, args=(tap['id'],), daemon=True).start()
                 if message := self._read(update):

@@ -14,6 +14,8 @@ TEXT_LIMIT = 4096
 CAPTION_LIMIT = 1024
 PHOTO_BYTES = 10_000_000
 VOICE_TYPES = {'audio/ogg': 'ogg', 'audio/mpeg': 'mp3', 'audio/mp3': 'mp3', 'audio/mp4': 'm4a', 'audio/x-m4a': 'm4a'}
+# Telegram shows what comes behind them without markup.
+MOST_MARKS = 100
 REFUSED_PICTURE = ('PHOTO_INVALID_DIMENSIONS', 'IMAGE_PROCESS_FAILED')
 
 
@@ -21,6 +23,7 @@ class Sender:
     def __init__(self, api: TelegramApi, outbox: Outbox) -> None:
         self._api = api
         self._outbox = outbox
+        self.is_blocked = False
         self._drafts_work = True
         self._no_drafts_until = 0.0
 
@@ -41,6 +44,7 @@ class Sender:
                     send = lambda: self._media({**target, **_answered(payload)}, action, payload)
                     return self._outbox.deliver(send, later={})
         except TelegramError as error:
+            self.is_blocked = error.code == 403
             raise Refused(f'Telegram: {error}') from error
         except Busy as error:
             raise Refused(str(error)) from error
@@ -49,7 +53,7 @@ class Sender:
     def _texts(self, target: Payload, payload: Payload) -> Payload:
         """A long text in several messages. The last one has the buttons, and is the one that can be edited."""
         text, is_html = str(payload.get('text', '')), 'parse_mode' in payload
-        parts = split_html(text, TEXT_LIMIT) if is_html else split_plain(text, TEXT_LIMIT)
+        parts = split_html(text, TEXT_LIMIT, MOST_MARKS) if is_html else split_plain(text, TEXT_LIMIT)
         answer: Payload = {}
         for index, part in enumerate(parts):
             keyboard = _keyboard(payload) if index == len(parts) - 1 else {}

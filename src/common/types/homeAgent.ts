@@ -41,8 +41,8 @@ export type ChannelIdentity =
       identity: string
       /** Who else it could be, with this one first, as long as the user hasn't said. */
       people?: ChannelPerson[]
-      /** Another program listens with the same credentials. */
-      isShared?: true
+      /** Another program listens with the same credentials, or this one takes no messages from the bot. */
+      trouble?: 'shared' | 'blocked'
     }
   | {
       error: string

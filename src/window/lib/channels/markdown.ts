@@ -19,13 +19,22 @@ const lexer = new Marked({ gfm: true, breaks: true, pedantic: false })
 /** Throws only what the lexer throws. */
 export function convertMarkdown(markdown: string, dialect: Dialect): string {
   const converted = renderTokens(lexer.lexer(markdown), dialect)
-  return oneEmptyLine(converted).trim()
+  return oneEmptyLine(converted).replaceAll(CODE_LINE, '').trim()
 }
+
+/** Begins each further line of code, whose empty lines stay. */
+const CODE_LINE = '\0'
 
 const oneEmptyLine = (text: string) => text.replace(/\n{3,}/g, '\n\n')
 
 function renderTokens(tokens: readonly Token[] | undefined, dialect: Dialect): string {
-  return (tokens ?? []).map((token) => renderToken(token as MarkedToken, dialect)).join('')
+  return (tokens ?? [])
+    .map((token, at, all) => {
+      // 5*3*2 is a product.
+      const isInWord = token.type === 'em' && /\w$/.test(all[at - 1]?.raw ?? '') && /^\w/.test(all[at + 1]?.raw ?? '')
+      return isInWord ? dialect.escape(token.raw) : renderToken(token as MarkedToken, dialect)
+    })
+    .join('')
 }
 
 function renderToken(token: MarkedToken, dialect: Dialect): string {
@@ -56,7 +65,7 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
       // A second pair of stars would show.
       return `${dialect.strong(renderTokens(token.tokens, { ...dialect, strong: (content) => content }))}\n\n`
     case 'code':
-      return `${dialect.codeBlock(token.text, token.lang ?? '')}\n`
+      return `${dialect.codeBlock(token.text, token.lang ?? '').replaceAll('\n', `\n${CODE_LINE}`)}\n`
     case 'blockquote':
       return `${dialect.quote(oneEmptyLine(inner()).trim())}\n\n`
     case 'list':

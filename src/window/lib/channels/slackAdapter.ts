@@ -14,6 +14,7 @@ import { htmlSnippetToSlackMrkdwn, markdownToSlackMrkdwn, quoteLines } from './s
 
 /** What Slack takes of a message with buttons. */
 const ROW = 5
+const MOST_ROWS = 49
 const LABEL = 75
 const ACTION_ID = 255
 const VALUE = 2000
@@ -55,13 +56,15 @@ export function createSlackAdapter(): ChannelAdapter {
           value: cut(callbackData, VALUE),
         })),
       )
-      const actions = elements.flatMap((row) =>
+      const actions = (rows.length > MOST_ROWS ? [elements.flat()] : elements).flatMap((row) =>
         Array.from({ length: Math.ceil(row.length / ROW) }, (_, run) => ({
           type: 'actions',
           elements: row.slice(run * ROW, (run + 1) * ROW),
         })),
       )
-      return withHandle(await send('keyboard', { text, blocks: [section(text), ...actions], ...place(meta) }))
+      return withHandle(
+        await send('keyboard', { text, blocks: [section(text), ...actions.slice(0, MOST_ROWS)], ...place(meta) }),
+      )
     },
     post: async (text, meta) => withHandle(await send('post', { text, ...place(meta) })),
     async editKeyboardMessage({ channel, ts }, text) {

@@ -181,7 +181,7 @@ test('a token that was withdrawn since its test is told once, and shows until it
   host.answer({ 'channel:detectIdentity': () => ({ identity: '7' }) })
   await wait(15_000)
   expect(homeAgent.problems).toEqual({})
-  host.answer({ 'channel:detectIdentity': () => ({ identity: '7', isShared: true }) })
+  host.answer({ 'channel:detectIdentity': () => ({ identity: '7', trouble: 'shared' }) })
   await wait(15_000)
   expect(homeAgent.problems).toEqual({ telegram: expect.stringContaining('same Telegram bot') })
 })

@@ -201,9 +201,9 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     const isWell = 'identity' in answer
     // Without a connection nobody knows.
     if (!isWell && !answer.isRefused) return
-    const problem = isWell
-      ? answer.isShared && t('CHANNEL_SHARED', { channel: MESSENGERS[kind].name ?? kind })
-      : explain(answer)
+    const words = { shared: 'CHANNEL_SHARED', blocked: 'CHANNEL_BLOCKED' } as const
+    const channelName = MESSENGERS[kind].name ?? kind
+    const problem = isWell ? answer.trouble && t(words[answer.trouble], { channel: channelName }) : explain(answer)
     if (problem && problem !== problems.value[kind]) toast.error(problem)
     if (problem) problems.value[kind] = problem
     else delete problems.value[kind]

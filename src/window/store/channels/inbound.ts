@@ -190,7 +190,7 @@ export function createInbound(options: InboundOptions) {
     const [, word = '', argument] = /^(\/[a-z]+)(?:\s+(\S+))?\s*$/i.exec(text) ?? []
     const name = word.toLowerCase()
     const alone = argument === undefined ? name : ''
-    if (/^\/help$/i.test(text)) await help(place)
+    if (/^\/(help|start)$/i.test(text)) await help(place)
     else if (alone === '/reset' || alone === '/resetconfig') await commands.reset(place)
     else if (alone === '/cancel') await images.cancel(place)
     else if (alone === '/new') await commands.startNew(place)

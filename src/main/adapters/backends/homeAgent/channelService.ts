@@ -21,7 +21,7 @@ interface ServiceAnswer {
   error?: string
   identity?: string
   people?: ChannelPerson[]
-  shared?: boolean
+  trouble?: 'shared' | 'blocked'
   code?: string
   ts?: string
   channel?: string
@@ -73,11 +73,11 @@ export function createChannelService(getService: () => ApiService | undefined) {
       const service = running()
       if (!service) return { error: 'service_not_running' }
       try {
-        const { identity, people, shared, error, code } = (await (
+        const { identity, people, trouble, error, code } = (await (
           await ask(service, `${kind}/identity`)
         ).json()) as ServiceAnswer
         if (!identity) return { error: error ?? 'no identity yet', ...(code && { code }) }
-        return { identity, ...(people && { people }), ...(shared && { isShared: true }) }
+        return { identity, ...(people && { people }), ...(trouble && { trouble }) }
       } catch (error) {
         return { error: ipcErrorText(error) }
       }
