@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { CATALOGUE_MODEL, installLocalModel, placeLocalModel } from '../fakes/llama-server/start.ts'
+import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { hum } from '../fakes/sound.ts'
 import { startSpeechServer, type SpeechServer } from '../fakes/speechServer.ts'
 import { startApp, type App } from './app.ts'
@@ -19,11 +20,13 @@ let app: App
 let phone: Phone
 let workspace: string
 let speech: SpeechServer
+let telegram: FakeTelegram
 
 beforeAll(async () => {
-  speech = await startSpeechServer()
+  ;[speech, telegram] = await Promise.all([startSpeechServer(), startTelegram()])
   const endpoint = { enabled: true, baseUrl: speech.url }
   app = await startApp({
+    env: { ZMBX_TELEGRAM_API: telegram.url },
     async prepare({ resources, userData }) {
       await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
       await placeLocalModel(resources, 'unsloth/Qwen3.5-9B-GGUF/mmproj-F16.gguf')
@@ -53,6 +56,7 @@ afterAll(async () => {
   await phone?.close()
   await app?.stop()
   speech.stop()
+  await telegram.stop()
 })
 
 test('a picture is made on the computer and shown on the phone', async () => {
@@ -97,4 +101,14 @@ test('an agent asks, and is answered from the phone', async () => {
   await phone.say('!call write {"path":"year.txt","content":"2019"}\n!then\n!say Thank you.')
   await phone.hears('Thank you.')
   expect(await readFile(join(workspace, 'year.txt'), 'utf8')).toBe('2019')
+})
+
+test('in Telegram a spoken answer is a voice message', async () => {
+  const { channel } = app.hostApi.homeAgent
+  await channel.saveConfig('telegram', { token: telegram.token, chatId: '42' })
+  await channel.savePrefs('telegram', { verified: true, enabled: true })
+  await app.page.reload()
+  telegram.addFile('note', Buffer.from(hum({ seconds: 1, rate: 16_000 })))
+  telegram.say('', 42, { voice: { file_id: 'note', mime_type: 'audio/wav' } })
+  await expect.poll(() => telegram.shown.at(-1)?.file).toBe('voice')
 })

@@ -1,5 +1,6 @@
 /** Telegram: answers show as drafts that lapse by themselves, and end as one real message. */
 import { escapeHtml } from '../markdown/html.ts'
+import { toVoiceMessage } from '../speech/voiceMessage.ts'
 import { sendToChannel, sent, type ChannelAdapter, type DraftStream } from './adapter.ts'
 import { createSpinner, createThrottle, DRAFT_KEEPALIVE_MS, DRAFT_THROTTLE_MS } from './drafts.ts'
 import { renderDraft, renderFinal, renderImgGenPhase, type PartMarkup } from './rendering.ts'
@@ -35,7 +36,7 @@ export function createTelegramAdapter(): ChannelAdapter {
     reply: async (text) => sent(await send('reply', { text, ...HTML })),
     photo: async (photo, caption) => sent(await send('photo', { photo, caption })),
     video: async (video, caption, filename) => sent(await send('video', { video, caption, filename })),
-    voice: async (audio, mime) => sent(await send('voice', { audio, mime })),
+    voice: async (audio, mime) => sent(await send('voice', { ...(await toVoiceMessage({ audio, mime })) })),
     document: async (document, filename, caption) => sent(await send('document', { document, filename, caption })),
     keyboard(text, rows) {
       const buttons = rows.map((row) =>
