@@ -6,7 +6,7 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { MESSENGERS, usableChannels, type UsableChannel } from '../../../common/lib/channels/messengers.ts'
+import { usableChannels, type UsableChannel } from '../../../common/lib/channels/messengers.ts'
 import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
@@ -18,13 +18,13 @@ import { createLocalWebAdapter } from '../../lib/channels/lanAdapter.ts'
 import { createRemoteSpeech } from '../../lib/channels/remoteSpeech.ts'
 import { createSlackAdapter } from '../../lib/channels/slackAdapter.ts'
 import { createTelegramAdapter } from '../../lib/channels/telegramAdapter.ts'
-import { explain } from '../../lib/codedTexts.ts'
 import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
+import { setUpCheckUps } from './checkUps.ts'
 import { closeDownloadMessages } from './downloadMessages.ts'
 import { createImageRequests } from './imageRequests.ts'
 import { createInbound } from './inbound.ts'
@@ -40,8 +40,6 @@ import { setUpUnanswered } from './unanswered.ts'
 
 const STORAGE_KEY = 'homeAgent'
 const POLL_INTERVAL_MS = 2000
-/** By then a bot knows whether its messenger takes it. That can end at any time. */
-const CHECK_EVERY_MS = 15_000
 
 export interface ChannelPrefs {
   /** The credentials are saved and tested. */
@@ -67,8 +65,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   const chosenNotificationChannel = ref<ChannelKind | null>(null)
   const autoNotify = ref(true)
   const channels = ref(perKind(freshChannel))
-  /** Why a channel that is on doesn't work as it should. */
-  const problems = ref<Partial<PerKind<string>>>({})
+  const checkUps = setUpCheckUps((kind) => channels.value[kind].config)
   /** What was said before a channel was switched on isn't for now. */
   const switchedOnAt: Partial<PerKind<number>> = {}
   persistPick(STORAGE_KEY, { masterEnabled, channelPrefs, chosenNotificationChannel, autoNotify })
@@ -171,17 +168,17 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   for (const kind of usableChannels) {
     const adapter = adapters[kind]
     let timer: ReturnType<typeof setInterval> | undefined
-    let check: ReturnType<typeof setInterval> | undefined
     watch(
       () => channels.value[kind].active,
       (isActive) => {
         clearInterval(timer)
-        clearInterval(check)
-        delete problems.value[kind]
+        checkUps.end(kind)
         if (isActive) {
           timer = setInterval(() => void inbound.poll(adapter), POLL_INTERVAL_MS)
-          check = setInterval(() => void checkUp(kind), CHECK_EVERY_MS)
-        } else if (isAvailable.value) inbound.forget(kind) // Else nobody has switched it off, and somebody still waits there.
+          checkUps.begin(kind)
+        }
+        // While the service is away nobody has switched it off, and whoever waits there goes on waiting.
+        if (!isActive && isAvailable.value) inbound.forget(kind)
       },
       { immediate: true },
     )
@@ -191,22 +188,6 @@ export const useHomeAgent = defineStore('homeAgent', () => {
       () => void inject(kind),
       { immediate: true, deep: true },
     )
-  }
-
-  /** Credentials that were tested once can be withdrawn or used elsewhere, and the phone would wait for ever. */
-  async function checkUp(kind: ChannelKind): Promise<void> {
-    const { channel } = hostApi.homeAgent
-    const answer = await channel.detectIdentity(kind, channels.value[kind].config).catch(() => undefined)
-    if (!answer || !channels.value[kind].active) return
-    const isWell = 'identity' in answer
-    // Without a connection nobody knows.
-    if (!isWell && !answer.isRefused) return
-    const words = { shared: 'CHANNEL_SHARED', blocked: 'CHANNEL_BLOCKED' } as const
-    const channelName = MESSENGERS[kind].name ?? kind
-    const problem = isWell ? answer.trouble && t(words[answer.trouble], { channel: channelName }) : explain(answer)
-    if (problem && problem !== problems.value[kind]) toast.error(problem)
-    if (problem) problems.value[kind] = problem
-    else delete problems.value[kind]
   }
 
   async function inject(kind: ChannelKind): Promise<void> {
@@ -344,7 +325,8 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     chosenNotificationChannel,
     autoNotify,
     channels,
-    problems,
+    /** Why a channel that is on doesn't work as it should. */
+    problems: checkUps.problems,
     isAvailable,
     hasStopped,
     startAgain,
