@@ -117,6 +117,7 @@ import { buildSafeStorageRegistry } from './rows/safeStorage.ts'
 import { buildServicesRegistry } from './rows/services.ts'
 import { buildSettingsRegistry } from './rows/settings.ts'
 import { buildTracingRegistry, buildTracingSendRegistry } from './rows/tracing.ts'
+import { buildUploadsRegistry } from './rows/uploads.ts'
 import { buildWebBrowserRegistry } from './rows/webBrowser.ts'
 import { buildWindowRegistry, buildWindowSendRegistry } from './rows/window.ts'
 import { pickDemoModeValues } from './sharedUse/demoModeValues.ts'
@@ -530,6 +531,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildRetrievalRegistry({ ...subsystems.retrieval.documentIndex, ...subsystems.readAhead }),
       ...buildFilesRegistry({ ...assets, getAudioDir, ...userData, log }),
+      ...buildUploadsRegistry(),
       ...buildWindowRegistry({ dialogs, log }),
       ...buildHomeAgentRegistry(subsystems.homeAgent),
       ...buildArtifactRegistry({

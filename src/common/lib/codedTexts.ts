@@ -101,6 +101,8 @@ export const ENGLISH = {
   'file/in-use': 'Another program is using the file.',
   'file/no-right': 'Zembrix has no right to write there.',
   'file/out-of-reach': "The folder can't be reached. If it lies on another drive, connect that drive.",
+  'picture/foreign-format': 'HEIC and TIFF pictures can’t be read here. Save it as a JPEG and attach that.',
+  'picture/damaged': 'The picture is damaged, incomplete or too large to be opened.',
   'changes/not-saved': 'Your latest changes could not be saved in {folder}. {reason}',
   'settings/not-saved': 'Your settings could not be saved in {folder}. {reason}',
   'settings/unusable': "Some settings in {file} can't be used and have their defaults: {names}.",

@@ -35,6 +35,7 @@ import { safeStorageRows } from './rows/safeStorage.ts'
 import { servicesRows } from './rows/services.ts'
 import { settingsRows } from './rows/settings.ts'
 import { tracingRows } from './rows/tracing.ts'
+import { uploadsRows } from './rows/uploads.ts'
 import { webBrowserRows } from './rows/webBrowser.ts'
 import { windowRows } from './rows/window.ts'
 
@@ -72,6 +73,7 @@ export const CHANNELS = {
   ...servicesRows,
   ...settingsRows,
   ...tracingRows,
+  ...uploadsRows,
   ...webBrowserRows,
   ...windowRows,
 } satisfies Record<string, IpcRow>

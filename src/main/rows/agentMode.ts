@@ -27,7 +27,7 @@ export interface AgentModeDeps {
   /** A later reply to one of the session's channel messages is told that the session is gone. */
   forgetSessionMessages(sessionId: string): Promise<void>
   /** Answers the copy's path, relative to the workspace. */
-  importAttachment(workspaceDir: string, name: string, bytes: Uint8Array): string | Promise<string>
+  importAttachment(workspaceDir: string, name: string, source: string | Uint8Array): Promise<string>
   mediaFileAction(ref: AgentMediaFileRef, action: AgentMediaFileAction, window: ShellWindow): Promise<IpcMutationResult>
   openWorkspaceFolder(dir: string): Promise<void>
   listAgentCapabilities(options: AgentCapabilityListingOptions): Promise<AgentCapabilityInfo[]>
@@ -50,8 +50,8 @@ export function buildAgentModeRegistry(deps: AgentModeDeps): InvokeHandlers<type
     },
     'agentMode:resetSession': () => deps.resetAgentSession(),
     'agentMode:deleteSession': (_context, sessionId) => deleteSession(deps, sessionId),
-    'agentMode:importAttachment': (_context, workspaceDir, name, bytes) =>
-      okWith(async () => ({ path: await deps.importAttachment(workspaceDir, name, bytes) })),
+    'agentMode:importAttachment': (_context, workspaceDir, name, source) =>
+      okWith(async () => ({ path: await deps.importAttachment(workspaceDir, name, source) })),
     'agentMode:mediaFileAction': (context, ref, action) =>
       answered(() => {
         demand(isMediaFileRef(ref) && FILE_ACTIONS.includes(action), 'invalid media file request')

@@ -35,6 +35,14 @@ test.each([
   expect(readTree(root)).toEqual({ [`media/${path}`]: 'x' })
 })
 
+test('a recording is copied from where it lies, and one that is gone leaves nothing', async () => {
+  const { root, handlers } = registry({ 'talk.wav': 'x' })
+  const path = await handlers.copyAudioToMediaInput(context, join(root, 'talk.wav'), 'audio/x-wav')
+  expect(path).toMatch(new RegExp(`^input/${uuid}\\.wav$`))
+  await expect(handlers.copyAudioToMediaInput(context, join(root, 'gone.wav'), 'audio/wav')).rejects.toThrow()
+  expect(readTree(root)).toEqual({ 'talk.wav': 'x', [`media/${path}`]: 'x' })
+})
+
 test('a folder that is out of reach is told as what the user can mend', async () => {
   const { handlers } = registry({ media: 'a file in the place of the folder' })
   const saving = handlers.saveImageToMediaInput(context, `data:image/jpeg;base64,${base64('x')}`)

@@ -4,8 +4,8 @@
  */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readFile, rm } from 'node:fs/promises'
-import { basename, extname, join, resolve } from 'node:path'
+import { copyFile, mkdir, readFile, rm } from 'node:fs/promises'
+import { basename, dirname, extname, join, resolve } from 'node:path'
 import { CodedError } from '../../common/lib/codedTexts.ts'
 import { smallPicturePath } from '../../common/lib/media/smallPictures.ts'
 import type { filesRows } from '../../common/types/rows/files.ts'
@@ -38,8 +38,24 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlers<typeof files
   }
 
   return {
-    saveImageToMediaInput: (_context, dataUri) => saveInput(deps, readImageUri(dataUri)),
-    saveAudioToMediaInput: (_context, dataUri) => saveInput(deps, readAudioUri(dataUri)),
+    saveImageToMediaInput: (_context, dataUri) => {
+      const { ending, bytes } = readImageUri(dataUri)
+      return saveInput(deps, ending, (path) => atomicWrite(path, bytes))
+    },
+    saveAudioToMediaInput: (_context, dataUri) => {
+      const { ending, bytes } = readAudioUri(dataUri)
+      return saveInput(deps, ending, (path) => atomicWrite(path, bytes))
+    },
+    copyAudioToMediaInput: (_context, source, mediaType) =>
+      saveInput(deps, audioEnding('copyAudioToMediaInput: ', mediaType), async (path) => {
+        try {
+          await mkdir(dirname(path), { recursive: true })
+          await copyFile(source, path)
+        } catch (error) {
+          await rm(path, { force: true })
+          throw error
+        }
+      }),
 
     saveGeneratedAudio: (_context, audioBase64, filename, options) => {
       if (typeof audioBase64 !== 'string' || typeof filename !== 'string') return ipcFail('invalid arguments')
@@ -111,17 +127,21 @@ function readAudioUri(dataUri: unknown): InputFile {
   const complaint = 'saveAudioToMediaInput: '
   const [, type, data] = /^data:(audio\/[A-Za-z0-9.+-]+);base64,(.+)$/s.exec(String(dataUri)) ?? []
   if (!type || !data) throw new Error(`${complaint}expected a data URI (data:audio/...;base64,...)`)
+  return { ending: audioEnding(complaint, type), bytes: Buffer.from(data, 'base64') }
+}
+
+function audioEnding(complaint: string, type: string): string {
   const known = type.toLowerCase()
   if (!Object.hasOwn(AUDIO_ATTACHMENT_EXTENSIONS, known)) throw new Error(`${complaint}unsupported audio type ${type}`)
-  return { ending: AUDIO_ATTACHMENT_EXTENSIONS[known] ?? '', bytes: Buffer.from(data, 'base64') }
+  return AUDIO_ATTACHMENT_EXTENSIONS[known] ?? ''
 }
 
 /** Stores an attachment under a name of its own, so that conversations refer to it in place of carrying its bytes. */
-async function saveInput(deps: FilesDeps, { ending, bytes }: InputFile): Promise<string> {
+async function saveInput(deps: FilesDeps, ending: string, write: (path: string) => Promise<void>): Promise<string> {
   const name = randomUUID() + ending
   const path = join(deps.getMediaDir(), 'input', name)
   await deps.noteVisitorFile(path)
-  await atomicWrite(path, bytes).catch((error) => {
+  await write(path).catch((error) => {
     const why = whyNotWritten(error)
     throw typeof why === 'string' ? new Error(why, { cause: error }) : new CodedError(why, { cause: error })
   })

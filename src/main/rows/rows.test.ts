@@ -35,6 +35,7 @@ import { buildSafeStorageRegistry } from './safeStorage.ts'
 import { buildServicesRegistry } from './services.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
 import { buildTracingRegistry, buildTracingSendRegistry } from './tracing.ts'
+import { buildUploadsRegistry } from './uploads.ts'
 import { buildWebBrowserRegistry } from './webBrowser.ts'
 import { buildWindowSendRegistry, buildWindowRegistry } from './window.ts'
 
@@ -73,6 +74,7 @@ test('each channel has one answer', () => {
         ...buildSafeStorageRegistry(deps),
         ...buildServicesRegistry(deps),
         ...buildFilesRegistry(deps),
+        ...buildUploadsRegistry(),
         ...buildDevicesRegistry(deps),
         ...buildHardwareRegistry(deps),
         ...buildScreenshotRegistry(deps),

@@ -70,6 +70,8 @@ const KEYS: Record<TextCode, MessageKey> = {
   'file/in-use': 'NOT_SAVED_IN_USE',
   'file/no-right': 'NOT_SAVED_NO_RIGHT',
   'file/out-of-reach': 'NOT_SAVED_OUT_OF_REACH',
+  'picture/foreign-format': 'PICTURE_FOREIGN_FORMAT',
+  'picture/damaged': 'PICTURE_DAMAGED',
   'changes/not-saved': 'NOT_SAVED',
   'settings/not-saved': 'NOT_SAVED',
   'settings/unusable': 'STORED_SETTINGS_UNUSABLE',

@@ -17,9 +17,9 @@ export const agentModeRows = {
 
   'agentMode:deleteSession': invoke<[sessionId: string], IpcMutationResult>(),
 
-  /** `path` of the copy is relative to the workspace, with "/". */
+  /** From the path of a file on this computer, or its bytes. `path` of the copy is relative to the workspace, with "/". */
   'agentMode:importAttachment': invoke<
-    [workspaceDir: string, name: string, bytes: Uint8Array],
+    [workspaceDir: string, name: string, source: string | Uint8Array],
     IpcOkWith<{ path: string }>
   >(),
   'agentMode:mediaFileAction': invoke<[ref: AgentMediaFileRef, action: AgentMediaFileAction], IpcMutationResult>(),

@@ -5,6 +5,8 @@ export const filesRows = {
   /** Answers "input/<file>", relative to the media folder. */
   saveImageToMediaInput: invoke<[dataUri: string], string>(),
   saveAudioToMediaInput: invoke<[dataUri: string], string>(),
+  /** For a sound of this computer, which may be larger than what the window can hold. */
+  copyAudioToMediaInput: invoke<[path: string, mediaType: string], string>(),
   saveGeneratedAudio: invoke<
     [audioBase64: string, filename: string, options?: { overwrite?: boolean }],
     IpcOkWith<{ filePath: string }>

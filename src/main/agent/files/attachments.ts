@@ -1,13 +1,30 @@
 /** Files that the user attaches to a prompt: a copy in the workspace, which the agent uses with its ordinary tools. */
 import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { copyFile, rm, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { isDeviceName } from '../../kernel/files/windowsNames.ts'
 
 export const ATTACHMENTS_DIR = 'attachments'
 
-/** Answers the copy's path, relative to the workspace. Nothing else runs in between, so two copies never share a name. */
-export function importAttachment(workspaceDir: string, name: string, bytes: Uint8Array): string {
+/** From the path of a file, or its bytes. Answers the copy's path, relative to the workspace. */
+export async function importAttachment(
+  workspaceDir: string,
+  name: string,
+  source: string | Uint8Array,
+): Promise<string> {
+  const copy = claimCopy(workspaceDir, name)
+  try {
+    await (typeof source === 'string' ? copyFile(source, copy.file) : writeFile(copy.file, source))
+  } catch (error) {
+    await rm(copy.file, { force: true })
+    throw error
+  }
+  return copy.path
+}
+
+/** Nothing else runs in between, so two copies never share a name. */
+function claimCopy(workspaceDir: string, name: string): { file: string; path: string } {
   const root = realpathSync(workspaceDir)
   const refused = `Refusing to write an attachment outside the workspace: ${name}`
   mkdirSync(join(root, ATTACHMENTS_DIR), { recursive: true })
@@ -16,8 +33,8 @@ export function importAttachment(workspaceDir: string, name: string, bytes: Uint
   if (pathInside(root, folder) === undefined) throw new Error(refused)
   const file = freeName(folder, safeName(name))
   if (pathInside(folder, join(folder, file)) === undefined) throw new Error(refused)
-  writeFileSync(join(folder, file), bytes, { flag: 'wx' })
-  return `${ATTACHMENTS_DIR}/${file}`
+  writeFileSync(join(folder, file), '', { flag: 'wx' })
+  return { file: join(folder, file), path: `${ATTACHMENTS_DIR}/${file}` }
 }
 
 function safeName(name: string): string {

@@ -25,18 +25,23 @@ describe('attachments', () => {
     [String.raw`C:\temp\evil.exe`, 'evil.exe'],
     ['..', 'attachment'],
     ['what?\n<now>.txt', 'whatnow.txt'],
-  ])('%j is copied as %s', (name, copied) => {
-    expect(importAttachment(workspace, name, new Uint8Array([1]))).toBe(`attachments/${copied}`)
+  ])('%j is copied as %s', async (name, copied) => {
+    expect(await importAttachment(workspace, name, new Uint8Array([1]))).toBe(`attachments/${copied}`)
     expect(readdirSync(join(workspace, 'attachments'))).toEqual([copied])
   })
 
-  test('a second file of a name gets another one, and a folder that leads elsewhere none', () => {
-    const names = [1, 2, 3].map((byte) => importAttachment(workspace, 'a.b.png', new Uint8Array([byte])))
+  test('a second file of a name gets another one, and a folder that leads elsewhere none', async () => {
+    const original = join(folder, 'sent.png')
+    writeFileSync(original, 'from its path')
+    const sources = [new Uint8Array([1]), original, new Uint8Array([3])]
+    const names = await Promise.all(sources.map((source) => importAttachment(workspace, 'a.b.png', source)))
     expect(names).toEqual(['attachments/a.b.png', 'attachments/a.b-2.png', 'attachments/a.b-3.png'])
-    expect([...readFileSync(join(workspace, names[0]))]).toEqual([1])
+    expect(readFileSync(join(workspace, names[1]), 'utf8')).toBe('from its path')
+    await expect(importAttachment(workspace, 'gone.png', join(folder, 'gone.png'))).rejects.toThrow('ENOENT')
+    expect(readdirSync(join(workspace, 'attachments'))).toHaveLength(3)
     rmSync(join(workspace, 'attachments'), { recursive: true })
     symlinkSync(join(folder, 'media'), join(workspace, 'attachments'))
-    expect(() => importAttachment(workspace, 'x', new Uint8Array())).toThrow('outside the workspace')
+    await expect(importAttachment(workspace, 'x', new Uint8Array())).rejects.toThrow('outside the workspace')
     expect(readdirSync(join(folder, 'media'))).toEqual([])
   })
 })

@@ -12,6 +12,9 @@ type Client = Awaited<ReturnType<typeof loadClient>>
 /** What models are asked is always text. */
 export type TextRequest = Pick<RequestInit, 'method' | 'headers' | 'signal'> & { body?: string }
 
+/** For what is too large to lie here as a whole. */
+export type StreamedRequest = Omit<TextRequest, 'body'> & { body: ReadableStream<Uint8Array> }
+
 /** In bytes; what a server says about a failure is a few lines. */
 const LONGEST_FAILURE = 1024 * 1024
 
@@ -32,7 +35,7 @@ export async function fetchLocal(url: string, request: TextRequest): Promise<Res
 }
 
 /** To any other server, through the proxy that the environment names. */
-export async function fetchRemote(url: string, request: TextRequest): Promise<Response> {
+export async function fetchRemote(url: string, request: TextRequest | StreamedRequest): Promise<Response> {
   throughProxy ??= makeProxyAgent(await loadClient())
   return send(url, request, throughProxy)
 }
@@ -50,12 +53,14 @@ function makeProxyAgent({ Agent, EnvHttpProxyAgent }: Client): Dispatcher {
 }
 
 /** No redirect is followed: a request may carry a key or a token, and a conversation. */
-async function send(url: string, request: TextRequest, dispatcher: Dispatcher): Promise<Response> {
+async function send(url: string, request: TextRequest | StreamedRequest, dispatcher: Dispatcher): Promise<Response> {
   const { fetch } = await loadClient()
   const headers = Object.fromEntries(new Headers(request.headers))
-  const answer = await fetch(url, { ...request, headers, redirect: 'error', dispatcher }).catch((error) => {
-    throw request.signal?.aborted ? error : unreachable(new URL(url).origin, error)
-  })
+  const answer = await fetch(url, { ...request, headers, redirect: 'error', duplex: 'half', dispatcher }).catch(
+    (error) => {
+      throw request.signal?.aborted ? error : unreachable(new URL(url).origin, error)
+    },
+  )
   // Node's own class, which everybody else here knows.
   return new Response(answer.ok || !answer.body ? answer.body : answer.body.pipeThrough(firstPart()), {
     status: answer.status,

@@ -14,6 +14,12 @@ import Chat from '../../views/chat/Chat.vue'
 import DocumentLibrary from '../settings/chat/DocumentLibrary.vue'
 import PromptArea from './PromptArea.vue'
 
+/** This test environment can't draw. */
+vi.mock(import('../../lib/images/drawing.ts'), async (original) => ({
+  ...(await original()),
+  asModelPicture: async (file) => file,
+}))
+
 const told: string[] = []
 
 beforeEach(() => {

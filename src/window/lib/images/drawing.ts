@@ -1,69 +1,75 @@
-/**
- * Pictures drawn anew: smaller, or in a form that models read. What makes a picture smaller never fails: the original is still
- * better than none.
- */
+/** Pictures drawn anew: smaller, or in a form that models and workflows read. */
+import { failure } from '../../../common/lib/codedTexts.ts'
 import type { PixelSize } from '../presets/referenceFit.ts'
 import { isEndlessSvg } from './endlessSvg.ts'
-import { fileToDataUri } from './images.ts'
+import { examinePicture } from './pictureFile.ts'
 import { readableUrl } from './readableUrl.ts'
 
 const MAX_IMAGE_PIXELS = 1_000_000
 const LOSSY_QUALITY = 0.92
 const SVG = 'image/svg+xml'
+const REFERENCE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+/** The engine opens none that is larger. */
+const MOST_REFERENCE_PIXELS = 178_000_000
 
 /** Where a PNG says how it holds its colours, and the ways that can be transparent: by a palette, or with a channel for it. */
 const PNG_COLOURS = 25
 const TRANSPARENT = [3, 4, 6]
 
-/** At most a megapixel; a smaller file comes back as it is. */
-export async function downscaleImageTo1MP(file: File): Promise<File> {
-  try {
-    const data = await resize(file, underOneMegapixel)
-    return data ? new File([data], file.name, { type: data.type, lastModified: file.lastModified }) : file
-  } catch (error) {
-    console.warn('Failed to load image for downscaling, using original file', error)
-    return file
-  }
-}
-
 /**
- * As the servers of local models read it: a PNG or a JPEG, upright by itself and without transparent parts, which they take
- * for black. Whatever else the browser can show becomes a PNG. What it can't show fails here; sent to a model, it would
- * fail every later question of its conversation.
+ * As the servers of local models read it: a PNG or a JPEG of at most a megapixel, upright by itself and without transparent
+ * parts, which they take for black. Whatever else the browser can show becomes a PNG. What it can't show, or only in part,
+ * fails here; sent to a model, it would fail every later question of its conversation.
  */
 export async function asModelPicture(file: File): Promise<File> {
-  if (file.type === SVG) await refuseEndless(file)
-  const url = URL.createObjectURL(file)
+  const { type, isBare } = await examinePicture(file)
+  const picture = typed(file, type)
+  const image = await readAside(picture)
   try {
-    const image = await loadImage(url)
-    if (await isPlainPicture(file)) return file
-    const canvas = drawn(image, image)
+    const size = underOneMegapixel(image)
+    if (!size && isBare && (type === 'image/jpeg' || (await isOpaquePng(picture)))) return picture
+    const canvas = drawn(image, size ?? image)
     const context = canvas.getContext('2d')!
     context.globalCompositeOperation = 'destination-over'
     context.fillStyle = 'white'
     context.fillRect(0, 0, canvas.width, canvas.height)
-    const type = file.type === 'image/jpeg' ? file.type : 'image/png'
-    return new File([await encode(canvas, type)], file.name, { type })
+    return drawnFile(canvas, file, type === 'image/jpeg' ? type : 'image/png')
+  } finally {
+    if ('close' in image) image.close()
+  }
+}
+
+/** As workflows take it: whole, as a PNG, JPEG or WebP. It isn't unpacked for that, which takes a second for a large photo. */
+export async function asReferencePicture(file: File): Promise<File> {
+  const { type } = await examinePicture(file)
+  const picture = typed(file, type)
+  if (!REFERENCE_TYPES.includes(type)) {
+    const image = await readAside(picture)
+    return drawnFile(drawn(image, image), file, 'image/png')
+  }
+  const url = URL.createObjectURL(picture)
+  try {
+    const { width, height } = await measureImage(url)
+    if (width * height <= MOST_REFERENCE_PIXELS) return picture
+  } catch {
+    // It has the first bytes of a picture, and nothing that follows them.
   } finally {
     URL.revokeObjectURL(url)
   }
+  throw failure('picture/damaged')
 }
 
-/** Whether a PNG has no transparent parts, and a JPEG nothing that tells how to turn it. */
-async function isPlainPicture(file: File): Promise<boolean> {
-  const start = new Uint8Array(await file.slice(0, 64 * 1024).arrayBuffer())
-  if (file.type === 'image/png') return !TRANSPARENT.includes(start[PNG_COLOURS]!)
-  return file.type === 'image/jpeg' && !new TextDecoder('latin1').decode(start).includes('Exif\0')
+function typed(file: File, type: string): File {
+  return file.type === type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
 }
 
-export async function downscaleDataUriTo1MP(dataUri: string): Promise<string> {
-  try {
-    const data = await resize(await (await fetch(dataUri)).blob(), underOneMegapixel)
-    return data ? await fileToDataUri(data) : dataUri
-  } catch (error) {
-    console.warn('Failed to load image for downscaling, using original', error)
-    return dataUri
-  }
+async function drawnFile(canvas: HTMLCanvasElement, { name, lastModified }: File, type: 'image/png' | 'image/jpeg') {
+  return new File([await encode(canvas, type)], name, { type, lastModified })
+}
+
+async function isOpaquePng(file: File): Promise<boolean> {
+  const start = new Uint8Array(await file.slice(0, PNG_COLOURS + 1).arrayBuffer())
+  return file.type === 'image/png' && !TRANSPARENT.includes(start[PNG_COLOURS]!)
 }
 
 /** The picture at the wished size in its own format; null when it has that size already. */
@@ -81,7 +87,11 @@ export async function resize(picture: Blob, wish: (size: PixelSize) => PixelSize
 
 /** Not as an element: the window's own thread would unpack a large photo once more to draw it, which takes a second. */
 async function readAside(picture: Blob): Promise<ImageBitmap | HTMLImageElement> {
-  if (picture.type !== SVG) return createImageBitmap(picture)
+  if (picture.type !== SVG) {
+    return createImageBitmap(picture).catch((cause) => {
+      throw failure('picture/damaged', undefined, { cause })
+    })
+  }
   await refuseEndless(picture)
   const url = URL.createObjectURL(picture)
   try {

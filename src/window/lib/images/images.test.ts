@@ -1,6 +1,7 @@
+import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freshWindow } from '../../testing/freshWindow.ts'
-import { asModelPicture, downscaleDataUriTo1MP, downscaleImageTo1MP } from './drawing.ts'
+import { asModelPicture, asReferencePicture } from './drawing.ts'
 import { imageUrlToDataUri, saveImageToMediaInput } from './images.ts'
 
 /** Pictures and canvases as far as sizes and formats go; this test environment can't draw. */
@@ -14,8 +15,8 @@ beforeEach(() => {
     class {
       width = picture.width
       height = picture.height
-      async decode() {
-        if (!this.width) throw new Error('not a picture')
+      set onload(done: () => void) {
+        queueMicrotask(done)
       }
     },
   )
@@ -39,16 +40,25 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+async function file(format: 'png' | 'jpeg' | 'webp' | 'gif', claimed: string = format, channels: 3 | 4 = 3) {
+  const made = sharp({ create: { width: 2, height: 2, channels, background: { r: 0, g: 128, b: 128, alpha: 0.5 } } })
+  const bytes = await made.toFormat(format).toBuffer()
+  return new File([new Uint8Array(bytes)], 'cat', { type: `image/${claimed}`, lastModified: 7 })
+}
+
 test.each([
-  [1000, 1000, 'image/png', undefined],
-  [1001, 1000, 'image/png', '1000 1000 image/png'],
-  [2000, 1000, 'image/jpeg', '1414 707 image/jpeg 0.92'],
-  [4000, 3000, 'image/gif', '1155 866 image/png'],
-])('a picture of %i × %i as %s is stored as %s', async (width, height, type, expected) => {
+  ['a JPEG', [1000, 1000], file('jpeg'), undefined],
+  ['a photo', [2000, 1000], file('jpeg'), '1414 707 image/jpeg 0.92'],
+  ['a PNG', [1000, 1000], file('png'), undefined],
+  ['a PNG with transparent parts', [20, 10], file('png', 'png', 4), '20 10 image/png'],
+  ['a large PNG', [1001, 1000], file('png'), '1000 1000 image/png'],
+  ['a WebP that is called JPEG', [20, 10], file('webp', 'jpeg'), '20 10 image/png'],
+  ['a large GIF', [4000, 3000], file('gif'), '1155 866 image/png'],
+] as const)('of %s, a model gets what its server reads', async (_, [width, height], made, expected) => {
   picture = { width, height }
-  const file = new File(['large'], 'cat', { type, lastModified: 7 })
-  const result = await downscaleImageTo1MP(file)
-  expect([encoded[0], result === file, result.name, result.lastModified]).toEqual([
+  const original = await made
+  const result = await asModelPicture(original)
+  expect([encoded[0], result === original, result.name, result.lastModified]).toEqual([
     expected,
     expected === undefined,
     'cat',
@@ -56,31 +66,19 @@ test.each([
   ])
 })
 
-const png = (colours: number) => Uint8Array.of(...Array<number>(25).fill(1), colours)
-
 test.each([
-  ['a JPEG', 'image/jpeg', '.', undefined],
-  ['a JPEG that says how to turn it', 'image/jpeg', '..Exif\0\0', 'image/jpeg'],
-  ['a PNG', 'image/png', png(2), undefined],
-  ['a PNG with transparent parts', 'image/png', png(6), 'image/png'],
-  ['a WebP', 'image/webp', '.', 'image/png'],
-  ['a drawing', 'image/svg+xml', '.', 'image/png'],
-])('of %s, a model gets what its server reads', async (_, type, content, expected) => {
+  ['a WebP that is called JPEG', file('webp', 'jpeg'), 'image/webp', undefined],
+  ['a GIF', file('gif'), 'image/png', '20 10 image/png'],
+])('of %s, a workflow gets what its loader reads', async (_, made, type, drawn) => {
   picture = { width: 20, height: 10 }
-  const file = new File([content], 'cat', { type })
-  const result = await asModelPicture(file)
-  expect([result.type, result === file]).toEqual([expected ?? type, expected === undefined])
+  expect([(await asReferencePicture(await made)).type, encoded[0]]).toEqual([type, drawn])
 })
 
-test('nothing that isn’t a picture goes to a model', async () => {
+test('what the browser can’t show goes to neither', async () => {
   picture = { width: 0, height: 0 }
-  await expect(asModelPicture(new File(['.'], 'cat', { type: 'image/png' }))).rejects.toThrow('not a picture')
-})
-
-test('what can not be read stays as it is', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  picture = { width: 0, height: 0 }
-  expect(await downscaleDataUriTo1MP('data:image/png;base64,AA==')).toBe('data:image/png;base64,AA==')
+  await expect(asModelPicture(await file('png'))).rejects.toThrow('damaged')
+  picture = { width: 30_000, height: 30_000 }
+  await expect(asReferencePicture(await file('png'))).rejects.toThrow('too large')
 })
 
 test('pictures of the media folder are read by the main process, and new ones get an address there', async () => {

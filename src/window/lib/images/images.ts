@@ -6,8 +6,13 @@ export async function saveImageToMediaInput(dataUri: string): Promise<string> {
   return mediaUrl(await hostApi.saveImageToMediaInput(dataUri))
 }
 
-export async function saveAudioToMediaInput(dataUri: string): Promise<string> {
-  return mediaUrl(await hostApi.saveAudioToMediaInput(dataUri))
+/** By its path, if it has one: the window can't hold a recording of hours. */
+export async function saveAudioToMediaInput(clip: File): Promise<string> {
+  const path = await hostApi.getFilePath(clip)
+  const stored = path
+    ? hostApi.copyAudioToMediaInput(path, clip.type)
+    : hostApi.saveAudioToMediaInput(await fileToDataUri(clip))
+  return mediaUrl(await stored)
 }
 
 export function fileToDataUri(file: Blob): Promise<string> {

@@ -95,11 +95,11 @@ test('a request needs no question from the browser, unless there is a key', asyn
 })
 
 test('WAV is known by its first bytes', async () => {
-  const bytes = (text: string) => new TextEncoder().encode(text).buffer
-  expect([bytes('RIFF....WAVE'), bytes('RIFF....WAV'), bytes('OggS....WAVE')].map(isWav)).toEqual([true, false, false])
+  const files = ['RIFF....WAVEfmt ', 'RIFF....WAV', 'OggS....WAVE'].map((text) => isWav(new Blob([text])))
+  expect(await Promise.all(files)).toEqual([true, false, false])
 })
 
-test('samples are written side by side, and the loudest stay within their bits', () => {
+test('samples are written side by side, and the loudest stay within their bits', async () => {
   const channels = [new Float32Array([1, -1]), new Float32Array([0.5, 0])]
   const file = writeWav({
     numberOfChannels: 2,
@@ -108,7 +108,7 @@ test('samples are written side by side, and the loudest stay within their bits',
     getChannelData: (channel) => channels[channel]!,
   })
   const view = new DataView(file)
-  expect(isWav(file)).toBe(true)
+  expect(await isWav(new Blob([file]))).toBe(true)
   expect([view.getUint16(22, true), view.getUint16(32, true), view.getUint32(40, true)]).toEqual([2, 4, 8])
   expect([...new Int16Array(file.slice(44))]).toEqual([32_767, 16_384, -32_768, 0])
 })

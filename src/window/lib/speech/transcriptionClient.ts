@@ -6,6 +6,7 @@ import { failure } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { followProgress, type OnProgress } from './followProgress.ts'
 import { DAMAGED, reach } from './reach.ts'
+import { upload } from './upload.ts'
 import { convertToWav, isWav } from './wav.ts'
 
 export interface TranscriptionEndpoint {
@@ -29,27 +30,17 @@ const EXCERPT = 300
 /** WAV goes out as it is, anything else is converted first. */
 export async function transcribeAudio(
   audio: Blob,
-  endpoint: TranscriptionEndpoint,
-  waiting: Waiting = {},
-): Promise<string> {
-  const bytes = await audio.arrayBuffer()
-  const wav = isWav(bytes) ? bytes : await (await convertToWav(audio)).arrayBuffer()
-  return transcribeAudioBuffer(wav, endpoint, waiting)
-}
-
-export async function transcribeAudioBuffer(
-  audio: ArrayBuffer,
   { baseURL, model, apiKey, tellsProgress }: TranscriptionEndpoint,
   { signal, onProgress }: Waiting = {},
 ): Promise<string> {
+  const wav = (await isWav(audio)) ? audio : await convertToWav(audio)
   const form = new FormData()
-  form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
+  form.append('file', new Blob([wav], { type: 'audio/wav' }), 'audio.wav')
   form.append('model', model)
   form.append('response_format', 'json')
   const run = crypto.randomUUID()
   if (tellsProgress) form.append('run', run)
-  const request = fetch(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
-    method: 'POST',
+  const request = upload(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
     // Without a header of our own the browser needn't ask first, which many local servers don't answer.
     ...(apiKey && { headers: { Authorization: `Bearer ${apiKey}` } }),
     body: form,

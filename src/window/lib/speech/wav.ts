@@ -5,10 +5,9 @@ import { writeWav } from '../../../common/lib/speech/writeWav.ts'
 const RATE = 16_000
 
 /** By its first bytes: what a file says of itself is often wrong. */
-export function isWav(file: ArrayBuffer): boolean {
-  if (file.byteLength < 12) return false
-  const letters = (from: number) => String.fromCharCode(...new Uint8Array(file, from, 4))
-  return letters(0) === 'RIFF' && letters(8) === 'WAVE'
+export async function isWav(file: Blob): Promise<boolean> {
+  const head = String.fromCharCode(...new Uint8Array(await file.slice(0, 12).arrayBuffer()))
+  return head.startsWith('RIFF') && head.endsWith('WAVE')
 }
 
 /** Rejects what the browser can't decode. */

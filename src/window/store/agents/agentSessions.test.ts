@@ -294,7 +294,9 @@ test('a deleted session doesn’t come back when the main process ends its turn 
 
 test('a file that can’t be read is named, and the others are attached', async () => {
   const { agent } = await open()
-  const folder = Object.assign(new File([], 'scans'), { arrayBuffer: () => Promise.reject(new Error('A folder')) })
+  const folder = Object.assign(new File([], 'scans'), {
+    slice: () => ({ arrayBuffer: () => Promise.reject(new Error('A folder')) }),
+  })
   await expect(agent.attachFiles([folder, new File(['a'], 'a.txt')])).rejects.toMatchObject({
     userMessage: 'Could not attach scans.',
   })

@@ -1,6 +1,6 @@
 /**
- * Files for the next prompt. They are kept in memory until it is sent, since the folder that they go to may only be made then;
- * the prompt names them by their place there, so that any model can work with them.
+ * Files for the next prompt. They are copied when it is sent, since the folder that they go to may only be made then; the
+ * prompt names them by their place there, so that any model can work with them.
  */
 import { shallowRef } from 'vue'
 import { createAppError, extractMessage } from '../../../common/lib/appErrors.ts'
@@ -10,7 +10,8 @@ import { useErrors } from '../errors.ts'
 
 export interface WorkspaceAttachment {
   name: string
-  bytes: Uint8Array
+  /** Its path. Only what lies nowhere on this computer is kept in memory: a file may be larger than that. */
+  source: string | Uint8Array
 }
 
 export function setUpAttachments() {
@@ -48,7 +49,9 @@ export function setUpAttachments() {
 /** A folder that is dropped on the prompt looks like a file, but can't be read. */
 async function readFile(file: File): Promise<WorkspaceAttachment> {
   try {
-    return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) }
+    await file.slice(0, 1).arrayBuffer()
+    const path = await hostApi.getFilePath(file)
+    return { name: file.name, source: path || new Uint8Array(await file.arrayBuffer()) }
   } catch (failure) {
     throw notAttached(file.name, extractMessage(failure))
   }
@@ -68,8 +71,8 @@ export async function importAttachments(
   attachments: readonly WorkspaceAttachment[],
 ): Promise<string> {
   const references: string[] = []
-  for (const { name, bytes } of attachments) {
-    const answer = await answerOf(hostApi.agentMode.importAttachment(workspaceDir, name, bytes))
+  for (const { name, source } of attachments) {
+    const answer = await answerOf(hostApi.agentMode.importAttachment(workspaceDir, name, source))
     if (answer.success) references.push(/\s/.test(answer.path) ? `@"${answer.path}"` : `@${answer.path}`)
     else useErrors().report(notAttached(name, answer.error))
   }

@@ -1,9 +1,10 @@
 /** What is written in a channel and is no command: a turn in the Home Agent's thread, whose answer goes back there. */
 import { isCancellation } from '../../../common/lib/appErrors.ts'
+import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { RemoteDocument, RemoteImage } from '../../../common/types/homeAgent.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
-import { downscaleDataUriTo1MP } from '../../lib/images/drawing.ts'
-import { saveImageToMediaInput } from '../../lib/images/images.ts'
+import { asModelPicture } from '../../lib/images/drawing.ts'
+import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
 import { queuedLabelOf } from '../chat/queueActivities.ts'
@@ -169,14 +170,11 @@ async function prepareImages(images: RemoteImage[], source: string) {
   const files = []
   for (const [index, { mime, data_base64: content }] of images.entries()) {
     try {
-      const url = await saveImageToMediaInput(await downscaleDataUriTo1MP(`data:${mime};base64,${content}`))
-      const extension = mime === 'image/jpeg' ? 'jpg' : mime.replace('image/', '')
-      files.push({
-        type: 'file' as const,
-        mediaType: mime,
-        url,
-        filename: `${source}-${Date.now()}-${index}.${extension}`,
-      })
+      const name = `${source}-${Date.now()}-${index}`
+      const picture = await asModelPicture(new File([base64ToBytes(content)], name, { type: mime }))
+      const url = await saveImageToMediaInput(await fileToDataUri(picture))
+      const extension = picture.type === 'image/jpeg' ? 'jpg' : 'png'
+      files.push({ type: 'file' as const, mediaType: picture.type, url, filename: `${name}.${extension}` })
     } catch (error) {
       reportSilently('homeAgent: a picture could not be kept', error)
     }

@@ -13,6 +13,16 @@ import { usePromptAttachments } from './attachments.ts'
 import { addDocuments } from './documents.ts'
 import { documentType, fileNameOf } from './fileKinds.ts'
 
+/** This test environment can't draw. */
+vi.mock(import('../../lib/images/drawing.ts'), async (original) => ({
+  ...(await original()),
+  asModelPicture: async (file) => {
+    if (file.size === 0) throw failure('picture/damaged')
+    return file
+  },
+  asReferencePicture: async (file) => file,
+}))
+
 const png = (name: string) => new File(['.'], name, { type: 'image/png' })
 const wav = new File(['.'], 'voice.wav', { type: 'audio/wav' })
 const pdf = new File(['.'], 'Lease.PDF')
@@ -80,6 +90,15 @@ test.each([
   const { attachments, host } = await open()
   host.answer({ saveImageToMediaInput: () => Promise.reject(reason) })
   await expect(attachments.pick([png('a.png')])).rejects.toMatchObject({ userMessage: told })
+})
+
+test('a picture that can’t be read is told with the reason, and the others are attached', async () => {
+  const { attachments, pending } = await open()
+  const cut = new File([], 'cut.png', { type: 'image/png' })
+  await expect(attachments.pick([png('a.png'), cut, png('b.png')])).rejects.toMatchObject({
+    userMessage: 'Could not attach cut.png. The picture is damaged, incomplete or too large to be opened.',
+  })
+  expect(pending()).toEqual(['a.png 1.png', 'b.png 2.png'])
 })
 
 test('of two choices of pictures the later one stays, however long the first takes', async () => {

@@ -136,18 +136,28 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (images.length === 0) return
     if (isImageMode.value) return attachReference(images[0])
     newestChoice = images
-    const { downscaleImageTo1MP } = await drawing()
-    const small = await Promise.all(images.map(downscaleImageTo1MP))
     const parts: FileUIPart[] = []
-    for (const image of small) parts.push(await storeImage(image))
+    const refused: string[] = []
+    let cause: unknown
+    // One after another: unpacked, each photo takes 50 MB.
+    for (const image of images) {
+      try {
+        parts.push(await storeImage(image))
+      } catch (error) {
+        refused.push(notAttached(image, (cause = error)))
+      }
+    }
     // A new choice of pictures takes the place of everything that was attached before, also of what is ready only now.
-    if (newestChoice === images) chat.fileInput = parts
+    if (newestChoice === images && parts.length > 0) chat.fileInput = parts
+    if (refused.length === 0) return
+    const code = 'inference/image-attach-failed'
+    throw createAppError({ category: 'inference', code, userMessage: refused.join('\n'), cause })
   }
 
   async function attachClips(clips: File[]): Promise<void> {
     for (const clip of clips) {
       try {
-        const url = await saveAudioToMediaInput(await fileToDataUri(clip))
+        const url = await saveAudioToMediaInput(clip)
         chat.fileInput = [...chat.fileInput, { type: 'file', mediaType: clip.type, url, filename: clip.name }]
       } catch (error) {
         useErrors().report(error, {
@@ -178,19 +188,10 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
 })
 
 async function storeImage(image: File): Promise<FileUIPart> {
-  try {
-    const { asModelPicture } = await drawing()
-    const picture = await asModelPicture(image)
-    const url = await saveImageToMediaInput(await fileToDataUri(picture))
-    return { type: 'file', mediaType: picture.type, url, filename: image.name }
-  } catch (cause) {
-    throw createAppError({
-      category: 'inference',
-      code: 'inference/image-attach-failed',
-      userMessage: notAttached(image, cause),
-      cause,
-    })
-  }
+  const { asModelPicture } = await drawing()
+  const picture = await asModelPicture(image)
+  const url = await saveImageToMediaInput(await fileToDataUri(picture))
+  return { type: 'file', mediaType: picture.type, url, filename: image.name }
 }
 
 /** A full disk must not look like a damaged picture. */

@@ -1,5 +1,7 @@
 /** Puts a picture from outside into the workflow of an image mode, and into its gallery. */
+import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import type { ArtifactRunMode } from '../../../common/types/media.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -20,9 +22,10 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       const input = imagePanel.comfyInputs.find(({ type }) => type === 'image')
       if (!input) return void toast.error(t('PROMPT_ATTACH_NO_INPUT'))
       const { fitReference } = await import('../../lib/media/fitReference.ts')
+      const { asReferencePicture } = await import('../../lib/images/drawing.ts')
       const imageUrl = await saveImageToMediaInput(
         await fitReference(
-          await fileToDataUri(file),
+          await fileToDataUri(await asReferencePicture(file)),
           preset?.type === 'comfy' ? preset : undefined,
           input.nodeTitle,
           imagePanel,
@@ -48,7 +51,7 @@ export function useReferenceImage(): (file: File) => Promise<void> {
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/image-load-failed',
-        userMessage: t('PROMPT_IMAGE_LOAD_FAILED'),
+        userMessage: say(codedTextOf(error), t('PROMPT_IMAGE_LOAD_FAILED')),
       })
     }
   }
