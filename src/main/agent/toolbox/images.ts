@@ -20,43 +20,38 @@ const SIGNATURES: { mimeType: string; isAt(bytes: Buffer): boolean }[] = [
 const MAX_EDGE = 1024
 const JPEG_QUALITY = 85
 
-/** For each the decoder takes a dozen bytes, and a file of some kilobytes can hold billions. */
-const MOST_PIXELS = 30_000_000
-
 /** By the first bytes; nothing for what is no picture. */
 export function imageTypeOf(bytes: Buffer): string | undefined {
   return SIGNATURES.find(({ isAt }) => isAt(bytes))?.mimeType
 }
 
-/** Takes hundreds of milliseconds for a large picture: not for the main thread. */
+/**
+ * Upright, and without what else the file tells, such as the place where a photo was taken. Takes hundreds of milliseconds for
+ * a large picture: not for the main thread.
+ */
 export async function imageForModel(bytes: Buffer, mimeType: string): Promise<ModelImage> {
-  const { PhotonImage, resize, SamplingFilter } = await import('@silvia-odwyer/photon-node')
   try {
-    const image = PhotonImage.new_from_byteslice(await withinReach(bytes))
-    const [width, height] = [image.get_width(), image.get_height()]
-    if (width === 0 || height === 0) return { mimeType }
-    const scale = MAX_EDGE / Math.max(width, height)
-    const isJpeg = mimeType === 'image/jpeg'
-    if (scale >= 1)
-      return isJpeg ? { mimeType, bytes } : { mimeType: 'image/png', bytes: Buffer.from(image.get_bytes()) }
-    const edge = (length: number) => Math.max(1, Math.round(length * scale))
-    const scaled = resize(image, edge(width), edge(height), SamplingFilter.Triangle)
-    return isJpeg
-      ? { mimeType, bytes: Buffer.from(scaled.get_bytes_jpeg(JPEG_QUALITY)) }
-      : { mimeType: 'image/png', bytes: Buffer.from(scaled.get_bytes()) }
+    if (mimeType === 'image/bmp') return { mimeType: 'image/png', bytes: await readBitmap(bytes) }
+    const codec = createRequire(import.meta.url)('sharp') as typeof import('sharp').default
+    const size = { width: MAX_EDGE, height: MAX_EDGE, fit: 'inside', withoutEnlargement: true } as const
+    const picture = codec(bytes).autoOrient().resize(size).toColourspace('srgb')
+    return mimeType === 'image/jpeg'
+      ? { mimeType, bytes: await picture.jpeg({ quality: JPEG_QUALITY }).toBuffer() }
+      : { mimeType: 'image/png', bytes: await picture.png().toBuffer() }
   } catch {
     return { mimeType }
   }
 }
 
-/** A large picture made small piece by piece; fails for one that is larger than any camera's. */
-async function withinReach(bytes: Buffer): Promise<Buffer> {
-  const codec = createRequire(import.meta.url)('sharp') as typeof import('sharp').default
-  const head = codec(bytes, { limitInputPixels: false }).metadata()
-  // It knows no bitmaps; those are as large as their files.
-  const { width, height } = await head.catch(() => ({ width: 0, height: 0 }))
-  if (width * height <= MOST_PIXELS) return bytes
-  return codec(bytes).resize(MAX_EDGE, MAX_EDGE, { fit: 'inside' }).toBuffer()
+/** The other codec knows no bitmaps. Those are as large as their files, so none fills the memory. */
+async function readBitmap(bytes: Buffer): Promise<Buffer> {
+  const { PhotonImage, resize, SamplingFilter } = await import('@silvia-odwyer/photon-node')
+  const image = PhotonImage.new_from_byteslice(bytes)
+  const [width, height] = [image.get_width(), image.get_height()]
+  const scale = MAX_EDGE / Math.max(width, height)
+  if (scale >= 1) return Buffer.from(image.get_bytes())
+  const edge = (length: number) => Math.max(1, Math.round(length * scale))
+  return Buffer.from(resize(image, edge(width), edge(height), SamplingFilter.Triangle).get_bytes())
 }
 
 function startsWith(bytes: Buffer, signature: string): boolean {

@@ -22,6 +22,7 @@ import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loa
 import { createFileTools } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { createHostWorkspace } from './hostShell.ts'
+import { imageForModel } from './images.ts'
 import { createAgentToolAccess, type AgentToolAccess, type AgentToolAccessOptions } from './toolAccess.ts'
 
 let runtime: AgentRuntime
@@ -357,6 +358,19 @@ test('pictures reach the model small and in a format that it reads', async () =>
   expect(process.memoryUsage().rss - before).toBeLessThan(500_000_000)
   expect(await use('read', { path: 'wide.bmp' })).toContain('[image/png]')
   expect(await use('read', { path: 'broken.png' })).toContain('re-save it as a plain PNG or JPEG')
+})
+
+test('a photo reaches the model upright, and without the place where it was taken', async () => {
+  for (const [width, size] of [
+    [40, [20, 40]],
+    [2000, [10, 1024]],
+  ] as const) {
+    const photo = sharp({ create: { width, height: 20, channels: 3, background: 'teal' } }).jpeg()
+    const tagged = photo.withExif({ IFD3: { GPSLatitude: '52/1 31/1 0/1' } }).withMetadata({ orientation: 6 })
+    const { bytes } = await imageForModel(await tagged.toBuffer(), 'image/jpeg')
+    const { width: across, height, exif, orientation } = await sharp(bytes).metadata()
+    expect([across, height, exif, orientation]).toEqual([...size, undefined, undefined])
+  }
 })
 
 function bitmap(width: number, height: number): Buffer {
