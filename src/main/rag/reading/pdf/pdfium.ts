@@ -9,8 +9,13 @@ import { PDFIUM_WASM_BASE64 } from '@hyzyla/pdfium/dist/pdfium.wasm.base64-B4io7
 interface MoreFunctions {
   FPDFText_GetUnicode(text: number, letter: number): number
   FPDFText_GetCharBox(text: number, letter: number, ...leftRightBottomTop: Addresses): number
+  /** In radians, clockwise, on the page as it was before it was turned. */
+  FPDFText_GetCharAngle(text: number, letter: number): number
   FPDFText_GetCharOrigin(text: number, letter: number, x: number, y: number): number
   FPDFText_GetCharIndexAtPos(text: number, x: number, y: number, xTolerance: number, yTolerance: number): number
+  /** In quarters, clockwise. */
+  FPDFPage_GetRotation(page: number): number
+  FPDFPage_SetRotation(page: number, rotation: number): void
   FPDFPage_GetAnnotCount(page: number): number
   FPDFPage_GetAnnot(page: number, index: number): number
   FPDFPage_CloseAnnot(annotation: number): void

@@ -51,3 +51,15 @@ test('what was filled into a form stands beside its label, even where the docume
     'Name Ada Port Kiel\nRemarks None\nSigned',
   )
 })
+
+test.each([
+  ['a page', 0, '1 0 0 1 50 700'],
+  ['a page turned to the right', 90, '1 0 0 1 50 700'],
+  ['a page turned upside down', 180, '1 0 0 1 50 700'],
+  ['a page turned to the left', 270, '1 0 0 1 50 700'],
+  ['a landscape page', 90, '0 1 -1 0 300 100'],
+  ['a landscape page turned upside down', 270, '0 1 -1 0 300 100'],
+])('%s is read from its first line to its last', async (_, turned, place) => {
+  const content = `${place} Tm (Name)Tj 200 0 Td (Port)Tj -200 -20 Td (Ada)Tj 200 0 Td (Kiel)Tj -200 -20 Td (Signed)Tj`
+  expect(await read(content, { page: `/Rotate ${turned}` })).toBe('Name Port\nAda Kiel\nSigned')
+})

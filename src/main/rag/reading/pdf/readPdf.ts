@@ -4,6 +4,7 @@ import { DocumentError } from '../documentError.ts'
 import { addFields, findFields } from './fields.ts'
 import { readLetters } from './letters.ts'
 import { startPdfium, type Pdfium } from './pdfium.ts'
+import { loadUpright } from './upright.ts'
 import { isWrittenApart, joinAccents, turnLigatures } from './writtenApart.ts'
 
 const PASSWORD_ERROR = 4
@@ -33,7 +34,7 @@ function readPage(pdfium: Pdfium, document: number, index: number): string {
   const { module } = pdfium
   const page = module._FPDF_LoadPage(document, index)
   if (!page) return ''
-  const text = module._FPDFText_LoadPage(page)
+  const text = loadUpright(pdfium, page)
   let content = readText(pdfium, text)
   const fields = findFields(pdfium, page)
   // Going through every letter takes its time, and few pages need it.
