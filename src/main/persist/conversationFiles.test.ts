@@ -347,7 +347,7 @@ test("a Shared Use run writes beside the user's threads and leaves nothing behin
 })
 
 test('a deleted conversation takes its attached pictures along, but for those that something else shows', async () => {
-  for (const name of ['own', 'shared', 'kept']) await data.put(`media/input/${name}.png`, 'x')
+  for (const name of ['own', 'shared', 'kept', 'deleted']) await data.put(`media/input/${name}.png`, 'x')
   const asks = (id: string, ...names: string[]) =>
     files.saveConversation({
       id,
@@ -358,7 +358,10 @@ test('a deleted conversation takes its attached pictures along, but for those th
         parts: [{ type: 'file', url: `zmbx-media://media/input/${name}.png` }],
       })),
     })
+  await asks('100', 'deleted', 'own', 'shared', 'kept')
+  // The question with the first picture is deleted, and the conversation goes on.
   await asks('100', 'own', 'shared', 'kept')
+  await asks('100', 'own', 'shared', 'kept', 'own')
   await asks('200', 'shared')
   await data.put('media/records/a.json', JSON.stringify({ sourceImageUrl: 'zmbx-media://media/input/kept.png' }))
   await files.deleteConversation('100')

@@ -11,6 +11,7 @@ import {
   withOldAnswer,
 } from '../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
+import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   ConversationKindSchema,
   ConversationThreadMetaSchema,
@@ -32,6 +33,8 @@ const ConversationThreadFileSchema = z.object({
   meta: ConversationThreadMetaSchema.nullable(),
   ragHashes: z.array(z.string()),
   messages: z.array(z.unknown()),
+  /** Files of messages that were deleted: another record may show them, so they go with the conversation. */
+  leftFiles: z.array(z.string()).optional(),
   updatedAt: time,
 })
 type ConversationThreadFile = z.infer<typeof ConversationThreadFileSchema>
@@ -197,7 +200,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
     let attachments = new Set<string>()
     // Not awaited: whatever is saved from now on has to come after the removal.
     const looked = threads.save(folder, id, (stored) => {
-      attachments = attachmentsIn(stored?.messages)
+      attachments = attachmentsIn([stored?.messages, stored?.leftFiles])
       return undefined
     })
     looked.catch(() => {})
@@ -224,7 +227,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
 
   async function saveThread(folder: Place, request: ConversationSaveRequest, compose: Composer): Promise<void> {
     const setMainKey = makeMainKeyChange(request.lastMainKey)
-    const stored = await threads.save(folder, request.id, compose)
+    const stored = await threads.save(folder, request.id, (before) => withLeftFiles(before, compose(before)))
     if (!stored) return
     await threads.changeIndex(folder, (index) =>
       setMainKey({
@@ -286,6 +289,15 @@ type Composer = (stored: ConversationThreadFile | undefined) => ConversationThre
 
 function toThreadFile({ meta, ragHashes, messages }: ThreadContent, updatedAt = Date.now()): ConversationThreadFile {
   return { schemaVersion: 1, meta, ragHashes, messages: repairMessages(messages), updatedAt }
+}
+
+function withLeftFiles(before: ConversationThreadFile | undefined, thread: ConversationThreadFile | undefined) {
+  if (!before || !thread) return thread
+  const idOf = (message: unknown) => (isRecord(message) ? message.id : undefined)
+  const there = new Set(thread.messages.map(idOf))
+  const deleted = before.messages.filter((message) => !there.has(idOf(message)))
+  const left = [...attachmentsIn([before.leftFiles, deleted])].map((name) => `input/${name}`)
+  return left.length > 0 ? { ...thread, leftFiles: left } : thread
 }
 
 function toEntry(id: string, { meta, messages, updatedAt }: ConversationThreadFile): ConversationIndexEntry {
