@@ -76,6 +76,13 @@ test('each kind that a chat can’t take is refused by itself', async () => {
   ])
 })
 
+test('what a chat doesn’t take is told when it is dropped', async () => {
+  const { attachments, pending } = await open()
+  const [table, folder] = [new File(['a,b'], 'prices.csv', { type: 'text/csv' }), new File([], 'scans')]
+  await attachments.drop([png('a.png'), table, folder])
+  expect([errors, pending()]).toEqual([['This file type is not supported, so the file was left out.'], ['a.png 1.png']])
+})
+
 test('new pictures take the place of what was attached', async () => {
   const { attachments, pending } = await open({ presets: [chatPreset('Plain')] })
   await attachments.pick([png('a.png'), png('b.png')])

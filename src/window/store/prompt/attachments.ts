@@ -22,7 +22,7 @@ import { allowsAttachments, isPromptLocked } from '../sharedUse/lock.ts'
 import { toast } from '../toast.ts'
 import { addDocuments, addDropped, filePaths } from './documents.ts'
 import { useDownloadGroup } from './downloadGroup.ts'
-import { documentType, sortFiles, type SortedFiles } from './fileKinds.ts'
+import { sortFiles, type SortedFiles } from './fileKinds.ts'
 import { useReferenceImage } from './referenceImage.ts'
 
 const drawing = () => import('../../lib/images/drawing.ts')
@@ -97,9 +97,10 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (isAgent.value) return void (await (await whenThere('agentMode')).attachFiles(files))
     const sorted = sortFiles(files)
     if (isImageMode.value && takesReference.value) {
-      if (files.some(({ name }) => documentType(name))) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))
+      if (sorted.images.length < files.length) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))
       return attachImages(sorted.images)
     }
+    if (isChat.value && sorted.others.length > 0) toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
     const { images, audio, documents } = takeWhatFits(sorted)
     await attachImages(images)
     await attachClips(audio)
@@ -115,7 +116,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   }
 
   /** Each kind that the mode can't take is refused by itself; the others go on. */
-  function takeWhatFits({ images, audio, documents }: SortedFiles): SortedFiles {
+  function takeWhatFits({ images, audio, documents }: SortedFiles): Omit<SortedFiles, 'others'> {
     const keep = (files: File[], fits: boolean, complaint: string) => {
       if (fits || files.length === 0) return files
       toast.error(complaint)

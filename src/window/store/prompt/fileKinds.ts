@@ -5,14 +5,16 @@ export interface SortedFiles {
   images: File[]
   audio: File[]
   documents: File[]
+  /** Nothing that a prompt takes, such as tables, web pages and folders. */
+  others: File[]
 }
 
-/** Everything else is left out. */
 export function sortFiles(files: readonly File[]): SortedFiles {
   const images = files.filter(({ type }) => type.startsWith('image/'))
   const audio = files.filter(({ type }) => type.startsWith('audio/'))
-  const others = files.filter((file) => !images.includes(file) && !audio.includes(file))
-  return { images, audio, documents: others.filter(({ name }) => documentType(name) !== undefined) }
+  const rest = files.filter((file) => !images.includes(file) && !audio.includes(file))
+  const documents = rest.filter(({ name }) => documentType(name) !== undefined)
+  return { images, audio, documents, others: rest.filter((file) => !documents.includes(file)) }
 }
 
 /** The last segment of a path on any system. */
