@@ -79,7 +79,7 @@ const messages: ZmbxUiMessage[] = [
 ]
 
 test.each([
-  [{}, 'second.ogg', { audioBase64: btoa('zmbx-media://second'), mediaType: 'audio/ogg' }],
+  [{}, 'second.ogg', { url: 'zmbx-media://second' }],
   [{ fileName: 'first.mp3' }, 'first.mp3', { audioBase64: 'Zmlyc3Q=', mediaType: 'audio/mpeg' }],
 ])('with %j writes down %s', async (input, name, sent) => {
   const { deps, asked } = collaborators({ text: 'Hello there' })

@@ -65,15 +65,14 @@ export function createTranscriptionTool({
   askRenderer,
   trackChatToolActivity,
 }: Pick<SpeechToolDeps, 'askRenderer' | 'trackChatToolActivity'>): ChatToolBody {
-  return async (input, { abortSignal }, { request, readMedia }): Promise<ZmbxTools['transcribeAudio']['output']> => {
+  return async (input, { abortSignal }, { request }): Promise<ZmbxTools['transcribeAudio']['output']> => {
     const { conversationKey, messages } = request
     const clip = newestAudio(messages, ListenInputSchema.parse(input).fileName)
     if (!clip) return { ok: false, message: 'No audio found in conversation. Please attach an audio file first.' }
     try {
-      const [mediaType, audioBase64] = takeApart(clip.url.startsWith('data:') ? clip.url : await readMedia(clip.url))
       const activity = { category: 'tools', ...labelled('doing/transcribe'), conversationKey } as const
       const { text } = await trackChatToolActivity(activity, () =>
-        askRenderer({ kind: 'speech-transcribe', audioBase64, mediaType }, { abortSignal, conversationKey }),
+        askRenderer({ kind: 'speech-transcribe', ...soundOf(clip.url) }, { abortSignal, conversationKey }),
       )
       return { ok: true, message: `Transcribed ${clip.filename ?? 'the audio'}.`, transcript: text }
     } catch (error) {
@@ -95,7 +94,8 @@ function newestAudio(messages: readonly ZmbxUiMessage[], fileName: string | unde
     .findLast(({ mediaType, filename }) => mediaType.startsWith('audio/') && (!fileName || filename === fileName))
 }
 
-function takeApart(dataUri: string): [mediaType: string, base64: string] {
-  const [head = '', base64 = ''] = dataUri.split(',', 2)
-  return [head.slice('data:'.length).split(';')[0] || 'audio/wav', base64]
+function soundOf(url: string): { url: string } | { audioBase64: string; mediaType: string } {
+  if (!url.startsWith('data:')) return { url }
+  const [head = '', audioBase64 = ''] = url.split(',', 2)
+  return { audioBase64, mediaType: head.slice('data:'.length).split(';')[0] || 'audio/wav' }
 }

@@ -45,7 +45,9 @@ export async function asReferencePicture(file: File): Promise<File> {
   const picture = typed(file, type)
   if (!REFERENCE_TYPES.includes(type)) {
     const image = await readAside(picture)
-    return drawnFile(drawn(image, image), file, 'image/png')
+    const canvas = drawn(image, image)
+    if ('close' in image) image.close()
+    return drawnFile(canvas, file, 'image/png')
   }
   const url = URL.createObjectURL(picture)
   try {

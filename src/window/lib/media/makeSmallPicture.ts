@@ -5,7 +5,8 @@
 import { MODEL_ENDING, SMALL_SIZE, VIDEO_ENDING } from '../../../common/lib/media/smallPictures.ts'
 import { fileToDataUri } from '../images/images.ts'
 import { readableUrl } from '../images/readableUrl.ts'
-import { readPicture, workOnPicture } from './pictures/pictureWork.ts'
+import { readMedia } from '../images/readableUrl.ts'
+import { workOnPicture } from './pictures/pictureWork.ts'
 import { isInMediaFolder } from './smallPictures.ts'
 
 interface Wish {
@@ -54,7 +55,7 @@ async function make(url: string): Promise<string | undefined> {
 
 async function shrink(url: string): Promise<Blob> {
   if (VIDEO_ENDING.test(url)) return firstFrame(url)
-  const picture = MODEL_ENDING.test(url) ? await modelPicture(url) : await readPicture(url)
+  const picture = MODEL_ENDING.test(url) ? await modelPicture(url) : await readMedia(url)
   return workOnPicture('shrink', { picture, ...SMALL_SIZE })
 }
 

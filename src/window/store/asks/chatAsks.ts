@@ -2,6 +2,7 @@
 import { nextTick } from 'vue'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { ChatAskPayload, ChatAskPhase, ChatAskResults } from '../../../common/types/asks.ts'
+import { readMedia } from '../../lib/images/readableUrl.ts'
 import { whenThere } from '../../parts/loadParts.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { applyHomeAgentChanges } from './homeAgentChanges.ts'
@@ -17,7 +18,8 @@ export async function answerChatAsk(payload: ChatAskPayload): Promise<ChatAskRes
     case 'speech-transcribe': {
       const speech = await whenThere('speech')
       await speech.readyTranscriptionForInput()
-      const { text } = await speech.transcribe(toBlob(payload.audioBase64, payload.mediaType))
+      const clip = 'url' in payload ? await readMedia(payload.url) : toBlob(payload.audioBase64, payload.mediaType)
+      const { text } = await speech.transcribe(clip)
       return { text }
     }
     case 'home-agent-confirm': {

@@ -6,6 +6,7 @@
 import { computed, ref, watch } from 'vue'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
+import { readMedia } from '../../lib/images/readableUrl.ts'
 import type { Mask } from '../../lib/media/masks/mask.ts'
 import {
   constrain,
@@ -17,7 +18,7 @@ import {
   type Placement,
   type Size,
 } from '../../lib/media/masks/placement.ts'
-import { readPicture, workOnPicture } from '../../lib/media/pictures/pictureWork.ts'
+import { workOnPicture } from '../../lib/media/pictures/pictureWork.ts'
 import { t } from '../../lib/texts.ts'
 import { useDialogStore } from '../dialog.ts'
 import { useErrors } from '../errors.ts'
@@ -117,7 +118,7 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
   function storeMask(mask: Mask, url: string): void {
     storeSoon('inpaintMask', url, async () => ({
       image: await workOnPicture('packMask', { mask }),
-      preview: async () => workOnPicture('previewMask', { picture: await readPicture(url), mask }),
+      preview: async () => workOnPicture('previewMask', { picture: await readMedia(url), mask }),
     }))
   }
 
@@ -138,7 +139,7 @@ export function setUpMaskEdits(settings: ReturnType<typeof setUpPanelSettings>) 
     for (const [name, value] of Object.entries(roundedCrop(placement))) write('CropImage', name, value)
     settings.saveInput(placementKey(), JSON.stringify({ url, source, placement, placedByUser }))
     storeSoon('outpaintCanvas', url, async () =>
-      workOnPicture('exportPlacement', { picture: await readPicture(url), placement, canvas: size }),
+      workOnPicture('exportPlacement', { picture: await readMedia(url), placement, canvas: size }),
     )
   }
 

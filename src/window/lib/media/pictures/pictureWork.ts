@@ -1,5 +1,4 @@
 /** Hands work on whole pictures to a thread beside the window's own. The thread ends when it has had nothing to do. */
-import { readableUrl } from '../../images/readableUrl.ts'
 import type { PictureAnswer, PictureTask, PictureWork } from './pictureWorker.ts'
 
 type Task<Kind extends keyof PictureWork> = Parameters<PictureWork[Kind]>[0]
@@ -23,27 +22,6 @@ export async function workOnPicture<Kind extends keyof PictureWork>(
   waiting.set(id, answer)
   worker.postMessage({ id, kind, task: task as never } satisfies PictureTask)
   return answer.promise as Promise<Result<Kind>>
-}
-
-const [PIECE, TOO_LARGE_AT_ONCE, PAST_THE_END] = [206, 413, 416]
-
-/** The bytes of a picture, wherever it lies. */
-export async function readPicture(url: string): Promise<Blob> {
-  const response = await fetch(readableUrl(url))
-  if (response.status === TOO_LARGE_AT_ONCE) return readInPieces(url)
-  if (!response.ok) throw new Error(`The picture can't be read (${response.status})`)
-  return response.blob()
-}
-
-/** As much as the main process sends at a time. */
-async function readInPieces(url: string): Promise<Blob> {
-  const pieces: Blob[] = []
-  for (let at = 0; ; at += pieces.at(-1)!.size) {
-    const response = await fetch(readableUrl(url), { headers: { Range: `bytes=${at}-` } })
-    if (response.status === PAST_THE_END) return new Blob(pieces, { type: pieces[0]?.type })
-    if (response.status !== PIECE) throw new Error(`The picture can't be read (${response.status})`)
-    pieces.push(await response.blob())
-  }
 }
 
 function startWorker(): Worker {
