@@ -5,7 +5,7 @@
 import { MODEL_ENDING, SMALL_SIZE, VIDEO_ENDING } from '../../../common/lib/media/smallPictures.ts'
 import { fileToDataUri } from '../images/images.ts'
 import { readableUrl } from '../images/readableUrl.ts'
-import { readMedia } from '../images/readableUrl.ts'
+import { readMedia } from '../images/readMedia.ts'
 import { workOnPicture } from './pictures/pictureWork.ts'
 import { isInMediaFolder } from './smallPictures.ts'
 

@@ -11,7 +11,7 @@ interface FormRequest {
 }
 
 /** In bytes. */
-const PIECE = 1024 * 1024
+const PIECE = 2 * 1024 * 1024
 
 /** Fails as `fetch` does. */
 export async function upload(url: string, request: FormRequest): Promise<Response> {

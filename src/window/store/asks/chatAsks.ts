@@ -2,7 +2,6 @@
 import { nextTick } from 'vue'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { ChatAskPayload, ChatAskPhase, ChatAskResults } from '../../../common/types/asks.ts'
-import { readMedia } from '../../lib/images/readableUrl.ts'
 import { whenThere } from '../../parts/loadParts.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { applyHomeAgentChanges } from './homeAgentChanges.ts'
@@ -18,7 +17,7 @@ export async function answerChatAsk(payload: ChatAskPayload): Promise<ChatAskRes
     case 'speech-transcribe': {
       const speech = await whenThere('speech')
       await speech.readyTranscriptionForInput()
-      const clip = 'url' in payload ? await readMedia(payload.url) : toBlob(payload.audioBase64, payload.mediaType)
+      const clip = 'url' in payload ? await readClip(payload.url) : toBlob(payload.audioBase64, payload.mediaType)
       const { text } = await speech.transcribe(clip)
       return { text }
     }
@@ -49,6 +48,11 @@ export async function answerChatAsk(payload: ChatAskPayload): Promise<ChatAskRes
       }
     }
   }
+}
+
+async function readClip(url: string): Promise<Blob> {
+  const { readMedia } = await import('../../lib/images/readMedia.ts')
+  return readMedia(url)
 }
 
 function toBlob(base64: string, type?: string): Blob {

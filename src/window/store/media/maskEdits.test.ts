@@ -10,10 +10,7 @@ import { useImageGenerationPresets } from './imageGeneration.ts'
 
 /** The masks that the thread for pictures is to pack, each answered when the test says so. */
 const packed: (() => void)[] = []
-vi.mock(import('../../lib/images/readableUrl.ts'), async (original) => ({
-  ...(await original()),
-  readMedia: async () => new Blob(),
-}))
+vi.mock(import('../../lib/images/readMedia.ts'), () => ({ readMedia: async () => new Blob() }))
 vi.mock(import('../../lib/media/pictures/pictureWork.ts'), () => ({
   workOnPicture: (async (kind: string, { mask }: { mask: { width: number } }) => {
     if (kind === 'packMask') await new Promise<void>((settle) => packed.push(settle))

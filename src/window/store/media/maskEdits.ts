@@ -6,7 +6,7 @@
 import { computed, ref, watch } from 'vue'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
-import { readMedia } from '../../lib/images/readableUrl.ts'
+import { readMedia } from '../../lib/images/readMedia.ts'
 import type { Mask } from '../../lib/media/masks/mask.ts'
 import {
   constrain,

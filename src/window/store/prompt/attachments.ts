@@ -5,11 +5,7 @@
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
 import { computed, shallowReactive } from 'vue'
-import { createAppError } from '../../../common/lib/appErrors.ts'
-import { codedTextOf } from '../../../common/lib/codedTexts.ts'
 import { validFileExtensions } from '../../../common/types/rag.ts'
-import { say } from '../../lib/codedTexts.ts'
-import { fileToDataUri, saveAudioToMediaInput, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -25,7 +21,7 @@ import { useDownloadGroup } from './downloadGroup.ts'
 import { sortFiles, type SortedFiles } from './fileKinds.ts'
 import { useReferenceImage } from './referenceImage.ts'
 
-const drawing = () => import('../../lib/images/drawing.ts')
+const mediaParts = () => import('./mediaParts.ts')
 
 export const usePromptAttachments = defineStore('promptAttachments', () => {
   const prompt = usePromptStore()
@@ -137,35 +133,21 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     if (images.length === 0) return
     if (isImageMode.value) return attachReference(images[0])
     newestChoice = images
-    const parts: FileUIPart[] = []
-    const refused: string[] = []
-    let cause: unknown
-    // One after another: unpacked, each photo takes 50 MB.
-    for (const image of images) {
-      try {
-        parts.push(await storeImage(image))
-      } catch (error) {
-        refused.push(notAttached(image, (cause = error)))
-      }
-    }
+    const { storePictures } = await mediaParts()
+    const { parts, refusal } = await storePictures(images)
     // A new choice of pictures takes the place of everything that was attached before, also of what is ready only now.
     if (newestChoice === images && parts.length > 0) chat.fileInput = parts
-    if (refused.length === 0) return
-    const code = 'inference/image-attach-failed'
-    throw createAppError({ category: 'inference', code, userMessage: refused.join('\n'), cause })
+    if (refusal) throw refusal
   }
 
   async function attachClips(clips: File[]): Promise<void> {
     for (const clip of clips) {
       try {
-        const url = await saveAudioToMediaInput(clip)
-        chat.fileInput = [...chat.fileInput, { type: 'file', mediaType: clip.type, url, filename: clip.name }]
+        const { storeClip } = await mediaParts()
+        const part = await storeClip(clip)
+        chat.fileInput = [...chat.fileInput, part]
       } catch (error) {
-        useErrors().report(error, {
-          category: 'inference',
-          code: 'inference/audio-attach-failed',
-          userMessage: notAttached(clip, error),
-        })
+        useErrors().report(error)
       }
     }
   }
@@ -187,15 +169,3 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     remove: (part: FileUIPart) => void (chat.fileInput = chat.fileInput.filter((pending) => pending !== part)),
   }
 })
-
-async function storeImage(image: File): Promise<FileUIPart> {
-  const { asModelPicture } = await drawing()
-  const picture = await asModelPicture(image)
-  const url = await saveImageToMediaInput(await fileToDataUri(picture))
-  return { type: 'file', mediaType: picture.type, url, filename: image.name }
-}
-
-/** A full disk must not look like a damaged picture. */
-function notAttached({ name }: File, cause: unknown): string {
-  return [t('PROMPT_ATTACH_FAILED', { name }), say(codedTextOf(cause), '')].join(' ').trimEnd()
-}
