@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App, type AppFolders } from './app.ts'
@@ -50,6 +51,20 @@ test('an attached picture and a document reach the model with their question', a
   await page.getByText('Source: lamps.md (Lines 1-1)').waitFor()
   expect(await page.getByRole('img', { name: 'Image Preview' }).count()).toBe(0)
   expect(await field().inputValue()).toBe('')
+})
+
+test('a picture is taken for what its bytes are, and half a one is refused with the reason', async () => {
+  const { home } = app.folders
+  const picture = () => sharp({ create: { width: 90, height: 60, channels: 3, background: 'teal' } })
+  const [renamed, cut] = [join(home, 'from-the-web.jpg'), join(home, 'cut.jpg')]
+  await writeFile(renamed, await picture().webp().toBuffer())
+  await writeFile(cut, (await picture().jpeg().toBuffer()).subarray(0, -40))
+  await page.locator('#file-attachment').setInputFiles([renamed, cut])
+  await page.getByText('Could not attach cut.jpg. The picture is damaged, incomplete').waitFor()
+  await page.getByRole('img', { name: 'Image Preview' }).waitFor()
+  await askAndWait(page, 'Which colour is this?')
+  const [, sent = ''] = /data:image\/png;base64,([^"]+)/.exec(await received()) ?? []
+  expect(await sharp(Buffer.from(sent, 'base64')).metadata()).toMatchObject({ format: 'png', width: 90, height: 60 })
 })
 
 test('a conversation is renamed, found and deleted in the history', async () => {

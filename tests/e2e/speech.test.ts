@@ -1,5 +1,5 @@
 /** Talking and listening in the real browser, with its fake microphone and camera, and engines that hum. */
-import { chmod, mkdir, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -13,6 +13,9 @@ import { startApp, type App } from './app.ts'
 import { ask, promptField } from './prompt.ts'
 
 const speechTest = test.runIf(numpy.isPresent())
+
+/** In bytes, as what the window can't hold as one text. */
+const LARGE = 250_000_000
 
 let app: App
 let page: Page
@@ -278,4 +281,23 @@ speechTest("an endpoint of one's own may answer in any form, and what is no tran
   await speak()
   await button('Retry').click()
   await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+})
+
+speechTest('a recording of half an hour goes to its endpoint, and nothing waits for it', async () => {
+  await page.locator('#mode-button-audio').hover()
+  await page.getByText('Speech To Text').last().click()
+  const recording = join(app.folders.home, 'silence.wav')
+  await writeFile(recording, hum({ seconds: 1 }))
+  await truncate(recording, LARGE)
+  const known = server.requests.length
+  await page.locator('#stt-file-upload').setInputFiles(recording)
+  let longest = 0
+  while (server.requests.length === known) {
+    const asked = performance.now()
+    await app.hostApi.getPlatform()
+    longest = Math.max(longest, performance.now() - asked)
+  }
+  expect(server.requests.at(-1)?.fields.file).toBe(LARGE)
+  expect(longest).toBeLessThan(2000)
+  await page.getByText('silence.wav').waitFor()
 })

@@ -2,6 +2,7 @@
  * What the window may do with the network. Its pages talk to the services on this computer directly, and those send no
  * cross-origin headers: they are added here. Nothing else is touched.
  */
+import { isLoopbackUrl } from '../../../common/lib/isLoopbackUrl.ts'
 import type { WebRequestPolicy } from '../../../shell/types.ts'
 
 type ResponseHeaders = Record<string, string[]>
@@ -18,12 +19,6 @@ export const webRequestPolicy: WebRequestPolicy = {
     return { ...Object.fromEntries(others), Origin: '*' }
   },
   responseHeaders: ({ url, headers }) => (isLoopbackUrl(url) ? allowCrossOrigin(headers) : headers),
-}
-
-/** Compares the host itself: an address such as `http://localhost.example.org` only looks like this computer. */
-export function isLoopbackUrl(url: string): boolean {
-  const { protocol, hostname } = URL.parse(url) ?? {}
-  return protocol === 'http:' && (hostname === 'localhost' || hostname === '127.0.0.1')
 }
 
 function allowCrossOrigin(headers: ResponseHeaders): ResponseHeaders {

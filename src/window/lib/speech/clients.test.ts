@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { hum } from '../../../../tests/fakes/sound.ts'
 import { writeWav } from '../../../common/lib/speech/writeWav.ts'
+import type { UploadAnswer, UploadRequest } from '../../../common/types/rows/uploads.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { FakeHostApi } from '../../testing/hostApi.ts'
 import { prepareKokoroText, synthesizeSpeech } from './speechClient.ts'
@@ -92,6 +93,45 @@ test('a request needs no question from the browser, unless there is a key', asyn
     'whisper-1',
     'json',
   ])
+})
+
+test('a long recording goes in pieces, and comes whole', async () => {
+  const ask = answerWith('')
+  const pieces: Uint8Array<ArrayBuffer>[] = []
+  const whole = Promise.withResolvers<UploadAnswer>()
+  const answer = { status: 200, statusText: 'OK', headers: { 'content-type': 'application/json' } }
+  let sent: UploadRequest | undefined
+  host.answer({
+    'uploads:start': (_id, request) => {
+      sent = request
+      return whole.promise
+    },
+    'uploads:add': (_id, piece) => {
+      pieces.push(new Uint8Array(piece))
+      const size = pieces.reduce((sum, { length }) => sum + length, 0)
+      if (size === sent?.size) whole.resolve({ ...answer, body: '{"text":"Hello"}' })
+    },
+  })
+  const recording = new Blob([hum({ seconds: 150 })])
+  expect(await transcribeAudio(recording, { ...endpoint, apiKey: 'secret' })).toBe('Hello')
+  const form = await new Response(new Blob(pieces), { headers: sent!.headers }).formData()
+  expect([(form.get('file') as File).size, form.get('model'), sent!.headers.Authorization]).toEqual([
+    recording.size,
+    'whisper-1',
+    'Bearer secret',
+  ])
+  expect([Math.max(...pieces.map(({ length }) => length)), ask.mock.calls]).toEqual([2 * 1024 * 1024, []])
+})
+
+test('a server elsewhere is asked by the main process, which needs no leave to send a key', async () => {
+  const ask = answerWith('')
+  const headers = { 'content-type': 'text/plain' }
+  host.answer({
+    'uploads:start': () => ({ status: 200, statusText: 'OK', headers, body: 'Hello' }),
+    'uploads:add': () => {},
+  })
+  const cloud = { ...endpoint, baseURL: 'https://speech.example.org/v1', apiKey: 'secret' }
+  expect([await transcribeAudio(audio, cloud), ask.mock.calls]).toEqual(['Hello', []])
 })
 
 test('WAV is known by its first bytes', async () => {

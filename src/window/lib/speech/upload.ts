@@ -1,8 +1,10 @@
 /**
  * Sends a form of any size. What the window asks the network for is shown to the main process first, in one message with
- * its whole body; with a long recording everything else would wait behind it for minutes. So a large one goes in pieces.
+ * its whole body; with a long recording everything else would wait behind it for minutes. So the main process gets a large one
+ * in pieces, and sends it. It also sends what leaves this computer: few servers take a key from a page.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isLoopbackUrl } from '../../../common/lib/isLoopbackUrl.ts'
 
 interface FormRequest {
   headers?: Record<string, string>
@@ -16,7 +18,7 @@ const PIECE = 2 * 1024 * 1024
 /** Fails as `fetch` does. */
 export async function upload(url: string, request: FormRequest): Promise<Response> {
   const { headers, body, signal } = request
-  if (sizeOf(body) <= PIECE) return fetch(url, { method: 'POST', ...request })
+  if (sizeOf(body) <= PIECE && isLoopbackUrl(url)) return fetch(url, { method: 'POST', ...request })
   signal?.throwIfAborted()
   const encoded = new Response(body)
   const type = encoded.headers.get('content-type') ?? ''
