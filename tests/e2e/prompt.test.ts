@@ -94,7 +94,7 @@ test('a conversation is renamed, found and deleted in the history', async () => 
   await field().clear()
   await page.getByRole('button', { name: 'History', exact: true }).click()
   await history.getByRole('button', { name: 'How much oil do big lamps burn?', exact: true }).click()
-  await messages().getByText('You said: ').waitFor()
+  await messages().getByText('You said: ').first().waitFor()
   expect((await titles()).join()).not.toContain('Birds')
 })
 
