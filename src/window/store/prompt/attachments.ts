@@ -19,7 +19,6 @@ import { toast } from '../toast.ts'
 import { addDocuments, addDropped, filePaths } from './documents.ts'
 import { useDownloadGroup } from './downloadGroup.ts'
 import { sortFiles, type SortedFiles } from './fileKinds.ts'
-import { useReferenceImage } from './referenceImage.ts'
 
 const mediaParts = () => import('./mediaParts.ts')
 
@@ -126,12 +125,11 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     }
   }
 
-  const attachReference = useReferenceImage()
   let newestChoice: File[] = []
 
   async function attachImages(images: File[]): Promise<void> {
     if (images.length === 0) return
-    if (isImageMode.value) return attachReference(images[0])
+    if (isImageMode.value) return (await import('./referenceImage.ts')).attachReference(images[0])
     newestChoice = images
     const { storePictures } = await mediaParts()
     const { parts, refusal } = await storePictures(images)
