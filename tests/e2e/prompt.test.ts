@@ -53,19 +53,37 @@ test('an attached picture and a document reach the model with their question', a
   expect(await field().inputValue()).toBe('')
 })
 
-test('a picture is taken for what its bytes are, and half a one is refused with the reason', async () => {
-  const { home } = app.folders
+test('pictures are taken for what their bytes are, and half a one is refused with the reason', async () => {
   const picture = () => sharp({ create: { width: 90, height: 60, channels: 3, background: 'teal' } })
-  const [renamed, cut] = [join(home, 'from-the-web.jpg'), join(home, 'cut.jpg')]
-  await writeFile(renamed, await picture().webp().toBuffer())
-  await writeFile(cut, (await picture().jpeg().toBuffer()).subarray(0, -40))
-  await page.locator('#file-attachment').setInputFiles([renamed, cut])
+  const png = await picture().png().toBuffer()
+  const files = {
+    'from-the-web.jpg': await picture().webp().toBuffer(),
+    'moving.gif': await picture().gif().toBuffer(),
+    'small.avif': await picture().avif().toBuffer(),
+    'drawing.svg':
+      '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><rect width="90" height="60"/></svg>',
+    'sign.ico': Buffer.concat([iconHead(png.length), png]),
+    'cut.jpg': (await picture().jpeg().toBuffer()).subarray(0, -40),
+  }
+  const paths = Object.keys(files).map((name) => join(app.folders.home, name))
+  for (const [index, content] of Object.values(files).entries()) await writeFile(paths[index], content)
+  await page.locator('#file-attachment').setInputFiles(paths)
   await page.getByText('Could not attach cut.jpg. The picture is damaged, incomplete').waitFor()
-  await page.getByRole('img', { name: 'Image Preview' }).waitFor()
   await askAndWait(page, 'Which colour is this?')
-  const [, sent = ''] = /data:image\/png;base64,([^"]+)/.exec(await received()) ?? []
-  expect(await sharp(Buffer.from(sent, 'base64')).metadata()).toMatchObject({ format: 'png', width: 90, height: 60 })
+  const sent = [...(await received()).matchAll(/data:image\/png;base64,([^"\\]+)/g)].slice(-5)
+  const sizes = sent.map(async ([, data]) => {
+    const { format, width, height } = await sharp(Buffer.from(data, 'base64')).metadata()
+    return `${format} ${width} ${height}`
+  })
+  expect(await Promise.all(sizes)).toEqual(Array<string>(5).fill('png 90 60'))
 })
+
+/** Of an icon that holds one PNG of 90 by 60. */
+function iconHead(size: number): Buffer {
+  const head = Buffer.from([0, 0, 1, 0, 1, 0, 90, 60, 0, 0, 1, 0, 32, 0, 0, 0, 0, 0, 22, 0, 0, 0])
+  head.writeUInt32LE(size, 14)
+  return head
+}
 
 test('a conversation is renamed, found and deleted in the history', async () => {
   await page.getByRole('button', { name: 'History', exact: true }).click()
