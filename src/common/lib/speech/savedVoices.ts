@@ -70,5 +70,10 @@ export function findVoice<Voice extends { name: string }>(voices: readonly Voice
 }
 
 export function isSameName(one: string, other: string): boolean {
-  return one.trim().toLowerCase() === other.trim().toLowerCase()
+  return nameKey(one) === nameKey(other)
+}
+
+/** Two voices with the same one are the same voice. */
+export function nameKey(name: string): string {
+  return name.trim().toLowerCase()
 }

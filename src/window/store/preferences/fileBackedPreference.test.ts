@@ -165,6 +165,19 @@ test('after a failed read the first change goes over what the file has, not in i
   expect(codes()).toEqual(['voice-settings/read-failed silent'])
 })
 
+test('after a failed read a new entry of a list joins those that the file has', async () => {
+  const entries = (...names: string[]) => names.map((name) => ({ name }))
+  sections = { speech: { saved: entries('Ann', 'Bob') } }
+  host.answer({ 'preferences:read': () => refused() as never })
+  const saved = ref<{ name: string }[]>([])
+  const { binding } = bind({ refs: { saved }, entryName: (entry) => (entry as { name: string }).name })
+  await binding.init()
+  host.answer({ 'preferences:read': () => ({ success: true, sections: structuredClone(sections) }) })
+  saved.value = entries('Eve')
+  await pause()
+  expect(sections).toEqual({ speech: { saved: entries('Ann', 'Bob', 'Eve') } })
+})
+
 test('a first change after a failed read is written in the end, also when its first write fails', async () => {
   sections = { speech: { speed: 2, voices: { a: 'A' } } }
   host.answer({ 'preferences:read': () => refused() as never })

@@ -39,6 +39,8 @@ export interface FileBackedPreferenceOptions {
   toFile?: (section: Section) => Section
   /** The fields are large, and replaced at every change: nobody looks inside to see whether there is one. */
   areReplaced?: boolean
+  /** What tells the entries of a list apart, for fields that are lists of what the user has made. */
+  entryName?: (entry: unknown) => string
   api?: FileBackedPreferencesApi
   /** First part of every error code, and the store's name in log lines. */
   errorScope?: string
@@ -109,12 +111,19 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     }
   }
 
-  /** What the user has changed since a failed read goes over what the file has: of a record only the changed entries. */
+  /** What the user has changed since a failed read goes over what the file has: of several entries only the changed ones. */
   function withChanges(stored: unknown, key: string, current: unknown): unknown {
-    if (!unreadFields) return stored
-    const before = unreadFields.get(key)
+    return unreadFields ? merge(stored, unreadFields.get(key), current) : stored
+  }
+
+  function merge(stored: unknown, before: unknown, current: unknown): unknown {
     const isSame = (one: unknown, other: unknown) => toText({ field: one }) === toText({ field: other })
     if (isSame(before, current)) return stored
+    const { entryName } = options
+    if (entryName && Array.isArray(stored) && Array.isArray(before) && Array.isArray(current)) {
+      const byName = (list: unknown[]) => Object.fromEntries(list.map((entry) => [entryName(entry), entry]))
+      return Object.values(merge(byName(stored), byName(before), byName(current)) as Section)
+    }
     if (!isRecord(stored) || !isRecord(before) || !isRecord(current)) return current
     const changed = Object.entries(current).filter(([name, value]) => !isSame(before[name], value))
     return { ...stored, ...Object.fromEntries(changed) }

@@ -15,6 +15,7 @@ import {
 import {
   findVoice,
   isSameName,
+  nameKey,
   resolveTtsSpeakerLabel,
   seedForVoice,
   stableVoiceSeed,
@@ -69,6 +70,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
   const { init } = makeFileBackedPreference({
     section: SECTION,
     refs: { defaultSpeaker, defaultLanguage, defaultMode, defaultInstruct, defaultVoiceName, savedVoices },
+    entryName: (voice) => nameKey((voice as Qwen3TtsSavedVoice).name),
     legacyKey: SECTION,
   })
 
