@@ -319,8 +319,7 @@ test('a stop also ends the start of a server that was gone', async () => {
 
 test('a reloaded window gets what was said, and the number to go on from', async () => {
   const { submitChatTurn, resumeChatTurn, cancelConversationTurn, openChatTurns, ended, events } = start()
-  const titled = { ...userMessage('!say Once upon\n!hang'), metadata: { conversationTitle: 'Tales' } }
-  const request = turnRequest('', localModel(), { messages: [titled], homeAgentDiagnostics: true })
+  const request = turnRequest('!say Once upon\n!hang', localModel(), { homeAgentDiagnostics: true })
   const { conversationKey } = request
   const { turnId } = await submitChatTurn(request)
   await heard('upon')
@@ -328,7 +327,7 @@ test('a reloaded window gets what was said, and the number to go on from', async
   const resumed = resumeChatTurn(conversationKey)
   expect(resumed).toMatchObject({ turnId, sequence: events.at(-1)?.seq })
   expect(textOf(resumed?.chunks ?? [])).toBe('Once upon')
-  expect(openChatTurns()).toEqual([{ conversationKey, homeAgent: true, title: 'Tales' }])
+  expect(openChatTurns()).toEqual([{ conversationKey, homeAgent: true, title: '!say Once upon\n!hang' }])
   cancelConversationTurn(conversationKey)
   await ended(turnId)
   expect([resumeChatTurn(conversationKey), openChatTurns()]).toEqual([null, []])

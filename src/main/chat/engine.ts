@@ -3,7 +3,7 @@
  * reloaded window picks it up again. A conversation has one turn at a time.
  */
 import { randomUUID } from 'node:crypto'
-import { titleFromMessages } from '../../common/lib/chat/messageHistory.ts'
+import { conversationName } from '../../common/lib/chat/messageHistory.ts'
 import {
   ChatTurnRequestSchema,
   type ChatTurnRequest,
@@ -45,7 +45,7 @@ export function createChatEngine(deps: ChatEngineDeps) {
       turnId: randomUUID(),
       abort: new AbortController(),
       homeAgent: persist?.meta?.kind === 'homeAgent' || request.homeAgentDiagnostics === true,
-      title: titleFromMessages(messages),
+      title: conversationName(messages),
     }
     const { turnId } = turn
     open.set(conversationKey, turn)

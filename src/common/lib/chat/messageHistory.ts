@@ -1,6 +1,11 @@
+import type { ZmbxUiMessage } from '../../types/message.ts'
 /** What a conversation's message list tells by itself. */
 import { isRecord } from '../isRecord.ts'
 import { textOf } from '../textOf.ts'
+
+/** Begins what stands for a recording in place of words: a file's name, or that there was none. */
+export const RECORDING = '🎤 '
+const LONGEST_NAME = 50
 
 /**
  * Puts back the start of a thread that a view lost. Turns grow a thread at its end and a regenerate cuts it there, so a
@@ -45,6 +50,23 @@ export function onlyThinks(message: unknown): boolean {
 export function titleFromMessages(messages: readonly unknown[]): string | undefined {
   const first = messages[0]
   return isRecord(first) && isRecord(first.metadata) ? textOf(first.metadata.conversationTitle) : undefined
+}
+
+/** How lists call the conversation: by its title, else by how it began. Nothing when it has no words. */
+export function conversationName(messages: readonly ZmbxUiMessage[]): string | undefined {
+  const [first, answer] = messages
+  const opening = wordsOf(first)
+  // A recording is known by what was said.
+  const words = opening.startsWith(RECORDING) ? wordsOf(answer) || opening.slice(RECORDING.length) : opening
+  return titleFromMessages(messages) ?? (words.slice(0, LONGEST_NAME) || undefined)
+}
+
+export function wordsOf(message: ZmbxUiMessage | undefined): string {
+  const parts = message?.parts ?? []
+  return parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join(' ')
+    .trim()
 }
 
 function positionOf(wanted: unknown, thread: unknown[]): number {

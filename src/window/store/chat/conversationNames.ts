@@ -7,9 +7,6 @@ export const HOME_AGENT_CONVERSATION_TITLE = 'Home Agent'
 /** Every Home Agent thread runs on this preset, whatever the desktop shows. */
 export const HOME_AGENT_CHAT_PRESET_NAME = 'Home Agent'
 
-/** Begins what stands for a recording in place of words: a file's name, or that there was none. */
-export const RECORDING = '🎤 '
-
 /** The name that the user gave a conversation lies on its first message. */
 export function withTitle([first, ...others]: readonly ZmbxUiMessage[], title: string): ZmbxUiMessage[] {
   return first ? [{ ...first, metadata: { ...first.metadata, conversationTitle: title } }, ...others] : []

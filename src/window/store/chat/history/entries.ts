@@ -2,7 +2,7 @@
  * One history for everything that can be reopened: conversations, agent sessions and generated media. These are its rules
  * over plain records: which rows a filter lists, and how a row is titled, dated, found and sorted.
  */
-import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
+import { conversationName, wordsOf } from '../../../../common/lib/chat/messageHistory.ts'
 import { extractToolMedia } from '../../../../common/lib/chat/tools/toolMedia.ts'
 import type { PauseReason } from '../../../../common/types/lifecycle.ts'
 import type { MediaItem } from '../../../../common/types/media.ts'
@@ -12,7 +12,6 @@ import { isTranscriptMode } from '../../../lib/presets/modes.ts'
 import { currentPresetName } from '../../../lib/presets/names.ts'
 import { t } from '../../../lib/texts.ts'
 import type { AgentSessionTurn, HeldAnswer } from '../../../parts/laterStores.ts'
-import { RECORDING } from '../conversationNames.ts'
 import type { ThreadKind } from '../conversations.ts'
 
 export type Messages = readonly ZmbxUiMessage[]
@@ -106,11 +105,7 @@ export function conversationMode(presetMode: ModeType | undefined): 'audio' | 'c
 }
 
 export function conversationTitle(messages: Messages): string {
-  const [first, answer] = messages
-  const opening = textOf(first)
-  // A recording is known by what was said.
-  const words = opening.startsWith(RECORDING) ? textOf(answer) || opening.slice(RECORDING.length) : opening
-  return titleFromMessages(messages) ?? (words.slice(0, 50) || t('HISTORY_NEW_CONVERSATION'))
+  return conversationName(messages) ?? t('HISTORY_NEW_CONVERSATION')
 }
 
 /** A conversation's key is the time of its creation. */
@@ -193,7 +188,7 @@ export function entryHaystack(entry: HistoryEntry): string {
   if (entry.kind === 'media') {
     const { prompt, variant } = mediaSettings(entry.media)
     words.push(prompt, variant)
-  } else words.push(textOf(entry.messages.find(({ role }) => role === 'user')))
+  } else words.push(wordsOf(entry.messages.find(({ role }) => role === 'user')))
   if (entry.kind === 'agent') words.push(entry.workspaceDir)
   return words
     .map((word) => word ?? '')
@@ -214,12 +209,4 @@ export function sortEntries<Entry extends HistoryEntry>(entries: readonly Entry[
 export function sessionListedUnderPreset(sessionPreset: string | undefined, presetName: string): boolean {
   const names = [sessionPreset ?? '', presetName].map(currentPresetName)
   return !sessionPreset || names[0] === names[1] || names.every((name) => GAME_PRESETS.includes(name))
-}
-
-function textOf(message: ZmbxUiMessage | undefined): string {
-  const parts = message?.parts ?? []
-  return parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join(' ')
-    .trim()
 }
