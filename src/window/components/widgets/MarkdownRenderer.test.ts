@@ -67,6 +67,29 @@ test('code is coloured while it is written, and copied as it was written', async
   expect(onCopy).toHaveBeenCalledExactlyOnceWith('x = "é"\n"""a\n\nb"""\ny')
 })
 
+test.each([
+  ['a paragraph', '', 'line', 'p'],
+  ['a list', '', '- line', 'ul'],
+  ['a list in a list', '- first\n', '  - line', 'ul ul'],
+  ['code', '```\n', 'line', 'code'],
+])('no element gets more than a few hundred children, however many lines %s has', async (_, head, line, selector) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const text = (lines: number) => head + Array.from({ length: lines }, (_, index) => `${line} ${index}`).join('\n')
+  const whole = mount(MarkdownRenderer, { props: { content: text(6000) } })
+  const growing = mount(MarkdownRenderer, { props: { content: text(250) } })
+  // What is too much for one drawing comes with the next ones.
+  expect(whole.element.textContent).not.toContain('5999')
+  for (const lines of [270, 700, 6000]) await growing.setProps({ content: text(lines) })
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(growing.element.innerHTML).toBe(whole.element.innerHTML)
+  expect(whole.element.textContent.match(/\d+/g)?.map(Number)).toEqual(
+    Array.from({ length: 6000 }, (_, index) => index),
+  )
+  const most = Math.max(...whole.findAll(`${selector}, ${selector} *`).map(({ element }) => element.childNodes.length))
+  expect(most).toBeLessThan(300)
+})
+
 test('a line in which its grammar would get lost stays plain', async () => {
   await loadHighlighter('markdown')
   const line = `a ${'`'.repeat(1500)}`

@@ -1,10 +1,8 @@
 /** Puts blocks into the page and touches only what changed since the last time, down to the line of code that grows. */
 import { colourCode } from './highlight.ts'
-import type { MarkdownBlock } from './html.ts'
+import { htmlOf, type MarkdownBlock } from './html.ts'
 import { sanitizeMarkdown } from './sanitize.ts'
-
-/** How many blocks stand together. */
-const SHEET = 16
+import { addChild, BLOCKS, childAt, PARTS, removeChild } from './sheets.ts'
 
 /** A model that has lost itself writes the same letter until it is stopped. */
 const ENDLESS_WORD = /\S{1000}/
@@ -24,31 +22,14 @@ export function drawBlocks(root: HTMLElement, blocks: MarkdownBlock[], drawn: Ma
     if (element && kept > 0) grow(element, block, kept)
     else {
       elements[index] = element ? become(element, elementOf(block)) : elementOf(block)
-      if (!element) sheetFor(root, index).append(elements[index]!)
+      if (!element) addChild(root, index, elements[index]!, BLOCKS)
     }
     for (const code of elements[index]!.querySelectorAll<HTMLElement>('.code[data-language] code')) {
       const language = code.closest<HTMLElement>('.code')!.dataset.language
       if (language) colourCode(code, language)
     }
   }
-  for (const element of elements.splice(blocks.length)) {
-    const sheet = element.parentElement!
-    element.remove()
-    if (sheet !== root && !sheet.hasChildNodes()) sheet.remove()
-  }
-}
-
-/**
- * The browser looks at every child of an element that grows. So a long text is laid in sheets: a new word then costs the
- * same however much stands above it.
- */
-function sheetFor(root: HTMLElement, index: number): Element {
-  if (index < SHEET) return root
-  if (index % SHEET > 0) return root.lastElementChild!
-  const sheet = document.createElement('div')
-  sheet.className = 'sheet'
-  root.append(sheet)
-  return sheet
+  for (const element of elements.splice(blocks.length)) removeChild(root, element)
 }
 
 /** What differs is nearly always the last part, so that is looked at first. */
@@ -76,15 +57,22 @@ function placeOf(element: Element, { place }: MarkdownBlock): Element {
 }
 
 function grow(element: Element, block: MarkdownBlock, kept: number): void {
-  const grown = elementOf({ ...block, parts: block.parts.slice(kept) })
-  replaceFrom(kept, placeOf(element, block), placeOf(grown, block))
+  const place = placeOf(element, block)
+  const { open, close, parts } = block
+  const grown = elementFrom(open + parts.slice(kept).join('') + close)
+  for (const [index, part] of [...placeOf(grown, block).children].entries()) {
+    const old = childAt(place, kept + index, PARTS)
+    if (old) become(old, part)
+    else addChild(place, kept + index, part, PARTS)
+  }
+  for (let old; (old = childAt(place, parts.length, PARTS));) removeChild(place, old)
 }
 
 /** What a text has begun with stays on the page, so that a passage that the user has marked in it stays marked. */
 function become<Kind extends ChildNode>(old: Kind, next: Kind): Kind {
   if (old instanceof Text && next instanceof Text && next.data.startsWith(old.data)) {
     if (next.length > old.length) old.appendData(next.data.slice(old.length))
-  } else if (old instanceof Element && next instanceof Element && canGrow(old, next)) replaceFrom(0, old, next)
+  } else if (old instanceof Element && next instanceof Element && canGrow(old, next)) replaceChildren(old, next)
   else {
     old.replaceWith(next)
     return next
@@ -97,17 +85,20 @@ function canGrow(old: Element, next: Element): boolean {
   return !next.matches('.code') && old.cloneNode().isEqualNode(next.cloneNode())
 }
 
-function replaceFrom(kept: number, place: Element, grown: Element): void {
-  const old = [...place.childNodes].slice(kept)
+function replaceChildren(place: Element, grown: Element): void {
+  const old = [...place.childNodes]
   const next = [...grown.childNodes]
   for (const node of old.splice(next.length)) node.remove()
   for (const [index, node] of old.entries()) become(node, next[index]!)
-  place.append(...next.slice(old.length))
+  // One by one: a call takes only so many arguments.
+  for (const node of next.slice(old.length)) place.append(node)
 }
 
+const elementOf = (block: MarkdownBlock) => elementFrom(htmlOf(block))
+
 /** One element a block, so that blocks and elements count alike. Each reads from the side where its own script begins. */
-function elementOf({ open, parts, close }: MarkdownBlock): Element {
-  const nodes = sanitizeMarkdown(open + parts.join('') + close)
+function elementFrom(html: string): Element {
+  const nodes = sanitizeMarkdown(html)
   let element = nodes.childNodes.length === 1 ? nodes.firstElementChild : null
   if (!element) {
     element = document.createElement('div')

@@ -5,6 +5,7 @@
  */
 import { escapeHtml } from './html.ts'
 import { loadGrammar } from './languages.ts'
+import { childAt, PARTS } from './sheets.ts'
 
 /** What the grammar remembers from one line to the next; only the engine looks inside. */
 export type LineState = object | undefined
@@ -17,18 +18,25 @@ const LOST_MS = 500
 const LOST_LINES = 3
 
 const highlighters = new Map<string, LineHighlighter>()
-const loading = new Map<string, Promise<void>>()
+const loading = new Map<string, Promise<string>>()
+/**
+ * The code that waits for its language. No function here may hold on to an element: a highlighter is kept for good, and
+ * with it everything that the function which made it has known.
+ */
+const waiting = new Map<string, Element[]>()
 /** How far the code in an element is coloured: whole lines, and the state after them. */
 const progress = new WeakMap<Element, { lines: number; state: LineState; next?: ReturnType<typeof setTimeout> }>()
 
-/** Settles when there is nothing left to wait for; a language that can't be loaded stays plain. */
-export function loadHighlighter(language: string): Promise<void> {
+/** Answers the language when there is nothing left to wait for; a language that can't be loaded stays plain. */
+export function loadHighlighter(language: string): Promise<string> {
   let load = loading.get(language)
   if (!load) {
-    load = Promise.all([import('./engine.ts'), loadGrammar(language)]).then(
-      ([{ createHighlighter }, grammar]) => void highlighters.set(language, untilLost(createHighlighter(grammar))),
-      (error: unknown) => console.warn(`[markdown] ${language} is shown without colours:`, error),
-    )
+    load = Promise.all([import('./engine.ts'), loadGrammar(language)])
+      .then(
+        ([{ createHighlighter }, grammar]) => void highlighters.set(language, untilLost(createHighlighter(grammar))),
+        (error: unknown) => console.warn(`[markdown] ${language} is shown without colours:`, error),
+      )
+      .then(() => language)
     loading.set(language, load)
   }
   return load
@@ -40,25 +48,33 @@ export function colourCode(code: Element, language: string): void {
   if (!highlight) {
     if (progress.has(code)) return
     progress.set(code, { lines: 0, state: undefined })
-    void loadHighlighter(language).then(() => highlighters.has(language) && colourCode(code, language))
+    waiting.set(language, [...(waiting.get(language) ?? []), code])
+    void loadHighlighter(language).then(colourWaiting)
     return
   }
   let { lines, state, next } = progress.get(code) ?? { lines: 0, state: undefined }
   clearTimeout(next)
   const end = performance.now() + SLICE_MS
-  for (let line = code.children[lines]; line; line = line.nextElementSibling ?? undefined) {
+  for (let line = childAt(code, lines, PARTS); line;) {
     if (performance.now() > end) {
       next = setTimeout(colourCode, 0, code, language)
       break
     }
     const coloured = highlight(line.textContent.slice(0, -1), state)
     line.innerHTML = `${coloured.html}\n`
+    line = childAt(code, lines + 1, PARTS)
     // The last line may still grow, so the next call begins with it again.
-    if (!line.nextElementSibling) break
+    if (!line) break
     state = coloured.state
     lines++
   }
   progress.set(code, { lines, state, next })
+}
+
+function colourWaiting(language: string): void {
+  const codes = waiting.get(language) ?? []
+  waiting.delete(language)
+  if (highlighters.has(language)) for (const code of codes) colourCode(code, language)
 }
 
 /** Whoever makes a model write many such lines would make the window hang: after a few the language stays plain. */

@@ -5,6 +5,7 @@
 import { Lexer, Parser, Renderer, Tokenizer, type Links, type MarkedOptions, type Token, type Tokens } from 'marked'
 import { t } from '../texts.ts'
 import { languageOf } from './languages.ts'
+import { partsInSheets } from './sheets.ts'
 
 export interface MarkdownBlock {
   /** The shell's HTML before and after its parts. A block without parts is all `open`. */
@@ -30,14 +31,21 @@ class TextTokenizer extends Tokenizer {
 }
 
 class BlockRenderer extends Renderer {
+  override paragraph(token: Tokens.Paragraph): string {
+    return htmlOf(paragraphBlock(token))
+  }
+
+  /** What stands in a list's item without being a paragraph. */
+  override text(token: Tokens.Text | Tokens.Escape): string {
+    return 'tokens' in token && token.tokens ? partsInSheets(linesOf(token.tokens)) : super.text(token)
+  }
+
   override code(token: Tokens.Code): string {
-    const { open, parts, close } = codeBlock(token)
-    return open + parts.join('') + close
+    return htmlOf(codeBlock(token))
   }
 
   override list(token: Tokens.List): string {
-    const { open, parts, close } = listBlock(token)
-    return open + parts.join('') + close
+    return htmlOf(listBlock(token))
   }
 
   /** An item is spaced by what it holds itself, not by its neighbours, so a later item never changes an earlier one. */
@@ -52,8 +60,7 @@ class BlockRenderer extends Renderer {
   }
 
   override table(token: Tokens.Table): string {
-    const { open, parts, close } = tableBlock(token)
-    return open + parts.join('') + close
+    return htmlOf(tableBlock(token))
   }
 
   override tablecell({ tokens, header, align }: Tokens.TableCell): string {
@@ -94,9 +101,38 @@ export function blockOf(token: Token): MarkdownBlock | null {
       return listBlock(token as Tokens.List)
     case 'table':
       return tableBlock(token as Tokens.Table)
+    case 'paragraph':
+      return paragraphBlock(token as Tokens.Paragraph)
     default:
       return { open: parser.parse([token]).trim(), close: '', parts: [], place: '' }
   }
+}
+
+export function htmlOf({ open, parts, close, place }: MarkdownBlock): string {
+  return open + (place === 'tbody' ? parts.join('') : partsInSheets(parts)) + close
+}
+
+/** A short one is whole; a long one grows by its last lines. */
+function paragraphBlock({ tokens }: Tokens.Paragraph): MarkdownBlock {
+  const parts = linesOf(tokens)
+  return parts.length === 1
+    ? { open: `<p>${parts[0]}</p>`, close: '', parts: [], place: '' }
+    : { open: '<p>', close: '</p>', parts, place: '' }
+}
+
+/** How many lines of a paragraph stand together. */
+const LINES = 64
+
+/** The browser lays out all lines of a text anew when one changes, which takes it minutes for a hundred thousand. */
+function linesOf(tokens: Token[]): string[] {
+  const sheets: Token[][] = [[]]
+  let lines = 0
+  for (const token of tokens) {
+    sheets.at(-1)!.push(token)
+    if (token.type === 'br' && ++lines % LINES === 0) sheets.push([])
+  }
+  const texts = sheets.map((sheet) => parser.parseInline(sheet))
+  return texts.length === 1 ? texts : texts.map((text) => `<span class="lines">${text}</span>`)
 }
 
 function listBlock({ ordered, start, items }: Tokens.List): MarkdownBlock {
