@@ -152,7 +152,7 @@ export async function startApplication(
   void chat.prepareModelCalls()
   void subsystems.detectMcpServers()
   if (!settings.allowPlaintextSecretStorage) void chooseSecretStorage()
-  hardware.startSampling()
+  hardware.startSampling(subsystems.inFlightWork.isAny)
   onSystemShutdown(() => quit.endSession())
   announce('spawning retrieval process')
   retrieval.worker.spawnRetrievalUtilityProcess()

@@ -6,12 +6,7 @@ import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface HardwareDeps extends Pick<
   Hardware,
-  | 'detectOem'
-  | 'latestComputeSnapshot'
-  | 'collectComputeSnapshot'
-  | 'computeMetricsProbeReport'
-  | 'readLocalVramInputs'
-  | 'readRemoteVramInputs'
+  'detectOem' | 'lookAtCompute' | 'computeMetricsProbeReport' | 'readLocalVramInputs' | 'readRemoteVramInputs'
 > {
   /** The live record. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
@@ -21,7 +16,7 @@ export interface HardwareDeps extends Pick<
 export function buildHardwareRegistry(deps: HardwareDeps): InvokeHandlers<typeof hardwareRows> {
   return {
     detectOem: () => deps.detectOem(deps.settings.oemVendorOverride),
-    getComputeMetrics: () => deps.latestComputeSnapshot() ?? deps.collectComputeSnapshot(),
+    getComputeMetrics: () => deps.lookAtCompute(),
     getComputeMetricsDiagnostics: () => deps.computeMetricsProbeReport(),
     async getLlamaCppVramInputs(_context, name, mmproj) {
       try {

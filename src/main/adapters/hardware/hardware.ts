@@ -12,7 +12,7 @@ import { createRemoteInputs } from '../vram/remoteInputs.ts'
 import { createCameraShortcut } from './capture/cameraShortcut.ts'
 import { createScreenCapture } from './capture/screenCapture.ts'
 import { getVexmonExePath } from './hardwareDiscovery.ts'
-import { createComputeMetricsSampler } from './metrics/sampler.ts'
+import { createComputeMetricsSampler, type IsWorking } from './metrics/sampler.ts'
 import { createOemDetection } from './oem/oemDetection.ts'
 import { oskirCamvaleRunning } from './oem/oskirCamvale.ts'
 
@@ -51,12 +51,12 @@ export function createHardware({ settings, modelFolder }: HardwareDeps) {
     warn: (message: string) => log.warn(message, 'host-backend'),
 
     /** Once the window exists. Ends with the process. */
-    startSampling() {
+    startSampling(isWorking: IsWorking) {
       sampler.setComputeMetricsSink((snapshot) => {
         const window = getKernelEventWindow()
         if (window && !window.destroyed) typedSend(window, 'computeMetricsUpdate', snapshot)
       })
-      sampler.startComputeMetricsSampler()
+      sampler.startComputeMetricsSampler(isWorking)
     },
   }
 }

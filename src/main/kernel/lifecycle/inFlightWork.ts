@@ -43,6 +43,14 @@ export function createInFlightWork(deps: InFlightWorkDeps) {
       rendererWork = work
     },
 
+    /** Of what the main process itself works on. */
+    isAny(): boolean {
+      const { openAgentTurnSessionIds, openChatTurns, openTextRequests, openArtifactRuns } = deps
+      return [openAgentTurnSessionIds, openChatTurns, openTextRequests, openArtifactRuns].some(
+        (open) => open().length > 0,
+      )
+    },
+
     /** Never fails: what can't be read only lacks its name, or its Task Runs. */
     async list(): Promise<InFlightWorkItem[]> {
       const agentTurns = await Promise.all(

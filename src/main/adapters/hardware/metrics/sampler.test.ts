@@ -184,6 +184,24 @@ describe('over time', () => {
     expect(metrics.latestComputeSnapshot()?.ts).toBe(300_000)
   })
 
+  test('while nothing works and nobody looks, a minute passes between two samples', async () => {
+    const seen: number[] = []
+    let isWorking = false
+    const metrics = sampler({}, { now: Date.now, collectWddm: () => [gpuAt(36)] })
+    metrics.setComputeMetricsSink(({ ts }) => void seen.push(ts / 1000))
+    metrics.startComputeMetricsSampler(() => isWorking)
+    await vi.advanceTimersByTimeAsync(121_000)
+    isWorking = true
+    await vi.advanceTimersByTimeAsync(4000)
+    isWorking = false
+    await vi.advanceTimersByTimeAsync(5000)
+    const whenLookedAt = await metrics.lookAtCompute()
+    await vi.advanceTimersByTimeAsync(180_000)
+    metrics.stopComputeMetricsSampler()
+    const whileLookedAt = Array.from({ length: 30 }, (_, index) => 130 + 2 * (index + 1))
+    expect([whenLookedAt.ts, seen]).toEqual([130_000, [0, 60, 120, 122, 124, ...whileLookedAt.slice(0, -1), 248, 308]])
+  })
+
   test('a turn during which the computer slept has no energy', async () => {
     const metrics = sampler({}, { now: Date.now, collectWddm: () => [gpuAt(36)] })
     metrics.startComputeMetricsSampler()

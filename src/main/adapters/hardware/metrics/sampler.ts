@@ -1,6 +1,7 @@
 /**
  * Samples the machine's memory and GPUs for as long as the application runs. The latest four minutes are kept: chat answers
  * and traces ask what happened since they began. One collection runs at a time; a slow tool makes samples rarer, never more.
+ * While nothing works and nobody looks, once a minute is enough: each look at a GPU keeps it from sleeping.
  */
 import { freemem, totalmem } from 'node:os'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
@@ -31,10 +32,16 @@ export interface ComputeMetricsOptions {
   log?: typeof applicationLog
 }
 
+/** Whether a turn or a run is under way, whose figures will be asked for. */
+export type IsWorking = () => boolean
+
 const MAX_SAMPLES = 120
 const DEFAULT_INTERVAL_MS = 2000
 /** No tool takes that long between two samples: the computer slept. */
 const LONGEST_GAP_MS = 60_000
+const REST_INTERVAL_MS = 60_000
+/** Whoever has asked for the figures looks at them for so long. */
+const LOOK_MS = 60_000
 const SOURCE = 'compute-metrics'
 
 const applicationLog = {
@@ -66,9 +73,12 @@ export function createComputeMetricsSampler({
   let collection: Promise<ComputeSnapshot> | undefined
   let isTicking = false
   let sink: ((snapshot: ComputeSnapshot) => void) | null = null
+  let isWorking: IsWorking = () => true
+  let lookedAt = -Infinity
 
-  function startComputeMetricsSampler(): void {
+  function startComputeMetricsSampler(isWorkingNow: IsWorking = isWorking): void {
     if (timer) return
+    isWorking = isWorkingNow
     const makersTool = isWindows ? 'disabled (Vulkan device-lost)' : vexmonPath || 'vexmon'
     log.info(
       [
@@ -88,8 +98,13 @@ export function createComputeMetricsSampler({
     timer = undefined
   }
 
+  /** Looks at the clock itself, which may have been set back. */
+  const isWithin = (since: number, span: number) => Math.abs(now() - since) < span
+
   async function tick(): Promise<void> {
-    if (isTicking) return
+    const isDue =
+      isWorking() || isWithin(lookedAt, LOOK_MS) || !isWithin(samples.at(-1)?.ts ?? -Infinity, REST_INTERVAL_MS)
+    if (isTicking || !isDue) return
     isTicking = true
     try {
       const snapshot = await collectComputeSnapshot()
@@ -107,6 +122,13 @@ export function createComputeMetricsSampler({
   function collectComputeSnapshot(): Promise<ComputeSnapshot> {
     collection ??= collect().finally(() => (collection = undefined))
     return collection
+  }
+
+  /** For whoever looks at the figures: from now on they are fresh again. */
+  function lookAtCompute(): ComputeSnapshot | Promise<ComputeSnapshot> {
+    lookedAt = now()
+    const latest = samples.at(-1)
+    return latest && isWithin(latest.ts, 2 * intervalMs) ? latest : collectComputeSnapshot()
   }
 
   async function collect(): Promise<ComputeSnapshot> {
@@ -157,6 +179,7 @@ export function createComputeMetricsSampler({
     setComputeMetricsSink: (next: typeof sink) => void (sink = next),
     latestComputeSnapshot: (): ComputeSnapshot | null => samples.at(-1) ?? null,
     collectComputeSnapshot,
+    lookAtCompute,
     computeWindowSince,
     computeEnergyWhSince,
     computeMetricsProbeReport: () => report,
