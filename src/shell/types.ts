@@ -137,6 +137,8 @@ export interface ShellWindow {
   /** Only the window that has the focus may do so; another one leaves it as it is. */
   clearClipboard(): Promise<void>
   openDeveloperTools(): Promise<void>
+  /** Ends what the page has dropped. It stands still for that moment; by itself it may never find the time. */
+  releaseMemory(): Promise<void>
 }
 
 export interface SchemeRequest {

@@ -145,6 +145,7 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   const told = troubleAtStart()
   tellWhatWentWrong(told)
   await loadAllParts()
+  void import('./lib/page/leftAlone.ts').then(({ followUser }) => followUser())
   const trouble = troubleAtStart()
   // The last to speak has taken the place of what was told.
   if (trouble.length > told.length) tellWhatWentWrong(trouble)

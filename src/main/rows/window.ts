@@ -84,6 +84,7 @@ export function buildWindowSendRegistry(deps: WindowSendDeps): SendHandlers<type
     ondragstart: ({ sender }, url) =>
       withFile(url, (path) => deps.startFileDrag(sender, path, join(deps.externalRes, 'cam.png'))),
     openDevTools: () => inBackground('Developer tools error', getWin()?.openDeveloperTools()),
+    leftAlone: () => inBackground('Memory was not released', getWin()?.releaseMemory()),
     openUrl(_context, url) {
       if (['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')) deps.openExternal(url)
     },

@@ -233,6 +233,9 @@ export function createShellWindow(
     async openDeveloperTools() {
       await browser.send('Target.openDevTools', { targetId })
     },
+    async releaseMemory() {
+      await page.send('HeapProfiler.collectGarbage')
+    },
   }
 
   return {

@@ -2,7 +2,6 @@
  * The newest sample of what the machine does, pushed by the main process for as long as the window is open. Samples come
  * rarely while nobody is there, so whoever comes back asks for a new one.
  */
-import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import { pickPrimaryGpu } from '../../../common/lib/compute/figures.ts'
@@ -34,9 +33,8 @@ export const useComputeMetrics = defineStore('computeMetrics', () => {
 
   hostApi.onComputeMetricsUpdate(applySnapshot)
   look()
-  useEventListener(window, ['pointermove', 'keydown', 'focus'], () => {
-    if (Date.now() - Math.max(askedAt, latest.value?.ts ?? 0) > OLD_MS) look()
-  })
+  const lookAgain = () => Date.now() - Math.max(askedAt, latest.value?.ts ?? 0) > OLD_MS && look()
+  for (const type of ['pointermove', 'keydown', 'focus']) addEventListener(type, lookAgain)
 
   return { latest, applySnapshot, gpuFor }
 })
