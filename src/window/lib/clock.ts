@@ -1,4 +1,3 @@
-import { useIntervalFn } from '@vueuse/core'
 import { ref, watch, type Ref } from 'vue'
 
 /** The time in milliseconds since 1970, which moves on while it is wanted, for as long as the component lives. */
@@ -7,7 +6,16 @@ export function useClock(everyMs: number, isWanted: () => boolean | undefined = 
   const tick = () => {
     now.value = Date.now()
   }
-  const { pause, resume } = useIntervalFn(tick, everyMs, { immediate: false, immediateCallback: true })
-  watch(isWanted, (wanted) => (wanted ? resume() : pause()), { immediate: true })
+  // Without a library: the first view needs it.
+  watch(
+    isWanted,
+    (wanted, _, onCleanup) => {
+      if (!wanted) return
+      tick()
+      const timer = setInterval(tick, everyMs)
+      onCleanup(() => clearInterval(timer))
+    },
+    { immediate: true },
+  )
   return now
 }

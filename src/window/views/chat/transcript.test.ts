@@ -173,6 +173,22 @@ test('what goes on is told once: by the card of a picture that is being made, el
   expect([whileItRuns, isLineThere()]).toEqual([false, true])
 })
 
+test('an answer that broke off before its first word can be removed or written anew', () => {
+  quietStores()
+  const thread = {
+    key: 'k',
+    processing: true,
+    regenerate() {},
+    removeMessage() {},
+  } as Partial<ShownThread> as ShownThread
+  const props = { message: message(text('\n')), isLast: true }
+  const buttons = (processing: boolean) =>
+    mount(AssistantMessage, { props: { ...props, thread: { ...thread, processing } } })
+      .findAll('footer button')
+      .map((button) => button.text())
+  expect([buttons(true), buttons(false)]).toEqual([[], ['Copy', 'Regenerate', 'Delete']])
+})
+
 test('an answer that is slow to draw grows in steps, and is whole as soon as it is written', async () => {
   const { engine, view, key, prompt } = await openView()
   prompt.submitPrompt('Why?')
