@@ -175,12 +175,8 @@ test('what goes on is told once: by the card of a picture that is being made, el
 
 test('an answer that broke off before its first word can be removed or written anew', () => {
   quietStores()
-  const thread = {
-    key: 'k',
-    processing: true,
-    regenerate() {},
-    removeMessage() {},
-  } as Partial<ShownThread> as ShownThread
+  const shown = { key: 'k', earlier: [], newest: undefined, reasoningInProgress: false, reasoningStartedAt: 0 }
+  const thread = { ...shown, regenerate: async () => {}, removeMessage: () => {} }
   const props = { message: message(text('\n')), isLast: true }
   const buttons = (processing: boolean) =>
     mount(AssistantMessage, { props: { ...props, thread: { ...thread, processing } } })

@@ -356,7 +356,7 @@ test('a field that still holds the prompt doesn’t get it twice', async () => {
 })
 
 test('after a stop the words stay, nothing is reported, and the next question waits for the main process', async () => {
-  const { turns, engine, key, reports } = await openChat()
+  const { turns, engine, key, conversations, reports } = await openChat()
   const asked = useConfirmations()
   const turn = turns.generate('Count')
   await flushPromises()
@@ -370,9 +370,13 @@ test('after a stop the words stay, nothing is reported, and the next question wa
   const next = turns.generate('Go on')
   await flushPromises()
   expect(engine.requests).toHaveLength(1)
-  engine.say(key, { type: 'text-delta', id: 'text', delta: ' late' }, { type: 'abort' })
+  const usage = { inputTokens: 5, outputTokens: 2 }
+  engine.say(key, { type: 'text-delta', id: 'text', delta: ' late' })
+  engine.say(key, { type: 'message-metadata', messageMetadata: { usage } }, { type: 'abort' })
   engine.end(key)
   await flushPromises()
+  for (const messages of [turns.messages, conversations.conversationList[key]])
+    expect(messages?.[1]?.metadata).toMatchObject({ timestamp: 1, usage })
   engine.say(key, ...answerChunks('turn2', 'Three'))
   engine.end(key)
   await next

@@ -215,6 +215,22 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     for (const operation of running) operation.abort(createCancellation())
     running.clear()
     thread.stop()
+    const answer = thread.messages.at(-1)
+    if (answer?.role === 'assistant' && mainTurns.isRunning(key)) void addFigures(answer.id)
+  }
+
+  /** Of a stopped answer they come when nobody listens to it any more. The main process has them in the file. */
+  async function addFigures(answerId: string): Promise<void> {
+    const figures = await mainTurns.ended(key)
+    const add = (messages: readonly ZmbxUiMessage[]) =>
+      messages.map((message) =>
+        message.id === answerId ? { ...message, metadata: { ...message.metadata, ...figures } } : message,
+      )
+    if (!figures) return
+    thread.messages = add(thread.messages)
+    // It may have been deleted or cleared meanwhile.
+    const kept = conversations.conversationList[key]
+    if (kept?.some(({ id }) => id === answerId)) conversations.applyConversationMessages(add(kept), key)
   }
 
   return {
