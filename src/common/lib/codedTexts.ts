@@ -66,6 +66,11 @@ export const ENGLISH = {
     'Windows blocked part of this component from running. On Windows 11 this is usually ' +
     'Smart App Control. Turn it off under Windows Security → App & browser control → Smart App Control, then try this step again.',
 
+  /* components that can't be installed */
+  'install/no-connection':
+    'Something that this component needs could not be downloaded. Check your internet connection, then try again.',
+  'install/disk-full': 'The disk is full. Free some space, then try again.',
+
   /* pictures, videos and 3D models */
   'media/wrong-model':
     "The selected model doesn't match this workflow (mismatched weights while loading). Pick a model that fits the preset, or choose a different preset.",

@@ -42,6 +42,8 @@ const KEYS: Record<TextCode, MessageKey> = {
   'model/with-output': 'CHAT_FAILED_OUTPUT',
   'program/no-library': 'LIBRARY_MISSING',
   'program/blocked': 'BLOCKED_BY_WINDOWS',
+  'install/no-connection': 'INSTALL_NO_CONNECTION',
+  'install/disk-full': 'INSTALL_DISK_FULL',
   'media/wrong-model': 'MEDIA_FAILED_WRONG_MODEL',
   'media/damaged-model': 'MEDIA_FAILED_DAMAGED_MODEL',
   'media/partly-refused': 'MEDIA_PARTLY_REFUSED',

@@ -1,5 +1,5 @@
 /** Turns any failure of an install step into the details that the window shows. */
-import { inEnglish } from '../../../common/lib/codedTexts.ts'
+import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { ProcessError } from '../install/processes/osProcessHelper.ts'
 import { adviceFromError, applicationControlAdvice, type Advice } from './applicationControl.ts'
@@ -50,6 +50,21 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
     ...(stack && { stdout: `Stack trace:\n${stack}` }),
     ...advice,
   }
+}
+
+/** What keeps an installation from its end though nothing is wrong with it: in Node's words, those of uv, pip and git. */
+const OBSTACLES: [TextCode, RegExp][] = [
+  ['install/disk-full', /ENOSPC|no space left on device|os error (?:28|112)\b|not enough space on the disk/i],
+  [
+    'install/no-connection',
+    /fetch failed|\bENOTFOUND|EAI_AGAIN|ECONN(?:REFUSED|RESET)|ETIMEDOUT|ENETUNREACH|error sending request|dns error|could not resolve host|name resolution|download truncated/i,
+  ],
+]
+
+/** Details of a failed installation, with advice where the user can do something about it. */
+export function withNextStep(details: ErrorDetails): ErrorDetails {
+  const code = OBSTACLES.find(([, words]) => words.test(details.stderr ?? ''))?.[0]
+  return details.hint || !code ? details : { ...details, hint: inEnglish({ code }), codedHint: { code } }
 }
 
 /** The first rule that fits counts; the order matters, since one message can fit several. */

@@ -14,7 +14,7 @@ import {
   isApplicationControlBlock,
   withApplicationControlHint,
 } from './applicationControl.ts'
-import { createEnhancedErrorDetails } from './errorDetails.ts'
+import { createEnhancedErrorDetails, withNextStep } from './errorDetails.ts'
 import { installHijacks, patchFile } from './hijacks.ts'
 import { StartupOutput } from './startupOutput.ts'
 
@@ -78,6 +78,17 @@ test.each([
   output.noteError(new Error('It was refused.'))
   child.kill()
   expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
+})
+
+test.each([
+  ['Failed to download uv.tar.gz from http://host: fetch failed', 'install/no-connection'],
+  ['error: Failed to fetch: `https://host/simple/`\n  Caused by: dns error', 'install/no-connection'],
+  ["ENOSPC: no space left on device, write '/a'", 'install/disk-full'],
+  ['failed to copy file: No space left on device (os error 28)', 'install/disk-full'],
+  ['Failed to download uv.tar.gz from http://host: Not Found', undefined],
+  ["ModuleNotFoundError: No module named 'torch'", undefined],
+])('a failed installation says what the user can do: %s', (stderr, code) => {
+  expect(withNextStep({ stderr }).codedHint?.code).toBe(code)
 })
 
 test('a hint is given once and kept', () => {

@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
 import type { Log } from '../../observability/log.ts'
 import type { ApiService } from './apiService.ts'
-import { createEnhancedErrorDetails } from './errorDetails.ts'
+import { createEnhancedErrorDetails, withNextStep } from './errorDetails.ts'
 
 /** Told before it is done, and again whenever it has got on. */
 export interface InstallationStep {
@@ -82,7 +82,7 @@ export async function* recordInstallation(installation: Installation): AsyncGene
     service.setStatus('installationFailed')
     return yield {
       ...record('failed', `Failed to setup ${subject} due to ${error}`),
-      errorDetails: createEnhancedErrorDetails(error, `${step} operation`),
+      errorDetails: withNextStep(createEnhancedErrorDetails(error, `${step} operation`)),
     }
   }
   service.setStatus('notYetStarted')
