@@ -75,12 +75,19 @@ test('pictures stand between the words before and after them, and no answer of b
   expect(stream.text()).toBe('Look:Nice, isn’t it?')
 })
 
-test('the last words wait for no upload; a picture that is late follows them', async () => {
+test('an answer that ends at the same moment as its picture still has its last words below it', async () => {
+  const { said, stream, begin } = open()
+  begin(text('Look:'), picture('fox'), text('Nice'))
+  await stream.flush()
+  expect(said).toEqual(['final: Look:', 'picture: fox', 'final: Nice'])
+})
+
+test('the last words wait for no long upload; a picture that is late follows them', async () => {
   const { said, stream, upload, write, begin } = open()
   await write(text('Look:'), picture('slow'))
   begin(text('Look:'), picture('slow'), text('And '), picture('fox'), text('that’s all.'))
   const flushed = stream.flush()
-  await vi.advanceTimersByTimeAsync(0)
+  await vi.advanceTimersByTimeAsync(3000)
   expect(said).toEqual(['draft: Look:', 'final: Look:', 'picture: slow', 'final: And that’s all.'])
   upload.resolve()
   await flushed

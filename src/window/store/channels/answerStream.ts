@@ -8,6 +8,8 @@ import type { RawPart } from '../../lib/channels/adapter.ts'
 import type { Place } from './place.ts'
 
 const TICK_MS = 250
+/** The last words belong below the media before them, but an answer's end isn't kept back for a long upload. */
+const LAST_WORDS_WAIT_MS = 3000
 
 /** A text that still grows when a draft is settled: its rest belongs into the next one. */
 interface Cut {
@@ -34,9 +36,12 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
   /** Its newest message, on its way: nothing may overtake it. */
   let words: Promise<void> = Promise.resolve()
   let isStopped = false
+  /** The answer once it has ended: the thread may go on meanwhile. */
+  let whole: readonly ZmbxUiMessagePart[] | undefined
 
   /** An answer of an earlier turn is never shown again. */
   function partsOfTurn(): readonly ZmbxUiMessagePart[] {
+    if (whole) return whole
     const answer = lastAnswer(messages())
     return answer && answer.id !== previousAnswer ? answer.parts : []
   }
@@ -113,19 +118,30 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
       partsOfTurn()
         .map((part) => (part.type === 'text' ? part.text : ''))
         .join(''),
-    /** The last words wait for no upload: media that are late follow them. Settles when everything has been sent. */
+    /** Media that take too long follow the last words. Settles when everything has been sent. */
     async flush(): Promise<void> {
       if (isStopped) return
       clearInterval(timer)
+      whole = partsOfTurn()
+      queueMedia(whole)
+      await settledWithin(LAST_WORDS_WAIT_MS, media)
       isStopped = true
-      const parts = partsOfTurn()
-      const rest = adapter.formatFinal(between(parts, settled))
+      const rest = adapter.formatFinal(between(whole, settled))
       words = words.catch(() => {}).then(() => draft.finalize(rest))
-      queueMedia(parts)
       await words
       await media
     },
   }
+}
+
+function settledWithin(ms: number, work: Promise<void>): Promise<void> {
+  return new Promise((resolve) => {
+    const patience = setTimeout(resolve, ms)
+    void work.finally(() => {
+      clearTimeout(patience)
+      resolve()
+    })
+  })
 }
 
 function lastAnswer(messages: readonly ZmbxUiMessage[]): ZmbxUiMessage | undefined {
