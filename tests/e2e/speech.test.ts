@@ -279,7 +279,9 @@ speechTest("an endpoint of one's own may answer in any form, and what is no tran
   await button('Speak your prompt').waitFor()
   server.next('refuse')
   await speak()
-  await button('Retry').click()
+  // The failure before it offers the same, for its own recordings.
+  const failure = page.getByRole('alert').filter({ hasText: /^Transcription failed \(503\): The model is loading/ })
+  await failure.getByRole('button', { name: 'Retry' }).click()
   await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
 })
 
