@@ -9,6 +9,7 @@ import { ENGLISH, failure, type TextCode } from '../../common/lib/codedTexts.ts'
 import type { ZmbxUiMessageChunk } from '../../common/types/message.ts'
 import type { AgentTracing, TracedTurn } from '../observability/tracing/agentRun.ts'
 import type { AgentCapability } from './capabilities/capability.ts'
+import { createWebCapability } from './capabilities/web.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
 import { answers, call, createAgentWorld } from './testing/agentWorld.ts'
 import { textResult, type AgentTool } from './tools/agentTool.ts'
@@ -314,6 +315,24 @@ test('a capability without room waits until the model loads it, and counts at on
   expect(told).toMatchObject({ text: 'Done.', results: [expect.stringContaining('Activated "test"'), 'noted'] })
   expect(noted).toEqual([{ a: 1 }])
   expect((await lastBody()).tools?.map(({ function: { name } }) => name)).toContain('note')
+  await world.shutdownAgentMode()
+})
+
+test('an agent can search the web from the turn on that finds a search service set', async () => {
+  let canSearch = false
+  const browser = { search: vi.fn(), navigate: vi.fn(), canSearch: () => canSearch }
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    builtIn: [createWebCapability(browser)],
+    canSearchWeb: browser.canSearch,
+  })
+  const webTools = async () => {
+    await world.run('!say Done.', { capabilities: ['web'] })
+    return (await lastBody()).tools?.map(({ function: { name } }) => name).filter((name) => name.startsWith('web_'))
+  }
+  expect(await webTools()).toEqual(['web_fetch'])
+  canSearch = true
+  expect(await webTools()).toEqual(['web_search', 'web_fetch'])
   await world.shutdownAgentMode()
 })
 

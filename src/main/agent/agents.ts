@@ -96,6 +96,7 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
     forgetDeletedSessions,
     isDeveloperMode: deps.isDeveloperMode,
     findShell: deps.findShell,
+    canSearchWeb: deps.webBrowser.canSearch,
     isDraftModelLoaded: () => deps.backends.llmServerMtpArmed('karvex'),
     preview,
     builtIn: createCatalog({

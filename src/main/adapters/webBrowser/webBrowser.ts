@@ -210,6 +210,9 @@ export function createWebBrowser(deps: WebBrowserDeps) {
 
     readPage: () => inLine(read),
 
+    /** Without a service each search would fail. */
+    canSearch: () => searchAddress() !== '',
+
     async search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults> {
       const words = query.trim()
       if (words === '') throw new Error('No search query provided')

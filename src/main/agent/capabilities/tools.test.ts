@@ -22,7 +22,7 @@ beforeEach(() => {
 function createDeps() {
   return {
     log: { info() {}, warn() {}, error() {} },
-    webBrowser: { search: vi.fn(), navigate: vi.fn() },
+    webBrowser: { search: vi.fn(), navigate: vi.fn(), canSearch: vi.fn(() => true) },
     noteGeneratedMedia: vi.fn(),
     mediaUrlPath: (url: string) => join(media, decodeURIComponent(url.split('/').at(-1) ?? '')),
     runMediaAgentInMain: vi.fn(),

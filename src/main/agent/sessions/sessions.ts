@@ -53,6 +53,8 @@ export interface SessionsDeps {
   /** What the model's server has told of it so far. */
   modelLimits(model: ChatModelConfig): ModelLimits
   isDraftModelLoaded(): boolean
+  /** A session has the tool for it from its start on, or never. */
+  canSearchWeb(): boolean
   tracing?: AgentTracing
   resolveCapabilities(host: CapabilityHost, enabled: string[], signal?: AbortSignal): Promise<CapabilityResolution>
   /** Tools of the session that wait for the window get an answer now. */
@@ -75,7 +77,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   /** The session for a turn, reused or new. */
   async function ensureSession(submitted: AgentModeTurnConfig, signal: AbortSignal): Promise<ActiveSession> {
     const config = withShellPolicy(submitted)
-    const configKey = configKeyOf(config)
+    const configKey = configKeyOf(config) + deps.canSearchWeb()
     const { active } = state
     if (active?.configKey === configKey) {
       reapplySession(active, config)

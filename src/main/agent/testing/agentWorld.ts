@@ -53,6 +53,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     createModelFetch: () => (request) => fetch(`${server()}/v1/chat/completions`, request),
     modelLimits: () => ({}),
     isDraftModelLoaded: () => false,
+    canSearchWeb: () => false,
     preview: { closeServer: async () => {}, closeBrowser: async () => {} },
     builtIn: [],
     mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: serverId, summary: serverId }),
