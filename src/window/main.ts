@@ -25,6 +25,7 @@ import { useConversations } from './store/chat/conversations.ts'
 import { useTextInference } from './store/chat/textInference.ts'
 import { loadChatClient } from './store/chat/turns/chatThread.ts'
 import { useOpenAiCompatibleChat } from './store/chat/turns/openAiCompatibleChat.ts'
+import { loadTurnRequest } from './store/chat/turns/runTurn.ts'
 import { captureErrors } from './store/errorCapture.ts'
 import { useErrors } from './store/errors.ts'
 import { useI18N } from './store/i18n.ts'
@@ -132,7 +133,8 @@ async function start(settings: DemoModeSettings, startPage: ModeType | null): Pr
   setOpening(false)
   // The first prompt needs them.
   requestIdleCallback(
-    () => void Promise.allSettled([import('./assets/letters.css'), loadChatClient(), loadTranscript()]),
+    () =>
+      void Promise.allSettled([import('./assets/letters.css'), loadChatClient(), loadTurnRequest(), loadTranscript()]),
   )
   void useConversations().loadEarlier()
   const wentWrong = new Set(useErrors().recentErrors)

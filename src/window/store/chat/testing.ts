@@ -17,6 +17,7 @@ import { useConversations } from './conversations.ts'
 import type { ListedModel } from './settings/models.ts'
 import { useTextInference } from './textInference.ts'
 import { loadChatClient } from './turns/chatThread.ts'
+import { loadTurnRequest } from './turns/runTurn.ts'
 
 export interface ChatWindowOptions {
   presets?: Preset[]
@@ -89,7 +90,7 @@ export async function openChatWindow({
   await useBackendServices().hydrateFromMain()
   const chat = useTextInference()
   // Otherwise the first test would wait for them, and no other.
-  await Promise.all([vi.dynamicImportSettled(), loadChatClient()])
+  await Promise.all([vi.dynamicImportSettled(), loadChatClient(), loadTurnRequest()])
   await flushPromises()
   await useConversations().init()
   await Promise.all([usePresets().init(), chat.init(), chat.loadDocuments()])

@@ -19,10 +19,11 @@ import { backendToService, isLocalBackend } from '../backends.ts'
 import { useTextInference } from '../textInference.ts'
 import type { OpenChat, TurnStart } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
-import { buildTurnExtras } from './request/turnExtras.ts'
 import type { ChatTurnSettings } from './request/turnSettings.ts'
-import { mayCaptureScreenshot } from './request/turnTools.ts'
 import { refuseDuringWarmup, refuseImages, refuseWithoutBackend, reportPreparationFailure } from './turnFailures.ts'
+
+/** What describes a turn and its tools is needed with the first question, and not while the window opens. */
+export const loadTurnRequest = () => import('./request/turnExtras.ts')
 
 interface Exchange {
   turn: ChatTurnSettings
@@ -156,6 +157,7 @@ async function exchange(
   // Before gigabytes of a model are asked for that nothing here could run.
   const missing = missingBackend(turn)
   if (missing) throw refuseWithoutBackend(missing, chat.key, surface)
+  const { buildTurnExtras, mayCaptureScreenshot } = await abortable(loadTurnRequest(), signal)
   // The model can go on without seeing what a tool has painted, so nobody has to download a model that sees for it.
   const needsVision = messages.some(({ parts }) => parts.some(isImage)) || mayCaptureScreenshot(turn)
   try {

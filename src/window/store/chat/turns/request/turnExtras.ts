@@ -16,6 +16,8 @@ import { buildChatModelConfig, buildChatRagRequest } from './modelConfig.ts'
 import type { ChatTurnSettings } from './turnSettings.ts'
 import { resolveTurnTools } from './turnTools.ts'
 
+export { mayCaptureScreenshot } from './turnTools.ts'
+
 /** The transport adds the rest, and the open chat what is stored with the thread. */
 export type ChatTurnExtras = Omit<ChatTurnRequest, 'conversationKey' | 'trigger' | 'messages' | 'persist'>
 
