@@ -70,8 +70,17 @@ interface KarvexInformation extends CommonInformation {
   ksrvMtpStaleModel?: string
 }
 
+/** What a model turned out to be when it was loaded. */
+export interface LoadedModel {
+  /** In tokens; only when the model takes less than it was to take. */
+  contextWindow?: number
+  takesTools: boolean
+}
+
 interface LlamaCppInformation extends CommonInformation {
   serviceName: 'llamacpp-backend'
+  /** By name, all since the application began. */
+  loadedModels?: Record<string, LoadedModel>
   llamaCppSsdOffloadConfigPath?: string
   llamaCppStandardArtifactReady: boolean
   llamaCppTrevaneArtifactReady: boolean

@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { told } from '../../common/lib/codedTexts.ts'
 import { allowsToolCalling, isEphemeralSession } from '../../common/lib/sharedUse/options.ts'
-import type { ChatModelConfig } from '../../common/types/chat.ts'
+import type { ChatModelConfig, ModelLimits } from '../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../common/types/message.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
@@ -43,7 +43,7 @@ export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
   orchestrator: Orchestrator
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   questions: Pick<Questions, 'ask'>
-  backends: Pick<Backends, 'llmServerBaseUrl' | 'llmServerMtpArmed'> & {
+  backends: Pick<Backends, 'llmServerBaseUrl' | 'llmServerMtpArmed' | 'ownContextWindow'> & {
     service(id: string): ChatNeighbour | undefined
   }
   userData: Pick<UserData, 'saveGeneratedAudioFile'> & { conversations: Pick<ChatTurnDeps, 'saveChatTurnConversation'> }
@@ -159,7 +159,13 @@ export function createChat({
     ...readiness,
     ...models,
     createPlainModelFetch: createPlainModelFetch(models),
-    modelLimits: (model: ChatModelConfig) => models.learnedOf(model).limits,
+    modelLimits(model: ChatModelConfig): ModelLimits {
+      const { limits } = models.learnedOf(model)
+      const { backend, readiness: load } = model
+      const isLocal = load !== undefined && backend !== 'cloud'
+      const contextWindow = isLocal ? backends.ownContextWindow(backend, load.llmModelName) : undefined
+      return { ...limits, contextWindow: limits.contextWindow ?? contextWindow }
+    },
     async summarizeConversationText(submitted: unknown) {
       const { createSummaries } = await import('./modelCalls.ts')
       return createSummaries({ models, readiness, queue: orchestrator, tracing: deps.tracing })(submitted)

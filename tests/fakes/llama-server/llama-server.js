@@ -32,6 +32,10 @@ const behaviour = {
   width: 0,
   /** Whose template refuses a history: 'gemma' (user and model in turn, nobody else) or 'mistral' (its own call ids). */
   template: '',
+  /** The longest context that the model was made for; the server gives it no longer one. */
+  trainedFor: Infinity,
+  /** Whether its template has a place for tools. */
+  takesTools: true,
   /** Lines that it writes while it loads, and that don't keep it from going on. */
   notes: [],
   /** What `--version` and `--list-devices` write. */
@@ -147,7 +151,7 @@ async function main() {
       flags,
       task: isKsrv && value('--task'),
       name: value('--source_model'),
-      contextSize: Number(value('--ctx-size', '-c') ?? 4096),
+      contextSize: Math.min(Number(value('--ctx-size', '-c') ?? 4096), behaviour.trainedFor),
       batchSize: Number(value('--ubatch-size', '-ub') ?? 512),
     }).catch((error) => {
       if (!response.headersSent)
@@ -224,6 +228,8 @@ async function answer(request, response, server) {
     return sendJson(response, 200, {
       model_path: server.model,
       default_generation_settings: { n_ctx: server.contextSize },
+      chat_template: behaviour.takesTools ? '{{ tools }}{{ messages }}' : '{{ messages }}',
+      chat_template_caps: { supports_tools: behaviour.takesTools, supports_tool_calls: behaviour.takesTools },
     })
   if (request.method !== 'POST')
     return sendJson(response, 404, { error: { code: 404, message: 'File Not Found', type: 'not_found_error' } })

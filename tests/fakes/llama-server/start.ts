@@ -19,6 +19,8 @@ export interface FakeLlamaBehaviour {
   cantDraft?: boolean
   width?: number
   template?: 'gemma' | 'mistral'
+  trainedFor?: number
+  takesTools?: boolean
   notes?: string[]
   build?: number
   devices?: string[]

@@ -29,6 +29,11 @@ export function createLlmServerLookups(find: ServiceLookup) {
       const info = service(backend)?.get_info()
       return info?.serviceName === 'karvex-backend' && info.ksrvMtpArmed
     },
+    /** In tokens; nothing when it takes as much as it was started for. */
+    ownContextWindow(backend: LocalLlmBackend, model: string): number | undefined {
+      const info = service(backend)?.get_info()
+      return info?.serviceName === 'llamacpp-backend' ? info.loadedModels?.[model]?.contextWindow : undefined
+    },
     llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
       const server = service(backend)
       if (!server) return {}

@@ -189,6 +189,17 @@ describe('serving models', () => {
     expect([service.getEmbeddingServerUrl(), service.llmServerArgs()]).toEqual([null, undefined])
   })
 
+  test('what a model takes is told by its server, whatever it was started with', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { trainedFor: 8192, takesTools: false })
+    await placeModel(otherModel)
+    await service.ensureBackendReadiness(chatModel, undefined, 32_768)
+    await service.ensureBackendReadiness(otherModel, undefined, 32_768)
+    expect(service.get_info()).toMatchObject({
+      loadedModels: { [chatModel]: { contextWindow: 8192, takesTools: false }, [otherModel]: { takesTools: true } },
+    })
+  })
+
   test('a model that has got its projector since it was loaded learns to see', async () => {
     const service = await installed()
     await placeModel(chatModel)

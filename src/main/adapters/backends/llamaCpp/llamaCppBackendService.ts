@@ -14,6 +14,7 @@ import type {
   InferenceDevice,
   InstalledBackendVersion,
   LlamaCppBuildVariant,
+  LoadedModel,
   ServiceSettings,
 } from '../../../../common/types/services.ts'
 import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
@@ -46,6 +47,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
 
   readonly #serviceFolder: string
   readonly #servers: ModelServers
+  #loadedModels: Record<string, LoadedModel> = {}
   #version = 'b7278'
   #parameters = LLAMACPP_DEFAULT_PARAMETERS
   /** Known only once the window has told it; every launch of the application begins with the standard build. */
@@ -86,6 +88,10 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
         }
       },
       onLlmPort: (llmPort) => this.updatePort(llmPort),
+      onLlmLoaded: (name, model) => {
+        this.#loadedModels = { ...this.#loadedModels, [name]: model }
+        this.updateStatus()
+      },
     })
     for (const variant of llamaCppBuildVariants) restoreInterruptedReplacement(this.#tree(variant))
     this.#readSetUpFlags()
@@ -120,6 +126,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
       isRequired: this.isRequired,
       devices: this.devices,
       errorDetails: null,
+      loadedModels: this.#loadedModels,
       ...(this.#variant === 'ssd-offload' && { llamaCppSsdOffloadConfigPath: this.#offload.configs.llm }),
       ...(active && { installedVersion: active }),
       llamaCppStandardArtifactReady: this.#isReady('standard'),

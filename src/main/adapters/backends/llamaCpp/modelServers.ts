@@ -5,10 +5,12 @@
 import { statSync } from 'node:fs'
 import { availableParallelism, totalmem } from 'node:os'
 import { dirname } from 'node:path'
-import type { InferenceDevice } from '../../../../common/types/services.ts'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import type { InferenceDevice, LoadedModel } from '../../../../common/types/services.ts'
 import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
+import { askForLoadedModel } from './loadedModel.ts'
 import type { Refusal } from './loadFailures.ts'
 import { existingModelFile, findProjectors, missingPooling, modelFilePath } from './modelFiles.ts'
 import { ModelServer, type Launch, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
@@ -51,6 +53,7 @@ export interface ModelServersOptions extends Omit<ModelServerOptions, 'label'> {
   }>
   /** The chat server's port, before it is launched. */
   onLlmPort(port: number): void
+  onLlmLoaded(name: string, model: LoadedModel): void
 }
 
 type LlmKey = LaunchKey & { contextSize: number; modelArgs: string }
@@ -160,6 +163,11 @@ export class ModelServers {
       if (projector) this.#unfitProjectors.add(projectorKey(wish.model, projector))
       return withoutParameter(refused, '--mmproj')
     })
+    try {
+      this.#options.onLlmLoaded(wish.model, await askForLoadedModel(`http://127.0.0.1:${port}`, key.contextSize))
+    } catch (error) {
+      log.warn(`The LLM server doesn't tell what it has loaded: ${extractMessage(error)}`, owner)
+    }
   }
 
   /** A server that refuses a part of its start is started again without it; it names one at a time. */

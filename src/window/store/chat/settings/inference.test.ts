@@ -112,6 +112,21 @@ test.each<[string, Partial<ChatSettings>, ChatWorld, number, number]>([
   expect([effectiveContextWindow, effectiveMaxTokens]).toEqual([contextWindow, budget])
 })
 
+test('a model that was loaded has the context and the tools that its server has told', () => {
+  const models: ListedModel[] = [{ name: 'own', type: 'llamaCPP', supportsToolCalling: true }]
+  const seen = (contextSize: number, services: ChatWorld['services'] = []) => {
+    const now = infer({ contextSize }, worldOf(models, { services }))
+    return [now.effectiveContextWindow, now.modelSupportsToolCalling]
+  }
+  const loadedModels = { own: { contextWindow: 8192, takesTools: false } }
+  const told = [service('llamacpp-backend', { loadedModels })]
+  expect([seen(32_768), seen(32_768, told), seen(4096, told)]).toEqual([
+    [32_768, true],
+    [8192, false],
+    [4096, false],
+  ])
+})
+
 test.each<[string, Partial<ChatSettings>, object, ChatWorld?]>([
   ['thinking', {}, { top_p: 0.95, top_k: 20, min_p: 0, presence_penalty: 0, repeat_penalty: 1 }],
   [

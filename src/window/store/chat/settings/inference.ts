@@ -98,15 +98,23 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
   const recommendedEffort = recommendedReasoningEffort(model?.inferenceDefaults)
 
   const ceiling = model?.maxContextSize
+  /** What its server has told, which counts for more than the user's or the catalogue's word. */
+  const loaded =
+    backend === 'llamaCPP'
+      ? informationOf(world.services, 'llamacpp-backend')?.loadedModels?.[model?.name ?? '']
+      : undefined
   const contextSizeIsDynamic = backend === 'karvex' && !runningOnKarvexNpu
-  const effectiveContextWindow = contextWindow(settings, ceiling, runningOnKarvexNpu)
+  const effectiveContextWindow = Math.min(
+    contextWindow(settings, ceiling, runningOnKarvexNpu),
+    loaded?.contextWindow ?? Infinity,
+  )
   const localBackendUrl = service?.baseUrl || undefined
 
   return {
     activeLlmModel: model,
     activeModel: model?.name,
     missingModel: backend === 'cloud' && !model ? (settings.selectedModels.cloud ?? undefined) : undefined,
-    modelSupportsToolCalling: model?.supportsToolCalling === true,
+    modelSupportsToolCalling: model?.supportsToolCalling === true && loaded?.takesTools !== false,
     modelSupportsVision: model?.supportsVision === true,
     modelSupportsThinkingToggle,
     embeddingBackend,
