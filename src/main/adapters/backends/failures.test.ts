@@ -67,14 +67,18 @@ test.each([
 })
 
 test.each([
-  ['sleep 60', 'It was refused.'],
-  ['exit 1', 'RuntimeError: Found no driver'],
-])('a start that failed says why: %s', async (end, reason) => {
+  ['runs', 'It was refused.'],
+  ['has ended', 'RuntimeError: Found no driver'],
+])('a start that failed says why, also by a program that %s', async (state, reason) => {
   const log = { info: () => {}, warn: () => {}, error: () => {} }
   const output = new StartupOutput('server', log)
-  const child = spawn('sh', ['-c', `echo "RuntimeError: Found no driver\nStarting server" >&2; exec ${end}`])
+  const rest = state === 'runs' ? 'setInterval(() => {}, 60_000)' : ''
+  const child = spawn(process.execPath, [
+    '-e',
+    `console.error('RuntimeError: Found no driver\\nStarting server');${rest}`,
+  ])
   output.follow(child)
-  await (end === 'exit 1' ? once(child, 'close') : once(child.stderr, 'data'))
+  await (state === 'runs' ? once(child.stderr, 'data') : once(child, 'close'))
   output.noteError(new Error('It was refused.'))
   child.kill()
   expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
