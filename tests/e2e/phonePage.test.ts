@@ -5,6 +5,7 @@ import { copyShippedResources } from '../../scripts/shippedResources.ts'
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { startService, type Service } from '../services/startService.ts'
+import { readAccessTree } from './accessTree.ts'
 import { openPhone, PASSWORD, signIn, type Phone } from './phone.ts'
 
 let service: Service
@@ -63,4 +64,23 @@ test('a tap that nobody heard goes again, unless its owner has changed their min
   await start()
   await expect.poll(collect).toMatchObject([{ callback: 'no' }])
   await expect.poll(() => page.getByText('Not sent').count()).toBe(0)
+})
+
+test('a screen reader hears each message once it is finished, and finds who said it', async () => {
+  const send = (action: string, text: string) => service.call(`/channel/local-web/send/${action}`, { text })
+  const answer = phone.page.getByRole('article', { name: 'Zembrix' })
+  await phone.page.locator('[role=log][aria-live=polite]').waitFor()
+  await phone.say('Why?')
+  await send('update', 'Because it')
+  await phone.hears('Because it')
+  expect(await answer.getAttribute('aria-live')).toBe('off')
+  await send('reply', 'Because it is so.')
+  await phone.hears('it is so.')
+  expect(await answer.getAttribute('aria-live')).toBe(null)
+  const log = (await readAccessTree(phone.page)).filter(({ role }) => ['log', 'article'].includes(role))
+  expect(log.map(({ role, name, live }) => [role, name, live])).toEqual([
+    ['log', '', 'polite'],
+    ['article', 'You', undefined],
+    ['article', 'Zembrix', undefined],
+  ])
 })

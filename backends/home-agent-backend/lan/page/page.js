@@ -8,6 +8,8 @@ import { drawSign, drawWords, element, icon } from './words.js'
 
 const ANSWER = 'answer'
 const NEAR = 80
+/** A page that opens gets all that was said before in one go; a screen reader says only what comes later. */
+const CATCHING_UP = 1000
 
 const $ = (id) => document.getElementById(id)
 const log = $('log')
@@ -102,16 +104,15 @@ const handlers = {
     typing.hidden = true
     if (next === run) return
     run = next
-    live?.querySelector('.live')?.classList.remove('live')
-    live = undefined
-    liveText = ''
+    setTimeout(() => (column.ariaLive = 'polite'), CATCHING_UP)
+    if (live) finish()
   },
   mine({ key, text, media }) {
     if (!outbox.hasArrived(key)) add(mine(text, media.map((one) => drawMedium(one))))
   },
   update({ keep, text }) {
     liveText = liveText.slice(0, keep) + text
-    live ??= add(element('article', {}, words()))
+    live ??= add(quiet(theirs()))
     drawWords(live.firstElementChild, liveText)
     // The needle stands behind the last word.
     live.querySelector('.live')?.classList.remove('live')
@@ -119,19 +120,19 @@ const handlers = {
     blocks[blocks.length - 1]?.classList.add('live')
   },
   reply(event) {
-    const place = live ?? add(element('article', {}, words()))
-    live = undefined
-    liveText = ''
-    fill(place, event)
+    fill(live ? finish() : add(theirs()), event)
   },
-  post: (event) => fill(add(element('article', {}, words())), event),
+  post: (event) => fill(add(theirs()), event),
   edit({ id, text }) {
     const place = messages.get(id)
     for (const settled of place?.querySelectorAll('.buttons, .alarm') ?? []) settled.remove()
-    if (place) drawWords(place.querySelector('.words'), text)
+    if (!place) return
+    drawWords(place.querySelector('.words'), text)
+    // Its end is worth saying, each per cent isn't.
+    place.ariaLive = place.querySelector('.gauge') ? 'off' : null
   },
   media(event) {
-    const place = add(element('article', { className: 'medium' }, words(), drawMedium(event, event.text)))
+    const place = add(theirs({ className: 'medium' }, drawMedium(event, event.text)))
     fill(place, { ...event, text: '' })
   },
   typing({ on }) {
@@ -143,13 +144,27 @@ const handlers = {
     liveText = ''
     for (const { role, text, media } of past) {
       const drawn = media.map((one) => drawMedium(one))
-      if (role === 'user') add(mine(text, drawn))
-      else fill(add(element('article', {}, words(), ...drawn)), { text })
+      if (role === 'user') add(quiet(mine(text, drawn)))
+      else fill(add(quiet(theirs({}, ...drawn))), { text })
     }
   },
 }
 
-const words = () => element('div', { className: 'words' })
+const theirs = (properties, ...media) =>
+  element('article', { ariaLabel: 'Zembrix', ...properties }, element('div', { className: 'words' }), ...media)
+
+/** For what a screen reader shall find, but not say by itself. */
+const quiet = (article) => Object.assign(article, { ariaLive: 'off' })
+
+/** Another takes the place of the message that grew there: only what comes into the log is said, and that once. */
+function finish() {
+  const finished = theirs()
+  drawWords(finished.firstElementChild, liveText)
+  live.replaceWith(finished)
+  live = undefined
+  liveText = ''
+  return finished
+}
 
 function add(article) {
   typing.before(article)
@@ -199,7 +214,7 @@ function answer(id, title, key) {
 $('to').lastElementChild.onclick = () => answer()
 
 function mine(text, media = []) {
-  return element('article', { className: 'mine' }, ...media, element('div', { className: 'words' }, text))
+  return element('article', { className: 'mine', ariaLabel: t('You') }, ...media, element('div', { className: 'words' }, text))
 }
 
 /** It stands last until it has arrived: the computer may be writing something else. */
